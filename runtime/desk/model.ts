@@ -1,0 +1,155 @@
+/**
+ * What stands on the desk and what a person can do there.
+ * The runtime keeps it and obeys it (`DeskHost`); the desk's page draws it; tests read it and act through it.
+ * Every place is in CSS pixels: windows on the desk, views in their window's content.
+ */
+
+export interface Rect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface DeskView {
+  /** The id of the view's web contents. */
+  contents: number
+  bounds: Rect
+  visible: boolean
+  radius: number
+  transparent: boolean
+}
+
+export interface DeskWindow {
+  id: number
+  title: string
+  /** With the frame that the desk draws, if it draws one. */
+  bounds: Rect
+  content: Rect
+  visible: boolean
+  state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+  focused: boolean
+  onTop: boolean
+  /** `none`: the application draws everything; `buttons`: the desk draws only the window's buttons, over the content. */
+  frame: 'system' | 'buttons' | 'none'
+  buttons?: { color: string; symbolColor: string; height: number }
+  background: string
+  parent?: number
+  resizable: boolean
+  /** From bottom to top. */
+  views: DeskView[]
+}
+
+export interface DeskMenuItem {
+  id: number
+  kind: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
+  label: string
+  accelerator?: string
+  enabled: boolean
+  checked: boolean
+  items?: DeskMenuItem[]
+}
+
+/** A menu that is open and waits for a choice. */
+export interface DeskMenu {
+  id: number
+  window?: number
+  x: number
+  y: number
+  items: DeskMenuItem[]
+}
+
+/** A box of the system that waits for its answer. */
+export interface DeskQuestion {
+  id: number
+  kind: 'message' | 'error' | 'open' | 'save'
+  /** Blocked until the answer. */
+  window?: number
+  type?: string
+  title: string
+  message: string
+  detail: string
+  buttons: string[]
+  defaultButton: number
+  cancelButton: number
+  checkbox?: { label: string; checked: boolean }
+  /** For `open` and `save`. */
+  path?: string
+  folders?: boolean
+  several?: boolean
+}
+
+export interface DeskNotice {
+  id: number
+  title: string
+  body: string
+  actions: string[]
+}
+
+export interface DeskTray {
+  id: number
+  tooltip: string
+}
+
+export interface DeskState {
+  size: { width: number; height: number }
+  /** From bottom to top. */
+  windows: DeskWindow[]
+  menus: DeskMenu[]
+  questions: DeskQuestion[]
+  notices: DeskNotice[]
+  trays: DeskTray[]
+}
+
+export type DeskAct =
+  | { act: 'activate' | 'close' | 'minimize' | 'maximize' | 'restore'; window: number }
+  | { act: 'place'; window: number; bounds: Rect }
+  | { act: 'choose'; menu: number; item?: number }
+  | { act: 'answer'; question: number; button?: number; checked?: boolean; paths?: string[] }
+  | { act: 'notice'; notice: number; action: 'click' | 'close' | number }
+  | { act: 'tray'; tray: number; action: 'click' | 'double-click' | 'menu' }
+
+export interface Modifiers {
+  shift: boolean
+  control: boolean
+  alt: boolean
+  meta: boolean
+}
+
+/** What a hand does, at a place in a window's content. The runtime finds the view, the focus and the drag regions. */
+export type DeskInput =
+  | ({
+      input: 'press' | 'release' | 'move'
+      window: number
+      x: number
+      y: number
+      button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward'
+      buttons: number
+      clicks: number
+    } & Modifiers)
+  | ({ input: 'wheel'; window: number; x: number; y: number; deltaX: number; deltaY: number } & Modifiers)
+  /** Keys go to the focused view of the focused window. `text` is what the key types, if it types. */
+  | ({ input: 'key-down' | 'key-up'; key: string; code: string; text?: string; repeat: boolean } & Modifiers)
+  | { input: 'compose'; text: string; from: number; to: number }
+  | { input: 'insert'; text: string }
+  | { input: 'drop'; window: number; x: number; y: number; files: string[] }
+
+export interface DeskPicture {
+  contents: number
+  type: 'image/jpeg' | 'image/png'
+  data: Buffer
+}
+
+/** The runtime's side. */
+export interface DeskHost {
+  state(): DeskState
+  /** Called after every change of the state, at most once in a turn of the event loop. */
+  onChange(listener: () => void): () => void
+  /** Pictures of a view flow only while somebody watches it. */
+  watch(contents: number, listener: (picture: DeskPicture) => void): () => void
+  act(act: DeskAct): void
+  /** Resolves once the page has been handed the input; inputs keep their order. */
+  input(input: DeskInput): Promise<void>
+  /** Runs in the page's isolated world, for tests that look for something: the result is plain data. */
+  evaluate(contents: number, expression: string): Promise<unknown>
+}

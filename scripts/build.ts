@@ -1,0 +1,97 @@
+/**
+ * Builds `dist/` from `src/`. What is built follows from where a file lies:
+ * - `src/main/index.ts` and every `…Worker.ts` or `…-worker.ts` below `src/main`: ES modules in `dist/main`;
+ * - `src/bridge/NAME.ts`: one CommonJS file each, since a sandboxed script can load no other;
+ * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat.
+ */
+import { cpSync, existsSync, globSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { type BuildOptions, build as bundle } from 'esbuild'
+
+const root = join(import.meta.dirname, '..')
+const PAGE_ROOTS = ['renderer', 'onboarding', 'panels', 'ocr']
+/** Loaded from `node_modules` at run time: the platform itself, and packages with files of their own. */
+const EXTERNAL = ['electron', 'electron-updater', 'node-pty']
+
+const common: BuildOptions = {
+  bundle: true,
+  target: 'es2024',
+  sourcemap: 'linked',
+  external: EXTERNAL,
+  logLevel: 'warning',
+}
+
+function sources(pattern: string): string[] {
+  return globSync(pattern, { cwd: root })
+    .filter((file) => !file.endsWith('.test.ts') && !file.endsWith('.d.ts'))
+    .map((file) => join(root, file))
+}
+
+/** Outputs are named after the file alone, so two sources of one name would overwrite each other. */
+function named(files: readonly string[]): Record<string, string> {
+  const entries: Record<string, string> = {}
+  for (const file of files) {
+    const name = basename(file).replace(/\.[a-z]+$/, '')
+    if (entries[name]) throw new Error(`Two sources are called ${name}: ${entries[name]} and ${file}`)
+    entries[name] = file
+  }
+  return entries
+}
+
+async function buildPages(out: string, folder: string): Promise<void> {
+  const pages = sources(`src/${folder}/**/*.html`)
+  if (pages.length === 0) return
+  const target = join(out, folder)
+  mkdirSync(target, { recursive: true })
+  for (const page of pages) cpSync(page, join(target, basename(page)))
+  const img = join(root, 'src', folder, 'img')
+  if (existsSync(img)) cpSync(img, join(target, 'img'), { recursive: true })
+  for (const ending of ['.ts', '.css']) {
+    const entryPoints = named(pages.map((page) => page.replace(/\.html$/, ending)).filter((file) => existsSync(file)))
+    if (Object.keys(entryPoints).length === 0) continue
+    await bundle({ ...common, entryPoints, outdir: target, format: 'iife', platform: 'browser' })
+  }
+}
+
+/** Builds into a folder of its own and then takes the place of the old `dist/`, so that a running check never sees half. */
+export async function build(): Promise<void> {
+  const dist = join(root, 'dist')
+  const out = join(root, `dist.${process.pid}`)
+  const old = join(root, `dist.old.${process.pid}`)
+  try {
+    const workers = sources('src/main/**/*{Worker,-worker}.ts')
+    const index = sources('src/main/index.ts')
+    const bridges = sources('src/bridge/*.ts')
+    await Promise.all([
+      bundle({
+        ...common,
+        entryPoints: named([...index, ...workers]),
+        outdir: join(out, 'main'),
+        chunkNames: 'chunks/[name]-[hash]',
+        format: 'esm',
+        splitting: true,
+        platform: 'node',
+        // Packages in CommonJS that are bundled ask for `require`, which an ES module doesn't have.
+        banner: {
+          js: "import { createRequire as kivoRequire } from 'node:module'; const require = kivoRequire(import.meta.url);",
+        },
+      }),
+      bundle({
+        ...common,
+        entryPoints: named(bridges),
+        outdir: join(out, 'bridge'),
+        outExtension: { '.js': '.cjs' },
+        format: 'cjs',
+        platform: 'browser',
+      }),
+      ...PAGE_ROOTS.map((folder) => buildPages(out, folder)),
+    ])
+    if (existsSync(dist)) renameSync(dist, old)
+    renameSync(out, dist)
+  } finally {
+    rmSync(out, { recursive: true, force: true })
+    rmSync(old, { recursive: true, force: true })
+  }
+}
+
+if (import.meta.main) await build()

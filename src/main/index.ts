@@ -1,0 +1,3 @@
+import { initLog } from './core/log.ts'
+
+initLog('')
