@@ -99,6 +99,8 @@ export interface DeskState {
   questions: DeskQuestion[]
   notices: DeskNotice[]
   trays: DeskTray[]
+  /** What the page under the pointer asks for, in CSS. */
+  cursor?: string
 }
 
 export type DeskAct =
@@ -116,7 +118,11 @@ export interface Modifiers {
   meta: boolean
 }
 
-/** What a hand does, at a place in a window's content. The runtime finds the view, the focus and the drag regions. */
+/**
+ * What a hand does, at a place in a window's content. The runtime finds the view, the focus and the drag regions.
+ * From a press to its release, places count from where the content stood at the press, so that a window that is
+ * dragged by its own page does not run away from the pointer.
+ */
 export type DeskInput =
   | ({
       input: 'press' | 'release' | 'move'
