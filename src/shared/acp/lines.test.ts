@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { encodeLine, LineDecoder, parseLine } from './lines.ts'
+
+const MIB = 1_048_576
+
+/** Pushes the text in pieces of the size in which a pipe delivers it. */
+function pushPieces(decoder: LineDecoder, text: string, size = 65_536): object[] {
+  const objects: object[] = []
+  for (let at = 0; at < text.length; at += size) objects.push(...decoder.push(text.slice(at, at + size)))
+  return objects
+}
+
+test('an object is returned by the push that ends its line, and only then', () => {
+  const decoder = new LineDecoder()
+  assert.deepEqual(decoder.push('{"a"'), [])
+  assert.deepEqual(decoder.push(':1}'), [])
+  assert.deepEqual(decoder.push('\n{"b":2}\n\n{"c":3}\n{"d":4}'), [{ a: 1 }, { b: 2 }, { c: 3 }])
+  assert.equal(decoder.skipped, 0)
+})
+
+test('what is not an object is counted and dropped, white space is ignored', () => {
+  const decoder = new LineDecoder()
+  assert.deepEqual(decoder.push('[1]\nhello\n{"a":\nnull\n   \n\u00a0\r\n{"a":1}\r\n\ufeff{"b":2}\n'), [
+    { a: 1 },
+    { b: 2 },
+  ])
+  assert.equal(decoder.skipped, 4)
+  assert.equal(parseLine('{"a":1}\r{"b":2}'), undefined)
+})
+
+test('a line over the limit is thrown away as it arrives, the next one is read', () => {
+  for (const [length, skipped] of [
+    [17 * MIB, 1],
+    [40 * MIB, 2],
+  ] as const) {
+    const decoder = new LineDecoder(16 * MIB)
+    assert.deepEqual(pushPieces(decoder, `{"a":"${'x'.repeat(length)}"}\n{"b":2}\n`), [{ b: 2 }])
+    assert.equal(decoder.skipped, skipped)
+  }
+})
+
+test('a line that ends in the same push is read whatever its length', () => {
+  const [object] = new LineDecoder(16).push(encodeLine({ text: 'x'.repeat(1000) }))
+  assert.deepEqual(object, { text: 'x'.repeat(1000) })
+})
+
+test('an encoded message is one line that reads back as it was', () => {
+  const message = { text: 'one\ntwo\r\n\u2028é' }
+  const line = encodeLine(message)
+  assert.equal(line.indexOf('\n'), line.length - 1)
+  assert.deepEqual(new LineDecoder().push(line), [message])
+})
+
+test('held text is not searched again with every piece that comes', () => {
+  const text = encodeLine({ text: 'x'.repeat(12 * MIB) })
+  const before = process.cpuUsage()
+  const objects = pushPieces(new LineDecoder(), text, 4096)
+  const { user, system } = process.cpuUsage(before)
+  assert.equal(objects.length, 1)
+  // Some 50 ms; many seconds when each of the 3,000 pieces has the whole line searched.
+  assert.ok(user + system < 1_000_000, `${(user + system) / 1000} ms of processor time`)
+})
