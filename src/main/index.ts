@@ -1,3 +1,8 @@
-import { initLog } from './core/log.ts'
+import { runInstallerSwitches } from './onboarding/setupHelper.ts'
 
-initLog('')
+const installerCode = runInstallerSwitches(process.argv)
+if (installerCode !== undefined) process.exit(installerCode)
+
+// Awaited, so that the platform does not become ready before all of this has run.
+const { launch } = await import('./application.ts')
+launch()

@@ -1,0 +1,66 @@
+import { mkdirSync } from 'node:fs'
+import { app, dialog } from 'electron'
+
+import { APP_ID, PRODUCT_NAME } from '../shared/config.ts'
+import { resolveSite, stagingGateUrl } from '../shared/site.ts'
+import { HandOver, instanceData, type Launched, readWishes, userDataFolder } from './core/launch.ts'
+import { log } from './core/log.ts'
+import { start } from './start.ts'
+import { registerShellScheme } from './system/shellPages.ts'
+
+/** Without a window a process that failed to start would go on unseen, so it says what happened and ends. */
+function failStart(error: unknown): void {
+  log.error('démarrage en échec', error)
+  dialog.showErrorBox(PRODUCT_NAME, String(error))
+  app.exit(1)
+}
+
+/** Everything that must be settled before the platform is ready. Nothing when another instance runs: it takes over. */
+function prepare(): Launched | undefined {
+  const installed = app.isPackaged
+  const site = resolveSite(process.env, installed)
+  const gateUrl = stagingGateUrl(process.env, installed, site.origin)
+  // Programs that the application starts must not inherit the key.
+  delete process.env.KIVOAI_DESKTOP_STAGING_KEY
+
+  const dataFolder = userDataFolder(process.env, app.getPath('appData'), installed)
+  mkdirSync(dataFolder, { recursive: true })
+  app.setPath('userData', dataFolder)
+  if (process.platform === 'win32') app.setAppUserModelId(APP_ID)
+  app.enableSandbox()
+  registerShellScheme()
+
+  const wishes = readWishes(process.argv)
+  if (!app.requestSingleInstanceLock(instanceData(wishes))) return undefined
+  return { installed, site, gateUrl, handOver: new HandOver(wishes) }
+}
+
+/** Runs while the main script loads, so that nothing the system hands over is missed. */
+export function launch(): void {
+  process.on('uncaughtException', (error) => log.warn('erreur non interceptée', error))
+  process.on('unhandledRejection', (reason) => log.warn('promesse rejetée sans suite', reason))
+  try {
+    const launched = prepare()
+    if (!launched) {
+      app.quit()
+      return
+    }
+    const { handOver } = launched
+    app.on('second-instance', (_event, argv, _folder, data) => handOver.secondLaunch(argv, data))
+    app.on('open-url', (event, url) => {
+      event.preventDefault()
+      handOver.onLink(url)
+    })
+    app.on('open-file', (event, path) => {
+      event.preventDefault()
+      handOver.onAttach([path])
+    })
+    app
+      .whenReady()
+      .then(() => start(launched))
+      .catch(failStart)
+  } catch (error) {
+    // Before the platform is ready some systems have no box to show.
+    app.whenReady().then(() => failStart(error))
+  }
+}

@@ -1,0 +1,147 @@
+import { join, resolve } from 'node:path'
+
+import { attachArgs, MAX_ATTACH_PATHS, readAttachData } from '../../shared/attach.ts'
+import { PRODUCT_NAME } from '../../shared/config.ts'
+import { deepLinkFromArgv } from '../../shared/deepLink.ts'
+import { type LaunchTask, readTaskData, taskArg } from '../../shared/iconTasks.ts'
+import { OPEN_FOLDER_RATE, openFolderArg, readOpenFolderData } from '../../shared/openFolder.ts'
+import type { Site } from '../../shared/site.ts'
+
+/** What a launch asks for on its command line. */
+export interface LaunchWishes {
+  readonly link: string | undefined
+  readonly folder: string | undefined
+  readonly files: readonly string[]
+  readonly task: LaunchTask | undefined
+}
+
+/** A link always wins: the switches beside it are not even read. */
+export function readWishes(argv: readonly string[]): LaunchWishes {
+  const link = deepLinkFromArgv(argv)
+  if (link !== undefined) return { link, folder: undefined, files: [], task: undefined }
+  return { link, folder: openFolderArg(argv), files: attachArgs(argv), task: taskArg(argv) }
+}
+
+export interface InstanceData {
+  openFolder?: string
+  attach?: readonly string[]
+  task?: LaunchTask
+}
+
+/**
+ * What this launch hands to an instance that already runs. The platform hands over the arguments as well, but may have
+ * put them into another order, so values can be separated from their switches.
+ */
+export function instanceData({ folder, files, task }: LaunchWishes): InstanceData | undefined {
+  if (folder === undefined && files.length === 0 && task === undefined) return undefined
+  return {
+    ...(folder === undefined ? {} : { openFolder: folder }),
+    ...(files.length === 0 ? {} : { attach: files }),
+    ...(task === undefined ? {} : { task }),
+  }
+}
+
+/** Where all of the application's state lies. Tests and developers choose their own, so they never touch the person's. */
+export function userDataFolder(
+  environment: Readonly<Record<string, string | undefined>>,
+  appData: string,
+  installed: boolean,
+): string {
+  const chosen = environment.KIVOAI_DESKTOP_USER_DATA
+  if (chosen) return resolve(chosen)
+  return join(appData, installed ? PRODUCT_NAME : `${PRODUCT_NAME} (développement)`)
+}
+
+/** What is settled before the platform is ready, and holds as long as the process lives. */
+export interface Launched {
+  readonly installed: boolean
+  readonly site: Site
+  /** The page that lets a developer into the staging site; the first window loads it before the site. */
+  readonly gateUrl: string | undefined
+  readonly handOver: HandOver
+}
+
+/**
+ * Passes on what the system and further launches hand to the application. Until a kind has its receiver, it waits here;
+ * a receiver first gets what waited, together with what this process was started with, and then everything at once.
+ */
+export class HandOver {
+  /** For a further launch that brings nothing: the person only wants to see the application. */
+  showMain: (() => void) | undefined
+
+  readonly #own: LaunchWishes
+  readonly #links: string[] = []
+  readonly #folders: string[] = []
+  readonly #files: string[] = []
+  #task: LaunchTask | undefined
+  #receiveLink: ((link: string) => void) | undefined
+  #receiveFolder: ((folder: string) => void) | undefined
+  #receiveFiles: ((paths: readonly string[]) => void) | undefined
+  #receiveTask: ((task: LaunchTask) => void) | undefined
+
+  constructor(own: LaunchWishes) {
+    this.#own = own
+  }
+
+  onLink(link: string): void {
+    if (this.#receiveLink) this.#receiveLink(link)
+    else this.#links.push(link)
+  }
+
+  onOpenFolder(folder: string): void {
+    if (this.#receiveFolder) this.#receiveFolder(folder)
+    else if (this.#folders.length < OPEN_FOLDER_RATE.max) this.#folders.push(folder)
+  }
+
+  onAttach(paths: readonly string[]): void {
+    if (paths.length === 0) return
+    if (this.#receiveFiles) this.#receiveFiles(paths)
+    else this.#files.push(...paths.slice(0, MAX_ATTACH_PATHS - this.#files.length))
+  }
+
+  onTask(task: LaunchTask): void {
+    if (this.#receiveTask) this.#receiveTask(task)
+    else this.#task = task
+  }
+
+  /** Acts on the first thing that another launch brings, in this order: link, files, task, folder. */
+  secondLaunch(argv: readonly string[], data: unknown): void {
+    const wishes = readWishes(argv)
+    const handedFiles = readAttachData(data)
+    const files = handedFiles.length > 0 ? handedFiles : wishes.files
+    const task = readTaskData(data) ?? wishes.task
+    const folder = readOpenFolderData(data) ?? wishes.folder
+    if (wishes.link !== undefined) this.onLink(wishes.link)
+    else if (files.length > 0) this.onAttach(files)
+    else if (task) this.onTask(task)
+    else if (folder) this.onOpenFolder(folder)
+    else this.showMain?.()
+  }
+
+  receiveLinks(receive: (link: string) => void): void {
+    this.#receiveLink = receive
+    const waiting = this.#links.splice(0)
+    if (this.#own.link !== undefined) waiting.push(this.#own.link)
+    for (const link of waiting) receive(link)
+  }
+
+  receiveFolders(receive: (folder: string) => void): void {
+    this.#receiveFolder = receive
+    const waiting = this.#folders.splice(0)
+    if (this.#own.folder !== undefined) waiting.unshift(this.#own.folder)
+    for (const folder of waiting) receive(folder)
+  }
+
+  receiveFiles(receive: (paths: readonly string[]) => void): void {
+    this.#receiveFiles = receive
+    const waiting = [...this.#own.files, ...this.#files.splice(0)]
+    if (waiting.length > 0) receive(waiting)
+  }
+
+  receiveTasks(receive: (task: LaunchTask) => void): void {
+    this.#receiveTask = receive
+    const task = this.#own.task ?? this.#task
+    this.#task = undefined
+    if (task) receive(task)
+  }
+}

@@ -1,0 +1,30 @@
+import { readFile } from 'node:fs/promises'
+
+import { type ContentTypes, resolveShellFile } from '../../shared/shellFiles.ts'
+
+export interface PageFiles {
+  readonly scheme: string
+  readonly folder: string
+  readonly types: ContentTypes
+  readonly policy: string
+}
+
+const notFound = () => new Response('Not found', { status: 404, headers: { 'Content-Type': 'text/plain' } })
+
+/** Answers a page's request with a file of the application, always read anew. Whatever is wrong looks the same: not found. */
+export async function answerWithFile(request: Request, pages: PageFiles): Promise<Response> {
+  const found = resolveShellFile(request.url, pages.folder, pages.scheme, pages.types)
+  if (!found || request.method !== 'GET') return notFound()
+  try {
+    return new Response(await readFile(found.file), {
+      headers: {
+        'Content-Type': found.type,
+        'Content-Security-Policy': pages.policy,
+        'X-Content-Type-Options': 'nosniff',
+        'Cache-Control': 'no-store',
+      },
+    })
+  } catch {
+    return notFound()
+  }
+}

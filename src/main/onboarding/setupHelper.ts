@@ -1,0 +1,40 @@
+/**
+ * The switches with which the application's installer runs this executable. They are served while the main script loads,
+ * before any window, lock or log, so this file may import nothing that is slow or that needs the platform.
+ */
+
+export const SETUP_ARG = '--kivoai-setup='
+export const SETUP_ACTIONS = ['install-kivo-cli', 'upgrade-kivo-cli'] as const
+export type SetupAction = (typeof SETUP_ACTIONS)[number]
+
+export const EXPLORER_MENU_SETUP_ON = `${SETUP_ARG}explorer-menu-on`
+export const EXPLORER_MENU_SETUP_OFF = `${SETUP_ARG}explorer-menu-off`
+
+const EXIT_INVALID = 2
+const EXIT_FAILED = 30
+
+const setupArguments = (argv: readonly string[]) => argv.filter((argument) => argument.startsWith(SETUP_ARG))
+
+/** "invalid" also when several switches are given: the installer asks for one thing at a time. */
+export function setupActionFromArgv(argv: readonly string[]): SetupAction | 'invalid' | undefined {
+  const [first, ...others] = setupArguments(argv)
+  if (first === undefined) return undefined
+  if (others.length > 0) return 'invalid'
+  return SETUP_ACTIONS.find((action) => first === SETUP_ARG + action) ?? 'invalid'
+}
+
+export function explorerMenuSetupAction(argv: readonly string[]): 'on' | 'off' | undefined {
+  const [first, ...others] = setupArguments(argv)
+  if (others.length > 0) return undefined
+  if (first === EXPLORER_MENU_SETUP_ON) return 'on'
+  return first === EXPLORER_MENU_SETUP_OFF ? 'off' : undefined
+}
+
+/** The code with which a process started by the installer ends, or nothing when this is an ordinary start. */
+export function runInstallerSwitches(argv: readonly string[]): number | undefined {
+  if (explorerMenuSetupAction(argv)) return EXIT_FAILED
+  const action = setupActionFromArgv(argv)
+  if (action === undefined) return undefined
+  // Nothing here can install yet, and an installer must never take that for a success.
+  return action === 'invalid' ? EXIT_INVALID : EXIT_FAILED
+}

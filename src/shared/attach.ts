@@ -1,0 +1,21 @@
+import { launchRecord, switchValues } from './launchSwitch.ts'
+
+export const ATTACH_SWITCH = '--attach'
+export const MAX_ATTACH_FILES = 10
+export const MAX_ATTACH_PATH_LENGTH = 2048
+/** One more than are accepted, so that whoever takes them can tell that there were too many. */
+export const MAX_ATTACH_PATHS = MAX_ATTACH_FILES + 1
+
+export function attachArgs(argv: readonly string[]): string[] {
+  return switchValues(argv, ATTACH_SWITCH)
+    .filter((value) => value !== undefined)
+    .slice(0, MAX_ATTACH_PATHS)
+}
+
+export function readAttachData(data: unknown): string[] {
+  const { attach } = launchRecord(data)
+  if (!Array.isArray(attach)) return []
+  const isPath = (path: unknown): path is string =>
+    typeof path === 'string' && path !== '' && path.length <= 2 * MAX_ATTACH_PATH_LENGTH
+  return attach.filter(isPath).slice(0, MAX_ATTACH_PATHS)
+}

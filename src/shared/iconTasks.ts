@@ -1,0 +1,15 @@
+import { launchRecord } from './launchSwitch.ts'
+
+export const TASK_SWITCH = '--kivoai-task'
+/** What the system's icon menus give to the application when one of its fixed tasks is chosen there. */
+export const ICON_TASK_ARG = { 'new-chat': 'kivoai://new', quick: `${TASK_SWITCH}=quick` } as const
+export type LaunchTask = 'quick'
+
+export function taskArg(argv: readonly string[]): LaunchTask | undefined {
+  const tasks = argv.map((argument) => argument.toLowerCase()).filter((text) => text.startsWith(`${TASK_SWITCH}=`))
+  return tasks.length === 1 && tasks[0] === ICON_TASK_ARG.quick ? 'quick' : undefined
+}
+
+export function readTaskData(data: unknown): LaunchTask | undefined {
+  return launchRecord(data).task === 'quick' ? 'quick' : undefined
+}

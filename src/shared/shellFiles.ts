@@ -1,0 +1,67 @@
+// biome-ignore-all lint/correctness/noNodejsModules: finds files for the main process's page servers; no page bundles it.
+import { extname, join, resolve, sep } from 'node:path'
+
+export const PREVIEW_SCHEME = 'kivoai-preview'
+export const DOC_SCHEME = 'kivoai-doc'
+
+export type ContentTypes = Readonly<Record<string, string>>
+
+/** The only kinds of file that the application's own pages are made of, by extension. */
+export const SHELL_TYPES: ContentTypes = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.woff2': 'font/woff2',
+}
+
+export const SHELL_CSP =
+  "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data:; font-src 'self'; " +
+  "base-uri 'none'; form-action 'none'; frame-ancestors 'none'"
+
+export const OCR_TYPES: ContentTypes = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.wasm': 'application/wasm',
+  '.gz': 'application/octet-stream',
+}
+
+export const OCR_CSP =
+  "default-src 'none'; script-src 'self' 'wasm-unsafe-eval'; worker-src 'self'; connect-src 'self'; " +
+  "base-uri 'none'; form-action 'none'; frame-ancestors 'none'"
+
+export interface ShellFile {
+  readonly file: string
+  readonly type: string
+}
+
+function decoded(path: string): string | undefined {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return undefined
+  }
+}
+
+/** The file that an address of the application's own pages stands for, or nothing when it may not be served. */
+export function resolveShellFile(
+  address: unknown,
+  root: string,
+  scheme: string,
+  types: ContentTypes = SHELL_TYPES,
+): ShellFile | undefined {
+  // First on the raw text: parsing resolves dot segments, and then nobody sees any more that they were there.
+  if (typeof address !== 'string' || /\.\.|%2e|%5c|%00/i.test(address)) return undefined
+  const url = URL.parse(address)
+  if (url?.protocol !== `${scheme}:` || url.host !== 'app') return undefined
+  const path = decoded(url.pathname)
+  if (!path?.startsWith('/') || path.includes('\0') || path.includes('\\')) return undefined
+  const segments = path.split('/').filter((segment) => segment !== '')
+  if (segments.some((segment) => segment.startsWith('.'))) return undefined
+  const type = types[extname(segments.at(-1) ?? '').toLowerCase()]
+  if (type === undefined) return undefined
+  const base = resolve(root)
+  const file = join(base, ...segments)
+  return file.startsWith(base + sep) ? { file, type } : undefined
+}
