@@ -12,5 +12,7 @@ export const release = {
   protocol: 'kivoai',
   helpUrl: 'https://help.kivoai.example',
   contactEmail: 'support@kivoai.example',
+  /** Where people download Kivo Desktop, and the server that Kivo CLI comes from. */
+  downloadUrl: 'https://download.kivoai.example',
   whatsNewUrl: 'https://help.kivoai.example/nouveautes',
 } as const

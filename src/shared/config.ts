@@ -8,6 +8,9 @@ export const PUBLISHER = release.publisher
 export const PROTOCOL = release.protocol
 export const HELP_URL = release.helpUrl
 export const WHATS_NEW_URL = release.whatsNewUrl
+/** Named in texts, so only the host. */
+export const DOWNLOAD_HOST = new URL(release.downloadUrl).host
+export const GIT_HOST = 'git-scm.com'
 export const CONTACT_EMAIL = release.contactEmail
 export const DESKTOP_SETTINGS_PATH = '/settings/desktop'
 

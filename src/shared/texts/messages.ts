@@ -1,0 +1,38 @@
+import { approvalTexts } from './approval.ts'
+import { captureTexts } from './capture.ts'
+import { codeTexts } from './code.ts'
+import { documentTexts } from './documents.ts'
+import { kivobotTexts } from './kivobot.ts'
+import { fillText, frenchSpaces, keepNames, type Lang, type PlaceholderOf, type Text, type Values } from './language.ts'
+import { menuTexts } from './menus.ts'
+import { noticeTexts } from './notices.ts'
+import { settingsTexts } from './settings.ts'
+import { windowTexts } from './windows.ts'
+
+/** Every text of the application's own windows, menus and notices. The welcome page and the panels have their own. */
+export const MESSAGES = {
+  ...approvalTexts,
+  ...captureTexts,
+  ...codeTexts,
+  ...documentTexts,
+  ...kivobotTexts,
+  ...menuTexts,
+  ...noticeTexts,
+  ...settingsTexts,
+  ...windowTexts,
+} as const
+
+export type MessageKey = keyof typeof MESSAGES
+type ValuesOf<K extends MessageKey> = Values<PlaceholderOf<(typeof MESSAGES)[K]['fr']>>
+
+/**
+ * The text of a key. A placeholder without a value stays as written: some pages are given their labels so,
+ * and fill them themselves.
+ */
+export function t<K extends MessageKey>(lang: Lang, key: K, values?: ValuesOf<K>): string {
+  const text: Text | undefined = Object.hasOwn(MESSAGES, key) ? MESSAGES[key] : undefined
+  // A key made from a code that nobody foresaw shows itself rather than failing its caller.
+  if (!text) return key
+  const filled = fillText(text[lang], values)
+  return keepNames(lang === 'fr' ? frenchSpaces(filled) : filled)
+}
