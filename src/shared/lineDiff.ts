@@ -169,7 +169,9 @@ function shortestRuns(a: readonly string[], b: readonly string[]): Run[] | undef
   for (let d = 0; d <= MAX_EDIT; d++) {
     saved.push(furthest.slice(zero - d, zero + d + 1))
     for (let k = -d; k <= d; k += 2) {
-      const start = goesDown(furthest, zero, k, d) ? at(furthest, zero + k + 1) : at(furthest, zero + k - 1) + 1
+      const right = furthest[zero + k - 1] as number
+      const down = furthest[zero + k + 1] as number
+      const start = goesDown(right, down, k, d) ? down : right + 1
       let x = start
       while (x < x1 && x - k < y1 && old[x] === young[x - k]) x++
       furthest[zero + k] = x
@@ -181,13 +183,9 @@ function shortestRuns(a: readonly string[], b: readonly string[]): Run[] | undef
   return undefined
 }
 
-/** Whether pass `d` reaches diagonal `k` by an addition, from the diagonal above, rather than by a deletion. */
-function goesDown(furthest: Int32Array, zero: number, k: number, d: number): boolean {
-  return k === -d || (k !== d && at(furthest, zero + k - 1) < at(furthest, zero + k + 1))
-}
-
-function at(array: Int32Array, index: number): number {
-  return array[index] ?? 0
+/** Whether pass `d` reaches diagonal `k` by an addition (from diagonal k + 1) rather than by a deletion (from k - 1). */
+function goesDown(right: number, down: number, k: number, d: number): boolean {
+  return k === -d || (k !== d && right < down)
 }
 
 function wayBack(saved: readonly Int32Array[], x1: number, y1: number): Run[] {
@@ -202,9 +200,10 @@ function wayBack(saved: readonly Int32Array[], x1: number, y1: number): Run[] {
   for (let d = saved.length - 1; d > 0; d--) {
     const furthest = saved[d] as Int32Array
     const k = x - y
-    const down = goesDown(furthest, d, k, d)
-    const fromX = at(furthest, d + (down ? k + 1 : k - 1))
-    const fromY = fromX - (down ? k + 1 : k - 1)
+    const down = goesDown(furthest[d + k - 1] as number, furthest[d + k + 1] as number, k, d)
+    const fromK = down ? k + 1 : k - 1
+    const fromX = furthest[d + fromK] as number
+    const fromY = fromX - fromK
     const equal = x - (down ? fromX : fromX + 1)
     push('same', x - equal, y - equal, equal)
     push(down ? 'add' : 'del', fromX, fromY, 1)

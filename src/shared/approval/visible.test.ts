@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { cutText, hasHidden, visible } from './visible.ts'
+
+test('hidden characters are shown by their code, all others stay', () => {
+  for (const [value, shown] of [
+    ['Été\tà\nla plage 🏖 日本', 'Été\tà\nla plage 🏖 日本'],
+    ['a\rb', 'a⟨U+000D⟩b'],
+    ['invoice\u202Efdp.exe', 'invoice⟨U+202E⟩fdp.exe'],
+    ['git\u200B push\u00AD', 'git⟨U+200B⟩ push⟨U+00AD⟩'],
+    ['\u{F0000}\u{E0041}', '⟨U+F0000⟩⟨U+E0041⟩'],
+    ['\u3164\u034F', '⟨U+3164⟩⟨U+034F⟩'],
+    [undefined, ''],
+    [42, '42'],
+    [JSON.parse('{"toString":1}'), '[object Object]'],
+  ] as const) {
+    assert.deepEqual(visible(value), { text: shown, found: shown.includes('⟨') }, shown)
+    assert.equal(hasHidden(value), shown.includes('⟨'))
+  }
+})
+
+test('a cut text never splits a character', () => {
+  for (const [text, max, cut] of [
+    ['a'.repeat(80), 80, 'a'.repeat(80)],
+    ['a'.repeat(81), 80, `${'a'.repeat(79)}…`],
+    ['😀😀😀', 2, '😀…'],
+    ['one two', 5, 'one…'],
+    ['abc', 1, 'a…'],
+  ] as const) {
+    assert.equal(cutText(text, max), cut)
+  }
+})
