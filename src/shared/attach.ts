@@ -1,4 +1,5 @@
-import { launchRecord, switchValues } from './launchSwitch.ts'
+import { isRecord } from './json.ts'
+import { switchValues } from './launchSwitch.ts'
 
 export const ATTACH_SWITCH = '--attach'
 export const MAX_ATTACH_FILES = 10
@@ -13,9 +14,8 @@ export function attachArgs(argv: readonly string[]): string[] {
 }
 
 export function readAttachData(data: unknown): string[] {
-  const { attach } = launchRecord(data)
-  if (!Array.isArray(attach)) return []
+  if (!isRecord(data) || !Array.isArray(data.attach)) return []
   const isPath = (path: unknown): path is string =>
     typeof path === 'string' && path !== '' && path.length <= 2 * MAX_ATTACH_PATH_LENGTH
-  return attach.filter(isPath).slice(0, MAX_ATTACH_PATHS)
+  return data.attach.filter(isPath).slice(0, MAX_ATTACH_PATHS)
 }

@@ -1,4 +1,4 @@
-import { launchRecord } from './launchSwitch.ts'
+import { isRecord } from './json.ts'
 
 export const TASK_SWITCH = '--kivoai-task'
 /** What the system's icon menus give to the application when one of its fixed tasks is chosen there. */
@@ -11,5 +11,5 @@ export function taskArg(argv: readonly string[]): LaunchTask | undefined {
 }
 
 export function readTaskData(data: unknown): LaunchTask | undefined {
-  return launchRecord(data).task === 'quick' ? 'quick' : undefined
+  return isRecord(data) && data.task === 'quick' ? 'quick' : undefined
 }

@@ -19,8 +19,3 @@ export function switchValues(argv: readonly string[], name: string): (string | u
   }
   return values
 }
-
-/** What a second launch handed over, as a record whose members are still to be read. */
-export function launchRecord(data: unknown): Readonly<Record<string, unknown>> {
-  return typeof data === 'object' && data !== null && !Array.isArray(data) ? { ...data } : {}
-}

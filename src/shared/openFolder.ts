@@ -1,4 +1,5 @@
-import { launchRecord, switchValues } from './launchSwitch.ts'
+import { isRecord } from './json.ts'
+import { switchValues } from './launchSwitch.ts'
 
 export const OPEN_FOLDER_SWITCH = '--open-folder'
 export const MAX_OPEN_FOLDER_LENGTH = 2048
@@ -11,7 +12,7 @@ export function openFolderArg(argv: readonly string[]): string | undefined {
 }
 
 export function readOpenFolderData(data: unknown): string | undefined {
-  const { openFolder } = launchRecord(data)
+  const openFolder = isRecord(data) ? data.openFolder : undefined
   // Longer than a folder may be, so that one that is too long is refused with its reason instead of being lost.
   const fits = typeof openFolder === 'string' && openFolder !== '' && openFolder.length <= 2 * MAX_OPEN_FOLDER_LENGTH
   return fits ? openFolder : undefined
