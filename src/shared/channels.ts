@@ -22,6 +22,15 @@ export const SITE = {
   titleAction: 'kivoai:title-action',
 } as const
 
+/** The answer to `SITE.authSession`: what became of a sign-in in the system's browser. */
+export type AuthOutcome =
+  /** With the return link, trimmed. */
+  | { readonly outcome: 'return'; readonly url: string }
+  /** No return came in time, or another sign-in or the end of the application took its place. */
+  | { readonly outcome: 'closed' }
+  /** The address was refused, or no browser could be opened. */
+  | { readonly outcome: 'error' }
+
 /** The application's own pages. They never await an answer. */
 export const SHELL = {
   // The page tells.
@@ -110,3 +119,15 @@ export const DESKTOP_IPC = {
   // The main process tells the page.
   event: 'kivoai-desktop:event',
 } as const
+
+/** The types of the pushed `event`; the site's bridge relays no other. */
+export const DESKTOP_EVENTS = [
+  'pending',
+  'capture',
+  'shown',
+  'dictate',
+  'dictate-release',
+  'hidden',
+  'meeting',
+] as const
+export type DesktopEvent = (typeof DESKTOP_EVENTS)[number]
