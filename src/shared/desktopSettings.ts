@@ -1,0 +1,254 @@
+import { readMembers } from './payload.ts'
+import {
+  NOTIFY_WHEN,
+  type NotifyWhen,
+  normalizeAccelerator,
+  PREFERRED_EDITORS,
+  type PreferredEditor,
+  type Settings,
+  type Shortcut,
+} from './settings.ts'
+
+/** What the site's desktop settings page sees of the settings, and the changes that it may ask for. */
+
+export const BOOLEAN_KEYS = [
+  'openAtLogin',
+  'startHidden',
+  'closeToTray',
+  'quickAlwaysOnTop',
+  'notifications',
+  'autoUpdate',
+  'askWhereToSave',
+  'pinnedTitles',
+  'badge',
+  'kivoCliAutoUpdate',
+  'notificationSound',
+  'keepAwake',
+] as const
+export const SHORTCUT_KEYS = ['quickShortcut', 'captureShortcut', 'clipboardShortcut', 'dictateShortcut'] as const
+/** They read the clipboard or open the microphone, so they must be harder to press by accident. */
+export const GESTURE_SHORTCUT_KEYS = ['clipboardShortcut', 'dictateShortcut'] as const
+const PERMISSION_KEYS = ['microphone', 'camera'] as const
+const NOTIFY_KEYS = ['notifyDone', 'notifyWait', 'notifyQuestion'] as const
+export const CHOICE_KEYS = [...PERMISSION_KEYS, 'preferredEditor', ...NOTIFY_KEYS] as const
+
+export const PERMISSION_CHOICES = ['ask', 'allow', 'deny'] as const
+export type PermissionChoice = (typeof PERMISSION_CHOICES)[number]
+export type ShortcutKey = (typeof SHORTCUT_KEYS)[number]
+
+type Values = Record<(typeof BOOLEAN_KEYS)[number], boolean> &
+  Record<ShortcutKey, Shortcut> &
+  Record<(typeof PERMISSION_KEYS)[number], PermissionChoice> &
+  Record<(typeof NOTIFY_KEYS)[number], NotifyWhen> & { preferredEditor: PreferredEditor }
+
+export interface DesktopSettings extends Readonly<Values> {
+  /** Null when this computer has no Explorer entry, or as long as its state has not been read. */
+  readonly explorerMenu: boolean | null
+}
+
+/** The settings as they are sent to the page, with what only the running application knows. */
+export interface DesktopSettingsView extends DesktopSettings {
+  /** Shortcuts that the system refused at start. */
+  readonly shortcutsTaken: readonly ShortcutKey[]
+  /** Outside editors found on this computer. */
+  readonly editors: readonly string[]
+  /** How many folders are trusted. */
+  readonly trustedFolders: number
+  readonly badgeSupported: boolean
+}
+
+type Changes = Partial<Values> & { explorerMenu?: boolean }
+
+/** A change that may be applied as it stands. It can be empty. */
+export type DesktopPatch = Readonly<Changes>
+
+export function permissionChoice(value: unknown): PermissionChoice {
+  if (value === true) return 'allow'
+  return value === false ? 'deny' : 'ask'
+}
+
+/** The stored form of a choice; null means that the person is asked. */
+export function permissionValue(choice: PermissionChoice): boolean | null {
+  return choice === 'ask' ? null : choice === 'allow'
+}
+
+export function toDesktopSettings(
+  settings: Settings,
+  extra: { readonly explorerMenu?: boolean | null } = {},
+): DesktopSettings {
+  return {
+    quickShortcut: settings.quickShortcut,
+    captureShortcut: settings.captureShortcut,
+    clipboardShortcut: settings.clipboardShortcut,
+    dictateShortcut: settings.dictateShortcut,
+    pinnedTitles: settings.pinnedTitles,
+    openAtLogin: settings.launchAtLogin,
+    startHidden: settings.startHidden,
+    closeToTray: settings.closeToTray,
+    quickAlwaysOnTop: settings.quickAlwaysOnTop,
+    notifications: settings.notifications,
+    notifyDone: settings.notifyDone,
+    notifyWait: settings.notifyWait,
+    notifyQuestion: settings.notifyQuestion,
+    notificationSound: settings.notificationSound,
+    keepAwake: settings.keepAwake,
+    autoUpdate: settings.autoUpdate,
+    askWhereToSave: settings.askWhereToSave,
+    badge: settings.badge,
+    kivoCliAutoUpdate: settings.kivoCliAutoUpdate,
+    microphone: permissionChoice(settings.sitePermissions.microphone),
+    camera: permissionChoice(settings.sitePermissions.camera),
+    preferredEditor: settings.preferredEditor,
+    explorerMenu: extra.explorerMenu ?? null,
+  }
+}
+
+/** One list for every system: a shortcut that one of them keeps for itself is confusing on the others too. */
+const RESERVED_SHORTCUTS = [
+  'Alt+F4',
+  'Alt+Tab',
+  'Alt+Shift+Tab',
+  'Control+Alt+Delete',
+  'Super+L',
+  'Super+D',
+  'Super+Tab',
+  'Command+Q',
+  'Command+Tab',
+  'Command+Space',
+  'Command+W',
+  'Command+H',
+  'Command+M',
+]
+
+export function isReservedShortcut(accelerator: string, platform: NodeJS.Platform): boolean {
+  const control = platform === 'darwin' ? 'Command' : 'Control'
+  return RESERVED_SHORTCUTS.includes(accelerator.replace('CommandOrControl', control))
+}
+
+function parts(accelerator: string): { modifiers: readonly string[]; key: string } {
+  const all = accelerator.split('+')
+  return { modifiers: all.slice(0, -1), key: all.at(-1) ?? '' }
+}
+
+const holdsOne = (modifiers: readonly string[], ...names: readonly string[]) =>
+  modifiers.some((modifier) => names.includes(modifier))
+
+/** Copy, paste, undo and their like, which every program must go on receiving. */
+export function isEditingShortcut(accelerator: string): boolean {
+  const { modifiers, key } = parts(accelerator)
+  if (!holdsOne(modifiers, 'CommandOrControl', 'Control', 'Command')) return false
+  return !holdsOne(modifiers, 'Alt', 'AltGr', 'Super') && /^[CVXZYASFWQNT]$/.test(key)
+}
+
+const KEYS_WITHOUT_CHARACTER =
+  /^(F\d{1,2}|Up|Down|Left|Right|Home|End|PageUp|PageDown|Insert|Delete|Backspace|Tab|Enter)$/
+
+/** Ctrl with Alt is the AltGr key of many keyboards: taken as a shortcut, a character could no longer be typed. */
+export function isAltGrShortcut(accelerator: string, platform: NodeJS.Platform): boolean {
+  const { modifiers, key } = parts(accelerator)
+  if (platform === 'darwin' || KEYS_WITHOUT_CHARACTER.test(key)) return false
+  return holdsOne(modifiers, 'Control', 'CommandOrControl') && holdsOne(modifiers, 'Alt', 'AltGr')
+}
+
+export function isWeakGestureShortcut(accelerator: string): boolean {
+  const { modifiers } = parts(accelerator)
+  return modifiers.length < 2 || !holdsOne(modifiers, 'Alt', 'Shift')
+}
+
+export type PatchError =
+  | 'invalid'
+  | 'unavailable'
+  | 'shortcut_invalid'
+  | 'shortcut_reserved'
+  | 'shortcut_editing'
+  | 'shortcut_altgr'
+  | 'shortcut_weak'
+  | 'shortcut_same'
+
+export type PatchResult =
+  { readonly ok: true; readonly patch: DesktopPatch } | { readonly ok: false; readonly error: PatchError }
+
+function isOneOf<const T extends string>(list: readonly T[], value: unknown): value is T {
+  return list.some((item) => item === value)
+}
+
+function shortcutError(key: ShortcutKey, accelerator: string, platform: NodeJS.Platform): PatchError | undefined {
+  if (isReservedShortcut(accelerator, platform)) return 'shortcut_reserved'
+  if (isEditingShortcut(accelerator)) return 'shortcut_editing'
+  if (isAltGrShortcut(accelerator, platform)) return 'shortcut_altgr'
+  return isOneOf(GESTURE_SHORTCUT_KEYS, key) && isWeakGestureShortcut(accelerator) ? 'shortcut_weak' : undefined
+}
+
+function readShortcutChange(
+  changes: Changes,
+  key: ShortcutKey,
+  value: unknown,
+  platform: NodeJS.Platform,
+): PatchError | undefined {
+  if (value === null || value === '') {
+    changes[key] = null
+    return undefined
+  }
+  const accelerator = normalizeAccelerator(value)
+  if (!accelerator) return 'shortcut_invalid'
+  changes[key] = accelerator
+  return shortcutError(key, accelerator, platform)
+}
+
+/** Takes one member of the page's change into `changes`, or tells why not. */
+function readChange(
+  changes: Changes,
+  key: string,
+  value: unknown,
+  current: DesktopSettings,
+  platform: NodeJS.Platform,
+): PatchError | undefined {
+  if (isOneOf(SHORTCUT_KEYS, key)) return readShortcutChange(changes, key, value, platform)
+  if (key === 'explorerMenu') {
+    if (value === null) return undefined
+    if (typeof value !== 'boolean') return 'invalid'
+    if (current.explorerMenu === null) return 'unavailable'
+    changes.explorerMenu = value
+  } else if (isOneOf(BOOLEAN_KEYS, key) && typeof value === 'boolean') changes[key] = value
+  else if (isOneOf(PERMISSION_KEYS, key) && isOneOf(PERMISSION_CHOICES, value)) changes[key] = value
+  else if (isOneOf(NOTIFY_KEYS, key) && isOneOf(NOTIFY_WHEN, value)) changes[key] = value
+  else if (key === 'preferredEditor' && isOneOf(PREFERRED_EDITORS, value)) changes[key] = value
+  else return 'invalid'
+  return undefined
+}
+
+const MAX_CHANGES = BOOLEAN_KEYS.length + SHORTCUT_KEYS.length + CHOICE_KEYS.length + 1
+
+/** Reads a change that the page asks for. The first member that can't be taken refuses all of them. */
+export function readDesktopPatch(
+  raw: unknown,
+  current: DesktopSettings,
+  platform: NodeJS.Platform = process.platform,
+): PatchResult {
+  const members = Object.entries(readMembers(raw) ?? {})
+  if (members.length === 0 || members.length > MAX_CHANGES) return { ok: false, error: 'invalid' }
+  const changes: Changes = {}
+  for (const [key, value] of members) {
+    const error = readChange(changes, key, value, current, platform)
+    if (error) return { ok: false, error }
+  }
+  // Compared as they will be, so that two shortcuts can change places.
+  const after = { ...current, ...changes }
+  const shortcuts = SHORTCUT_KEYS.map((key) => after[key]).filter((shortcut) => shortcut !== null)
+  if (new Set(shortcuts).size < shortcuts.length) return { ok: false, error: 'shortcut_same' }
+  return { ok: true, patch: changes }
+}
+
+/** The name by which pages know this system. */
+export function platformName(platform: NodeJS.Platform): 'windows' | 'macos' | 'linux' {
+  if (platform === 'win32') return 'windows'
+  return platform === 'darwin' ? 'macos' : 'linux'
+}
+
+/** The steps of the welcome assistant that a page may open again. */
+export const SETUP_STEPS = ['kivoCli', 'kivoLink'] as const
+export type SetupStep = (typeof SETUP_STEPS)[number]
+
+export function readSetupStep(value: unknown): SetupStep | undefined {
+  return SETUP_STEPS.find((step) => step === value)
+}
