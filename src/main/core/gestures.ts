@@ -1,0 +1,150 @@
+/** What the platform tells of any input that a view gets. */
+export interface ViewInput {
+  readonly type: string
+  readonly button?: string
+  readonly modifiers?: readonly string[]
+}
+
+/** What it tells of a key before the page has it. */
+export interface ViewKey {
+  readonly type: string
+  readonly key: string
+  readonly isAutoRepeat: boolean
+  readonly isComposing: boolean
+  readonly shift: boolean
+  readonly control: boolean
+  readonly alt: boolean
+  readonly meta: boolean
+}
+
+export interface TrackedView {
+  readonly id: number
+  on(event: 'input-event', listener: (event: unknown, input: ViewInput) => void): unknown
+  on(event: 'before-input-event', listener: (event: unknown, key: ViewKey) => void): unknown
+  once(event: 'destroyed', listener: () => void): unknown
+}
+
+const KEYS = new Set(['rawKeyDown', 'keyDown', 'char'])
+const GESTURES = new Set(['mouseDown', 'rawKeyDown', 'keyDown', 'gestureTap', 'touchStart'])
+const INPUTS = new Set([
+  ...GESTURES,
+  ...['mouseUp', 'mouseWheel', 'keyUp', 'char', 'gestureScrollBegin', 'gestureScrollUpdate', 'touchMove', 'touchEnd'],
+])
+
+/** A click with the left button, a tap or a touch. Some systems name no button but tell which ones are down. */
+function isPointerActivation({ type, button, modifiers }: ViewInput): boolean {
+  if (type !== 'mouseDown') return type === 'gestureTap' || type === 'touchStart'
+  if (button) return button === 'left'
+  return !modifiers?.some((name) => name === 'rightbuttondown' || name === 'middlebuttondown')
+}
+
+const isPlainEnter = (key: ViewKey) =>
+  key.key === 'Enter' && !key.isComposing && !key.shift && !key.control && !key.alt && !key.meta
+
+type Kind = 'gesture' | 'input' | 'key' | 'move' | 'activation' | 'pointer' | 'tab'
+
+interface ViewRecord {
+  /** When each kind of input last happened. */
+  readonly at: Partial<Record<Kind, number>>
+  /** The activation that was last taken for each purpose. */
+  readonly taken: Map<string, number>
+}
+
+/** Knows when the person last acted in each view, so that a page can only do what they just asked for. */
+export class Gestures {
+  readonly #windowMs: number
+  readonly #now: () => number
+  readonly #views = new Map<number, ViewRecord>()
+
+  constructor(windowMs = 4000, now: () => number = Date.now) {
+    this.#windowMs = windowMs
+    this.#now = now
+  }
+
+  attach(view: TrackedView): void {
+    const { id } = view
+    view.on('input-event', (_event, input) => {
+      if (input.type === 'mouseMove') this.#record(id, 'move')
+      if (INPUTS.has(input.type)) this.#record(id, 'input')
+      if (GESTURES.has(input.type)) this.#record(id, 'gesture')
+      if (KEYS.has(input.type)) this.#record(id, 'key')
+      if (isPointerActivation(input)) this.#record(id, 'activation', 'pointer')
+    })
+    view.on('before-input-event', (_event, key) => {
+      if (key.type !== 'keyDown' || key.isAutoRepeat) return
+      if (key.key === 'Tab') this.#record(id, 'tab')
+      if (isPlainEnter(key)) this.#record(id, 'activation')
+    })
+    view.once('destroyed', () => this.#views.delete(id))
+  }
+
+  recent(id: number): boolean {
+    return this.#isRecent(this.#views.get(id)?.at.gesture)
+  }
+
+  lastAt(id: number): number | null {
+    return this.#views.get(id)?.at.gesture ?? null
+  }
+
+  lastInputAt(id: number): number | null {
+    return this.#views.get(id)?.at.input ?? null
+  }
+
+  lastMoveAt(id: number): number | null {
+    return this.#views.get(id)?.at.move ?? null
+  }
+
+  lastKeyAt(id: number): number | null {
+    return this.#views.get(id)?.at.key ?? null
+  }
+
+  lastTabAt(id: number): number | null {
+    return this.#views.get(id)?.at.tab ?? null
+  }
+
+  /** True once for each purpose after the person clicked, tapped or pressed Enter in the view. */
+  take(id: number, purpose: string): boolean {
+    return this.#take(id, 'activation', purpose)
+  }
+
+  /** The same for clicks and taps alone. */
+  takePointer(id: number, purpose: string): boolean {
+    return this.#take(id, 'pointer', purpose)
+  }
+
+  /** These three count what the person did in the application's own frame for the page. */
+  mark(id: number): void {
+    this.#record(id, 'gesture')
+  }
+
+  markActivation(id: number): void {
+    this.#record(id, 'activation')
+  }
+
+  markInput(id: number): void {
+    this.#record(id, 'input')
+  }
+
+  #record(id: number, ...kinds: readonly Kind[]): void {
+    let view = this.#views.get(id)
+    if (!view) {
+      view = { at: {}, taken: new Map() }
+      this.#views.set(id, view)
+    }
+    for (const kind of kinds) view.at[kind] = this.#now()
+  }
+
+  #isRecent(at: number | undefined): at is number {
+    return at !== undefined && this.#now() - at <= this.#windowMs
+  }
+
+  #take(id: number, kind: 'activation' | 'pointer', purpose: string): boolean {
+    const view = this.#views.get(id)
+    const at = view?.at[kind]
+    if (!view || !this.#isRecent(at)) return false
+    const taken = view.taken.get(`${kind}:${purpose}`)
+    if (taken !== undefined && taken >= at) return false
+    view.taken.set(`${kind}:${purpose}`, at)
+    return true
+  }
+}
