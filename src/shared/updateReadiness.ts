@@ -1,0 +1,38 @@
+/**
+ * Tells when a downloaded update can really be installed. On macOS the system's own updater installs it, so it counts as
+ * ready only once that one has taken it.
+ */
+export class UpdateReadiness {
+  readonly #viaSystem: boolean
+  readonly #ready: (version: string) => void
+  readonly #failed: (message: string) => void
+  #held: string | undefined
+  #taken = false
+
+  constructor(macOS: boolean, ready: (version: string) => void, failed: (message: string) => void) {
+    this.#viaSystem = macOS
+    this.#ready = ready
+    this.#failed = failed
+  }
+
+  /** The application's own updater has downloaded and verified that version. */
+  updaterDownloaded(version: string): void {
+    if (this.#viaSystem && !this.#taken) this.#held = version
+    else this.#ready(version)
+  }
+
+  /** The system's updater has taken a download. */
+  nativeDownloaded(): void {
+    this.#taken = true
+    const version = this.#held
+    this.#held = undefined
+    if (version !== undefined) this.#ready(version)
+  }
+
+  nativeError(error: unknown): void {
+    if (!this.#viaSystem) return
+    this.#held = undefined
+    this.#taken = false
+    this.#failed(error instanceof Error ? error.message : String(error ?? ''))
+  }
+}
