@@ -28,6 +28,7 @@ export const diskLinkReader: LinkReader = (path) => {
  * The first link along a path that leads to another network location than the folder, or that cannot be judged; none
  * when the path may be opened. A project can hold links that nobody looked at, and merely resolving one would contact
  * another computer in the person's name: so each is read as text and tested before anything goes through it.
+ * Pass the path exactly as it will be opened: after a link, `..` is not where the text makes it seem.
  * The path's components down to `below` are taken as they are.
  */
 export function networkLink(
@@ -79,7 +80,7 @@ export function networkLink(
     }
     return { end: place }
   }
-  const reached = walk(rules.resolve(abs), false)
+  const reached = walk(platform !== 'win32' && rules.isAbsolute(abs) ? abs : rules.resolve(abs), false)
   return 'refused' in reached ? reached.refused : undefined
 }
 

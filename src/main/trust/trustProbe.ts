@@ -1,0 +1,73 @@
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  openSync,
+  readlinkSync,
+  readSync,
+  realpathSync,
+  statSync,
+} from 'node:fs'
+import type { HeadRead, TrustProbe } from '../../shared/folderTrust.ts'
+import { diskNetworkLink } from '../core/networkLinks.ts'
+
+const HEAD_BYTES = 255
+
+/** The answer of a look at the disk, or `otherwise` when the system refuses it. */
+function attempt<T, U>(look: () => T, otherwise: U): T | U {
+  try {
+    return look()
+  } catch {
+    return otherwise
+  }
+}
+
+/** The first bytes of a regular file. Anything else, such as a named pipe put there meanwhile, never makes us wait. */
+function readStart(path: string, bytes: number, flags = 0): Buffer | undefined {
+  const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0) | flags)
+  try {
+    if (!fstatSync(file).isFile()) return undefined
+    const buffer = Buffer.alloc(bytes)
+    let length = 0
+    for (let read = -1; read !== 0 && length < bytes; length += read) {
+      read = readSync(file, buffer, length, bytes - length, null)
+    }
+    return buffer.subarray(0, length)
+  } finally {
+    closeSync(file)
+  }
+}
+
+function readHead(path: string): HeadRead {
+  const entry = lstatSync(path, { throwIfNoEntry: false })
+  if (!entry) return { kind: 'absent' }
+  if (entry.isSymbolicLink()) return { kind: 'link', target: readlinkSync(path) }
+  if (entry.isDirectory()) return { kind: 'dir' }
+  const start = entry.isFile() ? readStart(path, HEAD_BYTES, constants.O_NOFOLLOW ?? 0) : undefined
+  return start ? { kind: 'file', start: start.toString('latin1') } : { kind: 'unreadable' }
+}
+
+/** Windows names some real paths in its long form; everything else here uses the plain one. */
+export function plainRealPath(path: string): string {
+  return path.replace(/^\\\\\?\\UNC\\/i, '\\\\').replace(/^\\\\\?\\(?=[A-Za-z]:)/, '')
+}
+
+/** The disk of this computer, looked at anew for every question. */
+export const diskProbe: TrustProbe = {
+  isFile: (path) => attempt(() => statSync(path).isFile(), false),
+  isDir: (path) => attempt(() => statSync(path).isDirectory(), false),
+  exists: (path) => attempt(() => Boolean(lstatSync(path)), false),
+  readText(path, maxBytes) {
+    return attempt(() => {
+      const entry = statSync(path)
+      if (!entry.isFile() || entry.size > maxBytes) return undefined
+      const text = readStart(path, entry.size + 1)
+      return text?.length === entry.size ? text.toString('utf8') : undefined
+    }, undefined)
+  },
+  // The system's own spelling of each name: paths are compared letter by letter.
+  realpath: (path) => attempt(() => plainRealPath(realpathSync.native(path)), undefined),
+  linkToNetwork: diskNetworkLink,
+  readHead: (path) => attempt(() => readHead(path), { kind: 'unreadable' }),
+}
