@@ -113,4 +113,34 @@ export const codeTexts = {
     fr: 'La fenêtre est fermée, mais la session reste pilotable. Arrêtez-le depuis l’icône de Kivo Desktop.',
     en: 'The window is closed, but the session can still be controlled. Stop it from the Kivo Desktop icon.',
   },
+  'remote.clickToShare': {
+    fr: 'Choisissez « Piloter depuis un autre appareil » d’un clic.',
+    en: 'Choose “Control from another device” with a click.',
+  },
+  'remote.agentTooOld': {
+    fr: 'Mettez Kivo CLI à jour : piloter depuis un autre appareil demande Kivo CLI {version} ou plus récent.',
+    en: 'Update Kivo CLI: controlling from another device needs Kivo CLI {version} or later.',
+  },
+  'remote.openSessionFirst': {
+    fr: 'Ouvrez d’abord cette session dans Kivo Desktop.',
+    en: 'Open this session in Kivo Desktop first.',
+  },
+  'remote.otherQuestion': {
+    fr: 'Une autre question attend votre réponse dans la fenêtre de Kivo Desktop.',
+    en: 'Another question is waiting for your answer in the Kivo Desktop window.',
+  },
+  'remote.cancelled': { fr: 'Pilotage à distance annulé.', en: 'Remote control cancelled.' },
+  'remote.noReply': { fr: 'Kivo CLI n’a pas répondu.', en: 'Kivo CLI did not answer.' },
+  'remote.unknownMode': {
+    fr: 'Mode d’autorisation inconnu de Kivo Desktop : pilotage à distance refusé.',
+    en: 'Kivo Desktop does not know this permission mode: remote control refused.',
+  },
+  'remote.refusedByAgent': {
+    fr: 'Pilotage à distance refusé par Kivo CLI.',
+    en: 'Remote control refused by Kivo CLI.',
+  },
+  'remote.notUnrestricted': {
+    fr: 'Le mode Sans limite ne se pilote pas à distance : choisissez un autre mode pour cette session.',
+    en: 'No limits mode cannot be controlled remotely: choose another mode for this session.',
+  },
 } as const satisfies TextTable
