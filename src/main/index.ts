@@ -4,5 +4,5 @@ const installerCode = runInstallerSwitches(process.argv)
 if (installerCode !== undefined) process.exit(installerCode)
 
 // Awaited, so that the platform does not become ready before all of this has run.
-const { launch } = await import('./application.ts')
-launch()
+const [{ launch }, { start }] = await Promise.all([import('./launch.ts'), import('./start.ts')])
+launch(start)

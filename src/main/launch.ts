@@ -5,7 +5,6 @@ import { APP_ID, PRODUCT_NAME } from '../shared/config.ts'
 import { resolveSite, stagingGateUrl } from '../shared/site.ts'
 import { HandOver, instanceData, type Launched, readWishes, userDataFolder } from './core/launch.ts'
 import { log } from './core/log.ts'
-import { start } from './start.ts'
 import { registerShellScheme } from './system/shellPages.ts'
 
 /** Without a window a process that failed to start would go on unseen, so it says what happened and ends. */
@@ -35,8 +34,11 @@ function prepare(): Launched | undefined {
   return { installed, site, gateUrl, handOver: new HandOver(wishes) }
 }
 
-/** Runs while the main script loads, so that nothing the system hands over is missed. */
-export function launch(): void {
+/**
+ * Settles what must be settled early, and calls `start` once the platform is ready, unless another instance runs.
+ * To be called while the main script loads, so that nothing the system hands over is missed.
+ */
+export function launch(start: (launched: Launched) => void): void {
   process.on('uncaughtException', (error) => log.warn('erreur non interceptée', error))
   process.on('unhandledRejection', (reason) => log.warn('promesse rejetée sans suite', reason))
   try {
