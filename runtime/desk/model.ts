@@ -89,6 +89,8 @@ export interface DeskNotice {
 export interface DeskTray {
   id: number
   tooltip: string
+  /** An address that holds the picture itself. */
+  image?: string
 }
 
 export interface DeskState {

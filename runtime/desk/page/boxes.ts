@@ -1,0 +1,218 @@
+import type { DeskMenu, DeskMenuItem, DeskNotice, DeskQuestion, DeskState, DeskTray, DeskWindow } from '../model.ts'
+import type { Send } from '../wire.ts'
+import { button, byId, make, put, redraw } from './elements.ts'
+
+const QUESTION_PX = 500
+
+/** Keeps one element for each thing with an id, made once and removed when the thing is gone. */
+function keep<Thing extends { id: number }>(
+  layer: HTMLElement,
+  name: string,
+  things: readonly Thing[],
+  draw: (thing: Thing) => HTMLElement,
+): void {
+  const known = new Map([...layer.querySelectorAll<HTMLElement>(`[data-${name}]`)].map((e) => [e.dataset[name], e]))
+  for (const thing of things) {
+    const id = String(thing.id)
+    if (!known.delete(id)) {
+      const element = draw(thing)
+      element.dataset[name] = id
+      layer.append(element)
+      element.querySelector<HTMLElement>('[data-first]')?.focus()
+    }
+  }
+  for (const element of known.values()) element.remove()
+}
+
+export function drawBoxes(state: DeskState, send: Send): void {
+  const windowOf = (id: number | undefined) => state.windows.find((window) => window.id === id)
+  keep(byId('menus'), 'question', state.questions, (question) =>
+    drawQuestion(question, windowOf(question.window), send),
+  )
+  keep(byId('menus'), 'menu', state.menus, (menu) => drawMenu(menu, windowOf(menu.window), send))
+  keep(byId('notices'), 'notice', state.notices, (notice) => drawNotice(notice, send))
+  redraw(byId('trays'), state.trays, () => state.trays.map((tray) => drawTray(tray, send)))
+  const open = state.windows
+    .filter((window) => window.visible)
+    .sort((one, other) => one.id - other.id)
+    .map(({ id, title, focused, state }) => ({ id, title, focused, minimized: state === 'minimized' }))
+  redraw(byId('open'), open, () => open.map((window) => drawOpen(window, send)))
+}
+
+interface OpenWindow {
+  id: number
+  title: string
+  focused: boolean
+  minimized: boolean
+}
+
+function drawOpen({ id, title, focused, minimized }: OpenWindow, send: Send): HTMLElement {
+  const act = minimized ? 'restore' : focused ? 'minimize' : 'activate'
+  const element = button('entry', title, () => send({ act: { act, window: id } }))
+  element.setAttribute('aria-pressed', String(focused && !minimized))
+  return element
+}
+
+function drawTray(tray: DeskTray, send: Send): HTMLElement {
+  const act = (action: 'click' | 'double-click' | 'menu') => send({ act: { act: 'tray', tray: tray.id, action } })
+  const element = button('entry', '', () => act('click'))
+  element.title = tray.tooltip
+  element.setAttribute('aria-label', tray.tooltip)
+  const image = make('img')
+  image.alt = ''
+  image.height = 20
+  if (tray.image) image.src = tray.image
+  element.append(tray.image ? image : tray.tooltip)
+  element.addEventListener('dblclick', () => act('double-click'))
+  element.addEventListener('contextmenu', () => act('menu'))
+  return element
+}
+
+function drawNotice(notice: DeskNotice, send: Send): HTMLElement {
+  const act = (action: 'click' | 'close' | number) => send({ act: { act: 'notice', notice: notice.id, action } })
+  const element = make('article', 'notice')
+  element.append(make('strong', '', notice.title), make('p', '', notice.body))
+  if (notice.actions.length > 0) {
+    const footer = make('footer')
+    footer.append(...notice.actions.map((label, index) => button('choice', label, () => act(index))))
+    element.append(footer)
+  }
+  const close = button('close', '×', () => act('close'))
+  close.setAttribute('aria-label', 'close')
+  element.append(close)
+  element.addEventListener('click', (event) => {
+    if (!(event.target as Element).closest('button')) act('click')
+  })
+  return element
+}
+
+function drawQuestion(question: DeskQuestion, parent: DeskWindow | undefined, send: Send): HTMLElement {
+  const element = make('dialog', `question ${question.type ?? question.kind}`)
+  element.open = true
+  element.setAttribute('aria-label', question.title)
+  element.append(make('h2', '', question.title))
+  if (question.message) element.append(make('p', 'message', question.message))
+  if (question.detail) element.append(make('p', 'detail', question.detail))
+
+  const path = make('input')
+  const asksPath = question.kind === 'open' || question.kind === 'save'
+  if (asksPath) {
+    path.type = 'text'
+    path.value = question.path ?? ''
+    path.dataset.first = ''
+    element.append(path)
+  }
+  const tick = make('input')
+  if (question.checkbox) {
+    const label = make('label')
+    tick.type = 'checkbox'
+    tick.checked = question.checkbox.checked
+    label.append(tick, ` ${question.checkbox.label}`)
+    element.append(label)
+  }
+  const answer = (index: number) => {
+    const paths = asksPath && index !== question.cancelButton ? [path.value] : []
+    send({ act: { act: 'answer', question: question.id, button: index, checked: tick.checked, paths } })
+  }
+  const footer = make('footer')
+  question.buttons.forEach((label, index) => {
+    const choice = button(index === question.defaultButton ? 'choice default' : 'choice', label, () => answer(index))
+    if (index === question.defaultButton && !asksPath) choice.dataset.first = ''
+    footer.append(choice)
+  })
+  element.append(footer)
+  element.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape') answer(question.cancelButton)
+    else if (event.key === 'Enter' && event.target === path) answer(question.defaultButton)
+    else return
+    event.preventDefault()
+  })
+
+  const { x, y, width, height } = parent?.content ?? { x: 0, y: 0, width: screenWidth(), height: screenHeight() }
+  put(element, {
+    width: QUESTION_PX,
+    left: Math.max(0, x + (width - QUESTION_PX) / 2),
+    top: Math.max(0, y + height * 0.22),
+  })
+  return element
+}
+
+const screenWidth = () => byId('screen').clientWidth
+const screenHeight = () => byId('screen').clientHeight
+
+function drawMenu(menu: DeskMenu, parent: DeskWindow | undefined, send: Send): HTMLElement {
+  const choose = (item?: number) => send({ act: { act: 'choose', menu: menu.id, ...(item !== undefined && { item }) } })
+  const shade = make('div', 'shade')
+  shade.addEventListener('pointerdown', (event) => {
+    if (event.target === shade) choose()
+  })
+  const x = menu.x + (parent?.content.x ?? 0)
+  const y = menu.y + (parent?.content.y ?? 0)
+  // Measured once it is on the page.
+  queueMicrotask(() => openList(shade, menu.items, x, y, choose))
+  return shade
+}
+
+/** One list of a menu. A list that belongs to an item closes when another item of its parent is reached. */
+function openList(
+  shade: HTMLElement,
+  items: readonly DeskMenuItem[],
+  x: number,
+  y: number,
+  choose: (item?: number) => void,
+  from?: HTMLElement,
+): void {
+  const list = make('div', 'menu')
+  list.setAttribute('role', 'menu')
+  const openItem = (item: DeskMenuItem, element: HTMLElement) => {
+    while (list.nextElementSibling) list.nextElementSibling.remove()
+    if (!item.items || !item.enabled) return
+    const box = element.getBoundingClientRect()
+    const screen = byId('screen').getBoundingClientRect()
+    const scale = screen.width / screenWidth()
+    openList(shade, item.items, (box.right - screen.left) / scale, (box.top - screen.top) / scale - 5, choose, element)
+  }
+  for (const item of items) {
+    if (item.kind === 'separator') {
+      list.append(make('hr'))
+      continue
+    }
+    const element = button('item', '', () => {
+      if (item.items) openItem(item, element)
+      else choose(item.id)
+    })
+    element.disabled = !item.enabled
+    element.setAttribute('role', 'menuitem')
+    const mark = item.checked ? (item.kind === 'radio' ? '•' : '✓') : ''
+    element.append(make('span', '', mark), make('span', '', item.label))
+    element.append(make('kbd', '', item.items ? '›' : (item.accelerator ?? '')))
+    element.addEventListener('pointerenter', () => {
+      element.focus()
+      openItem(item, element)
+    })
+    element.addEventListener('keydown', (event) => {
+      if (event.key !== 'ArrowRight' || !item.items) return
+      openItem(item, element)
+      list.nextElementSibling?.querySelector<HTMLElement>('button:enabled')?.focus()
+    })
+    list.append(element)
+  }
+  list.addEventListener('keydown', (event) => {
+    const entries = [...list.querySelectorAll<HTMLElement>('button:enabled')]
+    const at = entries.indexOf(document.activeElement as HTMLElement)
+    if (event.key === 'ArrowDown') entries[(at + 1) % entries.length]?.focus()
+    else if (event.key === 'ArrowUp') entries.at(at - 1)?.focus()
+    else if (event.key === 'ArrowLeft' && from) {
+      list.remove()
+      from.focus()
+    } else if (event.key === 'Escape') choose()
+    else return
+    event.preventDefault()
+  })
+  shade.append(list)
+  put(list, {
+    left: Math.max(0, Math.min(x, screenWidth() - list.offsetWidth - 4)),
+    top: Math.max(0, Math.min(y, screenHeight() - list.offsetHeight - 4)),
+  })
+  if (!from) list.querySelector<HTMLElement>('button:enabled')?.focus()
+}

@@ -1,0 +1,72 @@
+import type { DeskState } from '../model.ts'
+import { type FromPage, PANEL_HEIGHT } from '../wire.ts'
+import { drawBoxes } from './boxes.ts'
+import { byId, put } from './elements.ts'
+import { passKeys } from './keys.ts'
+import { Windows } from './windows.ts'
+
+const screen = byId('screen')
+const keys = byId('keys') as HTMLTextAreaElement
+const socket = new WebSocket(new URL('live', location.href.replace(/^http/, 'ws')))
+socket.binaryType = 'arraybuffer'
+
+let size = { width: 1, height: 1 }
+let scale = 1
+
+function send(message: FromPage): void {
+  if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message))
+}
+
+const windows = new Windows(byId('windows'), send, (event) => {
+  const { left, top } = screen.getBoundingClientRect()
+  return { x: Math.round((event.clientX - left) / scale), y: Math.round((event.clientY - top) / scale) }
+})
+passKeys(keys, send)
+
+/** The whole desk is always in sight: made smaller where the browser's window is too small, never larger. */
+function fit(): void {
+  const { width, height } = size
+  scale = Math.min(1, innerWidth / width, innerHeight / (height + PANEL_HEIGHT))
+  put(screen, { width, height: height + PANEL_HEIGHT })
+  put(screen, {
+    left: Math.round((innerWidth - width * scale) / 2),
+    top: Math.round((innerHeight - (height + PANEL_HEIGHT) * scale) / 2),
+  })
+  screen.style.transform = scale === 1 ? '' : `scale(${scale})`
+}
+
+let drawn = false
+
+/** For whoever takes a picture of the desk. */
+Object.assign(globalThis, { deskIsDrawn: () => drawn && windows.complete })
+
+socket.addEventListener('message', async ({ data }: MessageEvent<string | ArrayBuffer>) => {
+  if (typeof data === 'string') {
+    const state = JSON.parse(data) as DeskState
+    size = state.size
+    fit()
+    windows.draw(state)
+    drawBoxes(state, send)
+    document.body.style.cursor = state.cursor ?? ''
+    if (!document.querySelector('.question, .menu')) keys.focus()
+    drawn = true
+    return
+  }
+  const contents = new DataView(data).getUint32(0)
+  const type = new DataView(data).getUint8(4) === 0 ? 'image/jpeg' : 'image/png'
+  await windows.picture(contents, new Blob([data.slice(5)], { type }))
+  send({ drawn: contents })
+})
+
+const look = () => send({ look: document.visibilityState === 'visible' })
+socket.addEventListener('open', look)
+socket.addEventListener('close', () => {
+  byId('gone').hidden = false
+})
+document.addEventListener('visibilitychange', look)
+document.addEventListener('mouseup', (event) => {
+  if (!(event.target as Element).closest('.question, .menu')) keys.focus()
+})
+document.addEventListener('contextmenu', (event) => event.preventDefault())
+addEventListener('resize', fit)
+byId('panel').style.height = `${PANEL_HEIGHT}px`

@@ -1,0 +1,42 @@
+import type { Send } from '../wire.ts'
+
+function modifiers(event: KeyboardEvent) {
+  return { shift: event.shiftKey, control: event.ctrlKey, alt: event.altKey, meta: event.metaKey }
+}
+
+/** What the key types, if it types. The key that reaches the third character of a key counts as Ctrl and Alt on Windows. */
+function typed(event: KeyboardEvent): string | undefined {
+  if (event.key === 'Enter') return '\r'
+  const command = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph')
+  return !command && [...event.key].length === 1 ? event.key : undefined
+}
+
+/** Accents and input methods need a focused text field: what is composed there goes on as text, all other keys as keys. */
+export function passKeys(field: HTMLTextAreaElement, send: Send): void {
+  const composes = (event: KeyboardEvent) => event.isComposing || event.key === 'Process' || event.key === 'Dead'
+
+  field.addEventListener('keydown', (event) => {
+    if (composes(event)) return
+    event.preventDefault()
+    const text = typed(event)
+    const { key, code, repeat } = event
+    send({ input: { input: 'key-down', key, code, repeat, ...(text && { text }), ...modifiers(event) } })
+  })
+  field.addEventListener('keyup', (event) => {
+    if (composes(event)) return
+    const { key, code } = event
+    send({ input: { input: 'key-up', key, code, repeat: false, ...modifiers(event) } })
+  })
+  field.addEventListener('compositionupdate', ({ data }) => {
+    send({ input: { input: 'compose', text: data, from: data.length, to: data.length } })
+  })
+  field.addEventListener('compositionend', ({ data }) => {
+    send({ input: { input: 'insert', text: data } })
+    field.value = ''
+  })
+  field.addEventListener('input', (event) => {
+    if (!(event instanceof InputEvent) || event.isComposing || event.inputType !== 'insertText') return
+    if (event.data) send({ input: { input: 'insert', text: event.data } })
+    field.value = ''
+  })
+}

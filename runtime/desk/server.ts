@@ -1,0 +1,164 @@
+import { randomBytes } from 'node:crypto'
+import { createWriteStream, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { type AddressInfo, isIP } from 'node:net'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { buildSync } from 'esbuild'
+import { type WebSocket, WebSocketServer } from 'ws'
+import type { DeskHost, DeskInput, DeskPicture, DeskState } from './model.ts'
+import type { FromPage } from './wire.ts'
+
+export interface Desk {
+  /** Opens in any browser of this machine; whoever has it can do all that a person at the desk can. */
+  address: string
+  close(): void
+}
+
+const page = join(import.meta.dirname, 'page')
+
+const POLICY =
+  "default-src 'self'; img-src 'self' data: blob:; style-src 'self' 'unsafe-inline'; frame-ancestors 'none'"
+
+function script(): string {
+  const { outputFiles } = buildSync({ entryPoints: [join(page, 'desk.ts')], bundle: true, write: false, format: 'esm' })
+  return outputFiles[0]?.text ?? ''
+}
+
+const FILES: Record<string, [type: string, read: () => string]> = {
+  '': ['text/html', () => readFileSync(join(page, 'index.html'), 'utf8')],
+  'desk.css': ['text/css', () => readFileSync(join(page, 'desk.css'), 'utf8')],
+  'desk.js': ['text/javascript', script],
+}
+
+/** A page of another site may find the port, and by a name of its own even read answers: only a plain address is served. */
+function isLocal(request: IncomingMessage): boolean {
+  const host = request.headers.host?.replace(/:\d+$/, '') ?? ''
+  return host === 'localhost' || isIP(host) !== 0
+}
+
+/** Shows the application's windows to whoever has the address, and passes on what is done there. */
+export async function serveDesk(host: DeskHost): Promise<Desk> {
+  const root = `/${randomBytes(24).toString('base64url')}/`
+  let dropped: string | undefined
+
+  async function receiveFile(request: IncomingMessage, name: string): Promise<string> {
+    dropped ??= mkdtempSync(join(tmpdir(), 'kivo-dropped-'))
+    // Two files of one name keep it, each in a folder of its own.
+    const folder = join(dropped, randomBytes(6).toString('hex'))
+    mkdirSync(folder)
+    const path = join(folder, basename(name) || 'file')
+    await pipeline(request, createWriteStream(path))
+    return path
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(request.url ?? '/', 'http://desk')
+    const name = url.pathname.startsWith(root) && isLocal(request) ? url.pathname.slice(root.length) : undefined
+    const file = name === undefined ? undefined : FILES[name]
+    response.setHeader('Content-Security-Policy', POLICY)
+    response.setHeader('Referrer-Policy', 'no-referrer')
+    response.setHeader('Cache-Control', 'no-store')
+    if (request.method === 'GET' && file) {
+      response.setHeader('Content-Type', `${file[0]}; charset=utf-8`).end(file[1]())
+    } else if (request.method === 'POST' && name === 'file') {
+      response.end(await receiveFile(request, url.searchParams.get('name') ?? ''))
+    } else response.writeHead(404).end()
+  }
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch((error: unknown) => response.writeHead(500).end(String(error)))
+  })
+  const sockets = new WebSocketServer({ noServer: true })
+  server.on('upgrade', (request, socket, head) => {
+    if (request.url !== `${root}live` || !isLocal(request)) socket.destroy()
+    else sockets.handleUpgrade(request, socket, head, (live) => attend(host, live))
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  // The application decides when the process ends.
+  server.unref()
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}${root}`,
+    close() {
+      for (const live of sockets.clients) live.terminate()
+      server.close()
+      if (dropped) rmSync(dropped, { recursive: true, force: true })
+    },
+  }
+}
+
+/** The system keeps a window shut while a question of it is open. */
+export function isShut(state: DeskState, input: DeskInput): boolean {
+  const target = 'window' in input ? input.window : state.windows.find((window) => window.focused)?.id
+  return target !== undefined && state.questions.some((question) => question.window === target)
+}
+
+/** Serves one open page: the state after every change, and pictures of what is to be seen as fast as the page draws them. */
+function attend(host: DeskHost, live: WebSocket): void {
+  interface Watched {
+    stop(): void
+    drawing: boolean
+    next?: DeskPicture | undefined
+  }
+  const watched = new Map<number, Watched>()
+  let looks = false
+
+  function sendNext(view: Watched): void {
+    if (!view.next || view.drawing) return
+    const { contents, type, data } = view.next
+    const head = Buffer.alloc(5)
+    head.writeUInt32BE(contents)
+    head[4] = type === 'image/png' ? 1 : 0
+    view.next = undefined
+    view.drawing = true
+    live.send(Buffer.concat([head, data]))
+  }
+
+  function watch(contents: number): void {
+    const view: Watched = { drawing: false, stop: () => undefined }
+    watched.set(contents, view)
+    view.stop = host.watch(contents, (picture) => {
+      view.next = picture
+      sendNext(view)
+    })
+  }
+
+  function update(): void {
+    const state = host.state()
+    if (live.readyState === live.OPEN) live.send(JSON.stringify(state))
+    const seen = new Set(
+      state.windows
+        .filter((window) => looks && window.visible && window.state !== 'minimized')
+        .flatMap((window) => window.views.filter((view) => view.visible).map((view) => view.contents)),
+    )
+    for (const [contents, view] of watched) {
+      if (seen.has(contents)) continue
+      view.stop()
+      watched.delete(contents)
+    }
+    for (const contents of seen) if (!watched.has(contents)) watch(contents)
+  }
+
+  const stop = host.onChange(update)
+  live.on('message', (data) => {
+    const message = JSON.parse(String(data)) as FromPage
+    if ('act' in message) host.act(message.act)
+    else if ('input' in message) {
+      if (!isShut(host.state(), message.input)) host.input(message.input).catch(() => undefined)
+    } else if ('look' in message) {
+      looks = message.look
+      update()
+    } else {
+      const view = watched.get(message.drawn)
+      if (!view) return
+      view.drawing = false
+      sendNext(view)
+    }
+  })
+  live.on('close', () => {
+    stop()
+    for (const view of watched.values()) view.stop()
+  })
+  update()
+}

@@ -1,0 +1,142 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type {
+  BaseWindow,
+  Dialog,
+  MessageBoxOptions,
+  MessageBoxReturnValue,
+  OpenDialogOptions,
+  OpenDialogReturnValue,
+  SaveDialogOptions,
+  SaveDialogReturnValue,
+} from 'electron'
+import type { DeskAct, DeskQuestion } from './desk/model.ts'
+import { newId, show } from './desk/surroundings.ts'
+
+type Answer = Extract<DeskAct, { act: 'answer' }>
+type Question = Omit<DeskQuestion, 'id'>
+
+/** Asks, and resolves with the answer, or with nothing when the window that it belongs to closes meanwhile. */
+function ask(parent: BaseWindow | undefined, question: Question, signal?: AbortSignal): Promise<Answer | undefined> {
+  return new Promise((resolve) => {
+    const settle = (answer?: Answer) => {
+      remove()
+      parent?.removeListener('closed', cancel)
+      signal?.removeEventListener('abort', cancel)
+      resolve(answer)
+    }
+    const cancel = () => settle()
+    const window = parent && { window: parent.id }
+    const remove = show('questions', { ...question, id: newId(), ...window }, (act) => {
+      if (act.act === 'answer') settle(act)
+    })
+    parent?.once('closed', cancel)
+    signal?.addEventListener('abort', cancel)
+    if (signal?.aborted) cancel()
+  })
+}
+
+/** All dialogs take their options alone or after the window that they belong to. */
+function split<Options extends object>(
+  first: BaseWindow | Options | undefined,
+  second: Options | undefined,
+): [BaseWindow | undefined, Options] {
+  if (second) return [first as BaseWindow | undefined, second]
+  return [undefined, (first ?? {}) as Options]
+}
+
+function showMessageBox(options: MessageBoxOptions): Promise<MessageBoxReturnValue>
+function showMessageBox(window: BaseWindow | undefined, options: MessageBoxOptions): Promise<MessageBoxReturnValue>
+async function showMessageBox(first: BaseWindow | MessageBoxOptions | undefined, second?: MessageBoxOptions) {
+  const [parent, options] = split(first, second)
+  const buttons = options.buttons?.length ? options.buttons : ['OK']
+  const refusal = buttons.findIndex((label) => /^(cancel|no)$/i.test(label))
+  const cancelButton = options.cancelId ?? Math.max(0, refusal)
+  const question: Question = {
+    kind: 'message',
+    type: options.type ?? 'none',
+    title: options.title ?? '',
+    message: options.message,
+    detail: options.detail ?? '',
+    buttons,
+    defaultButton: options.defaultId ?? 0,
+    cancelButton,
+  }
+  if (options.checkboxLabel) {
+    question.checkbox = { label: options.checkboxLabel, checked: options.checkboxChecked ?? false }
+  }
+  const answer = await ask(parent, question, options.signal)
+  return {
+    response: answer?.button ?? cancelButton,
+    checkboxChecked: answer?.checked ?? options.checkboxChecked ?? false,
+  }
+}
+
+function pathQuestion(kind: 'open' | 'save', options: OpenDialogOptions | SaveDialogOptions, accept: string): Question {
+  return {
+    kind,
+    title: options.title ?? '',
+    message: options.message ?? '',
+    detail: '',
+    buttons: ['Cancel', options.buttonLabel || accept],
+    defaultButton: 1,
+    cancelButton: 0,
+    path: options.defaultPath ?? join(homedir(), '/'),
+  }
+}
+
+/** What was chosen, or nothing when it was cancelled. */
+async function askPaths(parent: BaseWindow | undefined, question: Question): Promise<string[]> {
+  const answer = await ask(parent, question)
+  if (!answer || answer.button === question.cancelButton) return []
+  return (answer.paths ?? []).filter((path) => path !== '')
+}
+
+function showOpenDialog(options: OpenDialogOptions): Promise<OpenDialogReturnValue>
+function showOpenDialog(window: BaseWindow | undefined, options: OpenDialogOptions): Promise<OpenDialogReturnValue>
+async function showOpenDialog(first: BaseWindow | OpenDialogOptions | undefined, second?: OpenDialogOptions) {
+  const [parent, options] = split(first, second)
+  const properties = options.properties ?? []
+  const filePaths = await askPaths(parent, {
+    ...pathQuestion('open', options, 'Open'),
+    folders: properties.includes('openDirectory'),
+    several: properties.includes('multiSelections'),
+  })
+  return { canceled: filePaths.length === 0, filePaths }
+}
+
+function showSaveDialog(options: SaveDialogOptions): Promise<SaveDialogReturnValue>
+function showSaveDialog(window: BaseWindow | undefined, options: SaveDialogOptions): Promise<SaveDialogReturnValue>
+async function showSaveDialog(first: BaseWindow | SaveDialogOptions | undefined, second?: SaveDialogOptions) {
+  const [parent, options] = split(first, second)
+  const [filePath = ''] = await askPaths(parent, pathQuestion('save', options, 'Save'))
+  return { canceled: filePath === '', filePath }
+}
+
+const unread = new Set<Promise<unknown>>()
+
+/**
+ * On a system this call waits until the box was read. Here it cannot hold up the process that draws the box, so the
+ * end of the process waits instead: `app.exit` first awaits `errorsRead`.
+ */
+function showErrorBox(title: string, content: string): void {
+  console.error(`${title}\n${content}`)
+  const read = ask(undefined, {
+    kind: 'error',
+    type: 'error',
+    title,
+    message: content,
+    detail: '',
+    buttons: ['OK'],
+    defaultButton: 0,
+    cancelButton: 0,
+  })
+  unread.add(read)
+  read.then(() => unread.delete(read))
+}
+
+export async function errorsRead(): Promise<void> {
+  await Promise.all(unread)
+}
+
+export const dialog = { showErrorBox, showMessageBox, showOpenDialog, showSaveDialog } satisfies Partial<Dialog>

@@ -1,0 +1,143 @@
+import { EventEmitter } from 'node:events'
+import type { BaseWindow, KeyboardEvent, MenuItemConstructorOptions, PopupOptions } from 'electron'
+import type { DeskAct, DeskMenuItem } from './desk/model.ts'
+import { newId, show } from './desk/surroundings.ts'
+
+type Click = (item: MenuItem, window: BaseWindow | undefined, event: KeyboardEvent) => void
+
+/** A template's submenu is Electron's own kind of menu to the types; here it is always one of ours. */
+type Template = Omit<MenuItemConstructorOptions, 'submenu' | 'click'> & {
+  submenu?: readonly Template[] | Menu
+  click?: Click
+}
+
+/** A single `&` marks the letter that opens an entry by key; two of them are one. */
+const plain = (label: string) => label.replace(/&(.?)/g, '$1')
+
+function written(accelerator: string): string {
+  return accelerator
+    .replace(/CommandOrControl|CmdOrCtrl|Control/gi, 'Ctrl')
+    .replace('Left', '←')
+    .replace('Right', '→')
+}
+
+export class MenuItem {
+  readonly id: string | undefined
+  readonly type: DeskMenuItem['kind']
+  readonly role: string | undefined
+  readonly accelerator: string | undefined
+  readonly submenu: Menu | undefined
+  readonly click: Click
+  label: string
+  enabled: boolean
+  visible: boolean
+  checked: boolean
+
+  constructor(options: Template) {
+    const { submenu } = options
+    this.submenu = submenu instanceof Menu ? submenu : submenu && Menu.buildFromTemplate(submenu)
+    this.type = this.submenu ? 'submenu' : ((options.type as DeskMenuItem['kind'] | undefined) ?? 'normal')
+    this.id = options.id
+    this.role = options.role
+    this.accelerator = options.accelerator
+    this.label = options.label ?? ''
+    this.enabled = options.enabled ?? true
+    this.visible = options.visible ?? true
+    this.checked = options.checked ?? false
+    this.click = options.click ?? (() => undefined)
+  }
+}
+
+/** The neighbours of a radio entry up to the next entry of another kind: only one of them is chosen. */
+function radioGroup(items: readonly MenuItem[], chosen: MenuItem): MenuItem[] {
+  const at = items.indexOf(chosen)
+  const before = items.slice(0, at).findLastIndex((item) => item.type !== 'radio')
+  const after = items.findIndex((item, index) => index > at && item.type !== 'radio')
+  return items.slice(before + 1, after < 0 ? undefined : after)
+}
+
+export class Menu extends EventEmitter {
+  static #application: Menu | null = null
+  readonly items: MenuItem[] = []
+  #close: (() => void) | undefined
+
+  static buildFromTemplate(template: readonly (Template | MenuItem)[]): Menu {
+    const menu = new Menu()
+    for (const item of template) menu.append(item instanceof MenuItem ? item : new MenuItem(item))
+    return menu
+  }
+
+  static setApplicationMenu(menu: Menu | null): void {
+    Menu.#application = menu
+  }
+
+  static getApplicationMenu(): Menu | null {
+    return Menu.#application
+  }
+
+  append(item: MenuItem): void {
+    this.items.push(item)
+  }
+
+  getMenuItemById(id: string): MenuItem | null {
+    for (const item of this.items) {
+      const found = item.id === id ? item : item.submenu?.getMenuItemById(id)
+      if (found) return found
+    }
+    return null
+  }
+
+  /** Without a place the menu opens under the pointer. */
+  popup({ window, x, y, callback }: PopupOptions = {}): void {
+    this.#open(window, { x: x ?? 0, y: y ?? 0 }, callback)
+  }
+
+  closePopup(): void {
+    this.#close?.()
+  }
+
+  #open(window: BaseWindow | undefined, place: { x: number; y: number }, callback?: () => void): void {
+    this.#close?.()
+    const byId = new Map<number, [Menu, MenuItem]>()
+    const drawn = (menu: Menu): DeskMenuItem[] =>
+      menu.items
+        .filter((item) => item.visible)
+        .map((item) => {
+          const id = newId()
+          byId.set(id, [menu, item])
+          return {
+            id,
+            kind: item.type,
+            label: plain(item.label),
+            enabled: item.enabled,
+            checked: item.checked,
+            ...(item.accelerator && { accelerator: written(item.accelerator) }),
+            ...(item.submenu && { items: drawn(item.submenu) }),
+          }
+        })
+    const end = () => {
+      remove()
+      this.#close = undefined
+      callback?.()
+      this.emit('menu-will-close', {})
+    }
+    const choose = (act: DeskAct) => {
+      const [menu, item] = (act.act === 'choose' && act.item !== undefined && byId.get(act.item)) || []
+      try {
+        if (menu && item?.enabled) pick(menu, item, window)
+      } finally {
+        end()
+      }
+    }
+    const parent = window && { window: window.id }
+    const remove = show('menus', { id: newId(), ...parent, ...place, items: drawn(this) }, choose)
+    this.#close = () => setImmediate(end)
+    this.emit('menu-will-show', {})
+  }
+}
+
+function pick(menu: Menu, item: MenuItem, window: BaseWindow | undefined): void {
+  if (item.type === 'checkbox') item.checked = !item.checked
+  if (item.type === 'radio') for (const other of radioGroup(menu.items, item)) other.checked = other === item
+  item.click(item, window, { triggeredByAccelerator: false })
+}
