@@ -54,8 +54,8 @@ export const codeTexts = {
     en: 'Choose a project folder, not the root of a drive.',
   },
   'openFolder.network': {
-    fr: 'Un dossier réseau (\\serveurpartage) ne s’ouvre pas depuis l’Explorateur : passez par sa lettre de lecteur, ou ouvrez-le dans Code avec « Ouvrir un dossier ».',
-    en: 'A network folder (\\servershare) does not open from File Explorer: use its drive letter, or open it in Code with “Open a folder”.',
+    fr: 'Un dossier réseau (\\\\serveur\\partage) ne s’ouvre pas depuis l’Explorateur : passez par sa lettre de lecteur, ou ouvrez-le dans Code avec « Ouvrir un dossier ».',
+    en: 'A network folder (\\\\server\\share) does not open from File Explorer: use its drive letter, or open it in Code with “Open a folder”.',
   },
   'openFolder.device': {
     fr: 'Ce chemin désigne un périphérique, pas un dossier de projet.',

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { frenchSpaces, keepNames, NBSP, pickLang } from './language.ts'
 import { MESSAGES, type MessageKey, t } from './messages.ts'
+import { ENGLISH_REFUSALS, localizeMessage } from './refusals.ts'
 import { shortcutLabel } from './shortcutLabel.ts'
+import { WELCOME_TEXTS, wt } from './welcome.ts'
 
 const spaced = (text: string) => text.replaceAll('~', NBSP)
 
@@ -61,11 +63,66 @@ test('a shortcut reads like the keys of that computer', () => {
   }
 })
 
+test('every code that completes a key has its text', () => {
+  const families: Readonly<Record<string, string>> = {
+    'approval.step.*': 'execute edit create read delete move search fetch think other',
+    'approval.family.*': 'read send create update cancel delete other',
+    'approval.field.*': 'recipients subject body amount files links other',
+    'approval.blur.*': 'off detect secrets redact strict',
+    'approval.publish.*': 'git_push pr_create deploy package_publish forge_write unrestricted_launch',
+    'approval.shareMode.*': 'ask edits auto',
+    'approval.remoteAnswered.*': 'allowed refused cancelled',
+    'doc.kind.*': 'pdf docx xlsx csv image markdown text',
+    'openFolder.*': 'drive_root network device invalid too_long missing not_folder',
+    'finish.*': 'answer research image video',
+    'confirm.*Title confirm.*Body confirm.*Ok':
+      'autoUpdate openAtLogin clipboardShortcut dictateShortcut pinnedTitles kivoCliAutoUpdate microphone camera explorerMenu',
+    '*.title *.body': 'offline unreachable crashed',
+  }
+  const keys = Object.entries(families).flatMap(([patterns, codes]) =>
+    patterns.split(' ').flatMap((pattern) => codes.split(' ').map((code) => pattern.replace('*', code))),
+  )
+  assert.deepEqual(
+    keys.filter((key) => !Object.hasOwn(MESSAGES, key)),
+    [],
+  )
+})
+
 test('both languages say every text, with the same values and their own signs', () => {
   const placeholders = (text: string) => [...text.matchAll(/\{\w+\}/g)].map(String).sort()
-  for (const [key, { fr, en }] of Object.entries(MESSAGES)) {
+  for (const [key, { fr, en }] of [...Object.entries(MESSAGES), ...Object.entries(WELCOME_TEXTS)]) {
     assert.deepEqual(placeholders(fr), placeholders(en), `${key}: give both languages the same {placeholders}`)
     assert.doesNotMatch(fr + en, /['"]/, `${key}: write ’ « » “ ” instead of straight quotes`)
     assert.doesNotMatch(en, / [:;!?]|[«»]/, `${key}: English puts no space before a mark`)
+    assert.ok(fr && en, `${key}: say it in both languages`)
   }
+  for (const text of [...ENGLISH_REFUSALS].flat()) assert.doesNotMatch(text, /['"\u00a0]/, text)
+})
+
+test('a refusal is put into the language of the interface once', () => {
+  for (const [french, english, shown] of [
+    ['Demande refusée.', 'Request refused.', 'Demande refusée.'],
+    [
+      'Dossier inconnu : choisissez-le à nouveau.',
+      'Unknown folder: choose it again.',
+      'Dossier inconnu~: choisissez-le à nouveau.',
+    ],
+    [
+      'Code demande Kivo CLI 0.3.0 ou plus récent : mettez-le à jour.',
+      'Code needs Kivo CLI 0.3.0 or later: update it.',
+      'Code demande Kivo CLI 0.3.0 ou plus récent~: mettez-le à jour.',
+    ],
+    ['constructor', 'constructor', 'constructor'],
+  ] as const) {
+    assert.equal(localizeMessage('en', french), english)
+    assert.equal(localizeMessage('en', english), english)
+    assert.equal(localizeMessage('fr', french), spaced(shown))
+    assert.equal(localizeMessage('fr', spaced(shown)), spaced(shown))
+  }
+})
+
+test('the welcome texts are filled and set like the others', () => {
+  assert.equal(wt('fr', 'welcome.stepOf', { n: 3, total: 6 }), 'Étape 3 sur 6')
+  assert.equal(wt('en', 'kivo.installed'), 'Kivo CLI {version} is installed.')
+  assert.equal(wt('fr', 'kivo.failed', { reason: 'a' }), spaced('Kivo CLI n’a pas pu être installé~: a'))
 })

@@ -100,8 +100,8 @@ export const settingsTexts = {
     en: 'Move Kivo Desktop to Applications?',
   },
   'confirm.moveToApplicationsBody': {
-    fr: 'Kivo Desktop ne peut se mettre à jour que depuis le dossier Applications. Elle se rouvrira de là.',
-    en: 'Kivo Desktop can only update itself from the Applications folder. It will reopen from there.',
+    fr: 'Kivo Desktop ne peut se mettre à jour que depuis le dossier Applications. L’appli se rouvrira de là.',
+    en: 'Kivo Desktop can only update itself from the Applications folder. The app will reopen from there.',
   },
   'confirm.moveToApplicationsOk': { fr: 'Déplacer dans Applications', en: 'Move to Applications' },
   'confirm.notNow': { fr: 'Pas maintenant', en: 'Not now' },
