@@ -1,5 +1,6 @@
 // biome-ignore-all lint/correctness/noNodejsModules: path rules only; used by the main process, no page bundles it
 import { type PlatformPath, posix, win32 } from 'node:path'
+import { isRecord } from './json.ts'
 import { networkPath } from './networkPath.ts'
 
 export const TRUST_FILE = 'code-trust.json'
@@ -80,10 +81,6 @@ export function readTrustData(raw: unknown): TrustData {
     ]
   })
   return { version: 1, migrated: raw.migrated === true, folders }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function rulesOf(platform: string): PlatformPath {
