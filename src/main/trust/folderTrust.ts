@@ -1,0 +1,356 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { folderName } from '../../shared/approval/places.ts'
+import {
+  type BroadPlaces,
+  covers,
+  coversOnlyItself,
+  findRepo,
+  type GitLocation,
+  isBroadFolder,
+  MAX_TRUSTED,
+  missingTrust,
+  readTrustData,
+  requiredPaths,
+  samePath,
+  TRUST_FILE,
+  type TrustBlock,
+  type TrustData,
+  type TrustEntry,
+  type TrustOrigin,
+  type TrustProbe,
+  tooBroadForGit,
+} from '../../shared/folderTrust.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
+import { log } from '../core/log.ts'
+import { diskProbe } from './trustProbe.ts'
+
+export interface FolderTrustOptions {
+  /** The application's data folder. */
+  readonly dir: string
+  readonly broad?: BroadPlaces
+  readonly platform?: string
+  readonly probe?: TrustProbe
+  now?(): number
+}
+
+/** What the disk says of a folder at one moment. Plain values: what a question showed can be compared later. */
+export interface TrustInspection {
+  /** The real path, or the path as asked when there is no such folder. */
+  readonly folder: string
+  readonly exists: boolean
+  readonly trusted: boolean
+  /** The folder, then what its repository keeps elsewhere. */
+  readonly required: readonly string[]
+  /** Those of the required paths that no entry covers. */
+  readonly missing: readonly string[]
+  readonly outside: readonly string[]
+  readonly blocked: TrustBlock | undefined
+}
+
+function codeOf(error: unknown): string {
+  return error instanceof Error && 'code' in error ? String(error.code) : String(error)
+}
+
+/**
+ * The one list of folders in which the agent, git and terminals may run. Every question is answered from the disk as it
+ * is now: nothing is remembered about a folder but that the person trusts its path.
+ */
+export class FolderTrust {
+  readonly #dir: string
+  readonly #file: string
+  readonly #broad: BroadPlaces
+  readonly #platform: string
+  readonly #probe: TrustProbe
+  readonly #now: () => number
+  readonly #listeners = new Set<() => void>()
+  readonly #data: TrustData
+  #reduced: string[] = []
+  #unsaved = false
+
+  constructor({ dir, broad, platform, probe, now }: FolderTrustOptions) {
+    this.#dir = dir
+    this.#file = join(dir, TRUST_FILE)
+    this.#broad = broad ?? { others: [] }
+    this.#platform = platform ?? process.platform
+    this.#probe = probe ?? diskProbe
+    this.#now = now ?? Date.now
+    this.#data = this.#load()
+    this.#reduceBroadEntries()
+  }
+
+  #load(): TrustData {
+    const nothing = (migrated: boolean): TrustData => ({ version: 1, migrated, folders: [] })
+    let text: string
+    try {
+      text = readFileSync(this.#file, 'utf8')
+    } catch (error) {
+      const code = codeOf(error)
+      if (code === 'ENOENT') return nothing(false)
+      log.warn('confiance des dossiers : fichier illisible', code)
+      return nothing(true)
+    }
+    try {
+      return readTrustData(JSON.parse(text))
+    } catch {
+      log.warn('confiance des dossiers : fichier abîmé, confiance remise à zéro')
+      return nothing(true)
+    }
+  }
+
+  #save(): void {
+    try {
+      mkdirSync(this.#dir, { recursive: true })
+      writeFileSync(`${this.#file}.tmp`, `${JSON.stringify(this.#data, null, 2)}\n`)
+      renameSync(`${this.#file}.tmp`, this.#file)
+      this.#unsaved = false
+    } catch (error) {
+      this.#unsaved = true
+      log.warn('confiance des dossiers : non enregistrée', codeOf(error))
+    }
+  }
+
+  /** Call it when the application quits: a folder that is no longer trusted must not be so again at the next start. */
+  flush(): void {
+    if (this.#unsaved) this.#save()
+  }
+
+  /** Tells of every change; returns what ends that. */
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  #emit(): void {
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener()
+      } catch (error) {
+        log.warn('confiance des dossiers : erreur d’un abonné', error)
+      }
+    }
+  }
+
+  /** The real paths of today: a documents folder can be moved while the application runs. */
+  #broadPlaces(): BroadPlaces {
+    const real = (path: string) => this.#probe.realpath(path) ?? path
+    const { home, others } = this.#broad
+    return { home: home === undefined ? undefined : real(home), others: others.map(real) }
+  }
+
+  /** Earlier versions trusted a home folder with all it holds. */
+  #reduceBroadEntries(): void {
+    const places = this.#broadPlaces()
+    for (const entry of this.#data.folders) {
+      if (entry.exact || !coversOnlyItself(entry.path, places, this.#platform)) continue
+      entry.exact = true
+      this.#reduced.push(entry.path)
+    }
+    if (this.#reduced.length === 0) return
+    this.#save()
+    log.info('confiance des dossiers : entrées larges relues « ce dossier seulement »', this.#reduced.length)
+  }
+
+  /** The broad folders that were reduced to themselves at this start, told once. */
+  takeReduced(): string[] {
+    const reduced = this.#reduced
+    this.#reduced = []
+    return reduced
+  }
+
+  /** Whether trusting that real path would leave out its subfolders. */
+  onlyItself(dir: string): boolean {
+    return coversOnlyItself(dir, this.#broadPlaces(), this.#platform)
+  }
+
+  inspect(dir: string): TrustInspection {
+    const platform = this.#platform
+    const folder = this.#probe.realpath(dir)
+    if (folder === undefined) {
+      const unknown = { required: [dir], missing: [dir], outside: [], blocked: undefined }
+      return { folder: dir, exists: false, trusted: false, ...unknown }
+    }
+    const found = findRepo(folder, this.#probe, platform)
+    const repo = found && 'gitDir' in found ? found : undefined
+    const blocked = found && 'reason' in found ? found : repo && this.#tooBroad(repo, folder)
+    const { required, outside } = requiredPaths(folder, blocked ? undefined : repo, platform)
+    const missing = missingTrust(required, this.#data.folders, platform)
+    return { folder, exists: true, trusted: !blocked && missing.length === 0, required, missing, outside, blocked }
+  }
+
+  #tooBroad({ commonDir, gitDir }: GitLocation, folder: string): TrustBlock | undefined {
+    const places = this.#broadPlaces()
+    const path = [commonDir, gitDir].find(
+      (dir) =>
+        dir !== undefined &&
+        !covers(folder, dir, this.#platform) &&
+        tooBroadForGit(dir, folder, places, this.#platform),
+    )
+    return path === undefined ? undefined : { reason: 'broad', path }
+  }
+
+  isTrusted(dir: string): boolean {
+    return this.inspect(dir).trusted
+  }
+
+  /** Adds what no entry covers yet; a path is trusted with its subfolders only when `exact` does not say otherwise. */
+  #add(paths: readonly string[], how: TrustOrigin, exact: (path: string) => boolean): number {
+    const at = this.#now()
+    const places = this.#broadPlaces()
+    const entries = this.#data.folders
+    let count = 0
+    for (const path of paths) {
+      if (missingTrust([path], entries, this.#platform).length === 0) continue
+      const onlyItself = exact(path) || coversOnlyItself(path, places, this.#platform)
+      entries.push({ path, at, how, ...(onlyItself && { exact: true }) })
+      count++
+    }
+    entries.splice(0, Math.max(0, entries.length - MAX_TRUSTED))
+    return count
+  }
+
+  /** Adds what an inspection found missing. A repository elsewhere is trusted for itself, not for what lies beside it. */
+  #addMissing({ folder, missing }: TrustInspection, how: TrustOrigin): void {
+    const count = this.#add(missing, how, (path) => !samePath(path, folder, this.#platform))
+    if (count === 0) return
+    this.#save()
+    log.info('confiance des dossiers : dossier ajouté', how, count)
+    this.#emit()
+  }
+
+  /** Trusts a folder that the application made itself, without a question. */
+  trust(dir: string, how: TrustOrigin): boolean {
+    const found = this.inspect(dir)
+    if (!found.exists || found.blocked) return false
+    this.#addMissing(found, how)
+    return true
+  }
+
+  /** Records the person's yes, unless the folder or its repository is no longer what the question showed. */
+  trustShown(shown: TrustInspection, how: TrustOrigin = 'question'): 'trusted' | 'changed' | 'missing' | 'blocked' {
+    if (!shown.exists) return 'missing'
+    if (shown.blocked) return 'blocked'
+    const found = this.inspect(shown.folder)
+    if (!found.exists) return 'missing'
+    if (found.blocked) return 'blocked'
+    const same = (a: readonly string[], b: readonly string[]) =>
+      a.length === b.length && a.every((path, i) => samePath(path, b[i] ?? '', this.#platform))
+    if (!same([found.folder], [shown.folder]) || !same(found.required, shown.required)) return 'changed'
+    this.#addMissing(shown, how)
+    return this.isTrusted(shown.folder) ? 'trusted' : 'changed'
+  }
+
+  get migrated(): boolean {
+    return this.#data.migrated
+  }
+
+  markMigrated(): void {
+    if (this.#data.migrated) return
+    this.#data.migrated = true
+    this.#save()
+  }
+
+  /** Takes the recent folders of an earlier version over, once, each for itself. Returns those that were taken. */
+  migrate(recent: readonly string[]): string[] {
+    if (this.#data.migrated) return []
+    const places = this.#broadPlaces()
+    const taken: string[] = []
+    for (const dir of recent) {
+      const { folder, exists, blocked, missing } = this.inspect(dir)
+      if (!exists || blocked) continue
+      if (isBroadFolder(folder, places, this.#platform)) {
+        log.info('confiance des dossiers : dossier récent trop large, pas repris')
+        continue
+      }
+      if (this.#add(missing, 'migration', () => true) > 0) taken.push(folder)
+    }
+    this.markMigrated()
+    if (taken.length > 0) this.#emit()
+    return taken
+  }
+
+  /** Oldest first. */
+  list(): TrustEntry[] {
+    return this.#data.folders.map((entry) => ({ ...entry }))
+  }
+
+  remove(entryPath: string): boolean {
+    const kept = this.#data.folders.filter(({ path }) => path !== entryPath)
+    if (kept.length === this.#data.folders.length) return false
+    this.#data.folders = kept
+    this.#save()
+    log.info('confiance des dossiers : dossier retiré')
+    this.#emit()
+    return true
+  }
+
+  clear(): void {
+    if (this.#data.folders.length === 0) return
+    this.#data.folders = []
+    this.#data.migrated = true
+    this.#save()
+    log.info('confiance des dossiers : liste vidée')
+    this.#emit()
+  }
+}
+
+const MAX_ATTEMPTS = 3
+
+/**
+ * Has the person asked until the folder is trusted as the question showed it, or gives up. `ask` resolves true only when
+ * the person chose to trust.
+ */
+export async function askTrustShown(
+  store: Pick<FolderTrust, 'inspect' | 'trustShown'>,
+  folder: string,
+  ask: (shown: TrustInspection) => Promise<boolean>,
+  how: TrustOrigin = 'question',
+): Promise<boolean> {
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+    const shown = store.inspect(folder)
+    if (shown.trusted || !shown.exists) return shown.trusted
+    const accepted = await ask(shown)
+    if (!accepted || shown.blocked) return false
+    const result = store.trustShown(shown, how)
+    if (result !== 'changed') return result === 'trusted'
+    log.warn('confiance des dossiers : le dépôt git a changé pendant la question, elle est reposée')
+  }
+  return false
+}
+
+/** Runs the migration at most once, even when the trust file was deleted since. Returns the folders taken over. */
+export function migrateRecentFolders(
+  store: Pick<FolderTrust, 'markMigrated' | 'migrate'>,
+  settings: { migrated(): boolean; markMigrated(): void },
+  recent: readonly string[],
+): string[] {
+  if (settings.migrated()) {
+    store.markMigrated()
+    return []
+  }
+  const taken = store.migrate(recent)
+  settings.markMigrated()
+  return taken
+}
+
+/** What tells the person, once, that broad folders no longer cover their subfolders. */
+export function reducedTrustNotice(
+  lang: Lang,
+  paths: readonly string[],
+): { title: string; body: string; short: string } {
+  const title = t(lang, 'trust.reducedTitle')
+  const names = paths.map((path) => folderName(path).text)
+  const [name = '', ...others] = names
+  if (others.length === 0) {
+    return { title, body: t(lang, 'trust.reducedOne', { name }), short: t(lang, 'trust.reducedShortOne', { name }) }
+  }
+  const quoted = names.slice(0, 3).map((each) => (lang === 'fr' ? `« ${each} »` : `“${each}”`))
+  const list = `${quoted.join(', ')}${names.length > 3 ? ', …' : ''}`
+  const n = names.length
+  return {
+    title,
+    body: t(lang, 'trust.reducedMany', { n, names: list }),
+    short: t(lang, 'trust.reducedShortMany', { n }),
+  }
+}
