@@ -1,0 +1,87 @@
+import { readFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { buildSync } from 'esbuild'
+
+/** The chat site as Kivo Desktop relies on it: for `npm start`, for tests, and alone with `node dev/site/server.ts`. */
+export interface DevSite {
+  origin: string
+  /** Takes a request before the site does when it returns true: a slow network, a dead server, a redirect. */
+  intercept: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined
+  close(): Promise<void>
+}
+
+const folder = import.meta.dirname
+const file = (name: string) => readFileSync(join(folder, name))
+
+function script(): string {
+  const entryPoints = [join(folder, 'site.ts')]
+  const { outputFiles } = buildSync({ entryPoints, bundle: true, write: false, format: 'esm', target: 'es2024' })
+  return outputFiles[0]?.text ?? ''
+}
+
+/** Built once; a test starts many sites. */
+let built: string | undefined
+
+const STATIC: Record<string, [type: string, read: () => string | Buffer]> = {
+  '/static/site.css': ['text/css', () => file('site.css')],
+  '/static/site.js': [
+    'text/javascript',
+    () => {
+      built ??= script()
+      return built
+    },
+  ],
+  '/static/symbol.svg': ['image/svg+xml', () => file('symbol.svg')],
+}
+
+/** The session is a cookie that no script can read, as on any site with accounts. */
+async function serveSession(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const cookie = /(?:^|; )session=([^;]+)/.exec(request.headers.cookie ?? '')?.[1]
+  if (request.method === 'POST') {
+    const session = encodeURIComponent(await text(request))
+    response.setHeader('Set-Cookie', `session=${session}; Path=/; HttpOnly; SameSite=Lax; Max-Age=2592000`).end()
+  } else if (request.method === 'DELETE') {
+    response.setHeader('Set-Cookie', 'session=; Path=/; HttpOnly; Max-Age=0').end()
+  } else if (cookie) response.end(decodeURIComponent(cookie))
+  else response.writeHead(401).end()
+}
+
+async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const { pathname } = new URL(request.url ?? '/', 'http://site')
+  const found = STATIC[pathname]
+  if (found) response.setHeader('Content-Type', `${found[0]}; charset=utf-8`).end(found[1]())
+  else if (pathname === '/api/session') await serveSession(request, response)
+  else if (/^\/(api|static)\//.test(pathname)) response.writeHead(404).end()
+  // Every other address is a page, and the page's own script knows which.
+  else response.setHeader('Content-Type', 'text/html; charset=utf-8').end(file('index.html'))
+}
+
+export async function startSite({ port = 0 } = {}): Promise<DevSite> {
+  const server = createServer((request, response) => {
+    if (site.intercept?.(request, response)) return
+    answer(request, response).catch((error: unknown) => response.writeHead(500).end(String(error)))
+  })
+  const site: DevSite = {
+    origin: '',
+    intercept: undefined,
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve())
+        server.closeAllConnections()
+      }),
+  }
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(port, '127.0.0.1', resolve)
+  })
+  site.origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  return site
+}
+
+if (import.meta.main) {
+  const { origin } = await startSite({ port: Number(process.env.PORT ?? 5173) })
+  console.log(origin)
+}
