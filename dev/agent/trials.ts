@@ -1,0 +1,74 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Remote } from './remote.ts'
+import { store } from './store.ts'
+import type { Turn } from './turn.ts'
+
+const LONG_LINE = 17 * 1_048_576
+
+export interface TrialContext {
+  /** The request that the turn answers. */
+  requestId: unknown
+  remote: Remote
+  /** The last request written to the application. */
+  sent: { requestId: unknown }
+}
+
+function writeRaw(message: object): void {
+  process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
+}
+
+/** What `/essai NOM` does: each shows the application something that a normal turn rarely does, or never should. */
+const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
+  'ligne-longue': ({ session: { sessionId } }) => {
+    const update = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'x'.repeat(LONG_LINE) } }
+    writeRaw({ method: 'session/update', params: { sessionId, update } })
+  },
+  'deux-reponses': (_, { requestId }) => writeRaw({ id: requestId, result: { stopReason: 'end_turn' } }),
+  bavardage: () => process.stdout.write('Ceci n’est pas du JSON\n[1, 2]\n{"coupé":\n'),
+  mourir: () => {
+    process.stdout.write('{"jsonrpc":"2.0","method":"session/upd')
+    console.error('✗ Kivo CLI s’est arrêté au milieu de son travail.')
+    process.exit(3)
+  },
+  deconnexion: () => {
+    console.error('KIVO_NEEDS_LOGIN session_expired')
+    process.exit(0)
+  },
+  silence: (turn) => new Promise((_, reject) => turn.signal.addEventListener('abort', reject)),
+  /** The application refuses both: an agent reads and runs things itself. */
+  interdit: async (turn) => {
+    const { sessionId, cwd } = turn.session
+    const refusals = [
+      turn.client.request<unknown>('fs/read_text_file', { sessionId, path: `${cwd}/README.md` }),
+      turn.client.request<unknown>('terminal/create', { sessionId, command: 'ls' }),
+    ].map((request) => request.then(() => 'accepté', String))
+    await turn.say((await Promise.all(refusals)).join('\n'))
+  },
+  archiver: ({ session }) => {
+    session.archived = true
+    store.saveSession(session)
+  },
+  pilotage: (turn, { remote }) => remote.attach(turn.client),
+  avertissement: ({ client, session: { sessionId } }) =>
+    client.notify<unknown>('_kivo/remote/notice', { sessionId, text: 'La connexion de l’autre appareil est lente.' }),
+  /** The person answers on the other device while the question is on this screen. */
+  'reponse-distante': async (turn, { sent }) => {
+    const { client, session } = turn
+    const line = 'npm test'
+    const before = sent.requestId
+    const asked = turn.step({ kind: 'execute', title: line, rawInput: { command: line }, grave: true }, () => {})
+    while (sent.requestId === before) await wait(20, undefined, { signal: turn.signal })
+    await turn.pause(60)
+    const params = { requestId: sent.requestId, by: 'remote', outcome: 'allowed' }
+    await client.notify<unknown>('_kivo/permission/withdrawn', { sessionId: session.sessionId, ...params })
+    asked.catch(() => {})
+    await turn.say('Vous avez accepté depuis votre autre appareil.')
+  },
+}
+
+export async function trial(name: string, turn: Turn, context: TrialContext): Promise<void> {
+  const run = TRIALS[name]
+  if (!run) return turn.say(`Essais possibles : ${Object.keys(TRIALS).join(', ')}.`)
+  await run(turn, context)
+  await turn.say('Essai terminé.')
+}

@@ -1,0 +1,233 @@
+import { spawn } from 'node:child_process'
+import { existsSync, globSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { basename, dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
+import { store } from './store.ts'
+import type { Turn } from './turn.ts'
+
+const MAX_FILES = 2_000
+const MAX_BYTES = 200_000
+const NOTES = 'POINT-DU-PROJET.md'
+
+/** What a sentence of the person can ask for. The first row that fits is done; a look around is for all the others. */
+const JOBS: readonly (readonly [RegExp, (turn: Turn, ...found: string[]) => Promise<void>])[] = [
+  [/^\s*(?:lance|exécute|run)\s+(.+)$/im, runCommand],
+  [/^\s*(?:lis|montre|read)\s+(\S+)/im, readFile],
+  [/^\s*(?:crée|écris|create|write)\s+(\S+)\s*([\s\S]*)/im, writeFile],
+  [/^\s*(?:supprime|efface|delete)\s+(\S+)/im, deleteFile],
+  [/\b(?:publie|pousse|push)\b/i, publish],
+  [/\b(?:e-?mail|courriel)\b/i, sendMail],
+  [/\b(?:serveur|arrière-plan|background)\b/i, runInBackground],
+  [/\b(?:choix|choisis|question)\b/i, askQuestion],
+]
+
+export async function work(turn: Turn, prompt: string): Promise<void> {
+  for (const [pattern, job] of JOBS) {
+    const found = pattern.exec(prompt)
+    if (found) return job(turn, ...found.slice(1))
+  }
+  return lookAround(turn)
+}
+
+/** A path of the person's as a path in the folder; the agent is held to it. */
+async function inFolder(turn: Turn, path: string): Promise<string | undefined> {
+  const whole = resolve(turn.session.cwd, path.replace(/^[`"«]+|[`"».,]+$/g, ''))
+  const inside = relative(turn.session.cwd, whole)
+  if (inside !== '' && !inside.startsWith('..') && !isAbsolute(inside)) return whole
+  await turn.say('Je reste dans le dossier du projet : ce fichier est ailleurs.')
+  return undefined
+}
+
+function readText(file: string): string | undefined {
+  try {
+    return statSync(file).size <= MAX_BYTES ? readFileSync(file, 'utf8') : undefined
+  } catch {
+    return undefined
+  }
+}
+
+async function lookAround(turn: Turn): Promise<void> {
+  const { cwd } = turn.session
+  const steps = ['Parcourir le dossier', `Écrire ${NOTES}`, 'Vérifier le résultat']
+  await turn.say('Je regarde d’abord ce que contient le projet.')
+  await turn.plan(steps, 0)
+
+  let notes = ''
+  await turn.step({ kind: 'search', title: 'Parcourir le dossier', paths: [cwd] }, async (show) => {
+    notes = describeFolder(cwd)
+    await show(notes)
+  })
+
+  await turn.plan(steps, 1)
+  const written = await edit(turn, join(cwd, NOTES), notes)
+  await turn.plan(steps, 2)
+  const checked = await command(turn, existsSync(join(cwd, '.git')) ? 'git status --short' : 'ls -l')
+  await turn.plan(steps, 3)
+
+  await turn.say(
+    [
+      written ? `**C’est fait.** Le point sur le projet est dans \`${NOTES}\`.` : 'Je n’ai rien écrit.',
+      checked ? 'L’état du dossier est affiché ci-dessus.' : 'Je n’ai pas vérifié l’état du dossier.',
+      'Dites-moi par quoi continuer : « lis », « écris », « supprime » ou « lance », puis un fichier ou une commande.',
+    ].join('\n\n'),
+  )
+}
+
+/** The kinds of files of a project and what its comments leave to be done. */
+function describeFolder(cwd: string): string {
+  const files = globSync('**/*', { cwd, exclude: (name) => /^(?:\.|node_modules$|dist$)/.test(basename(name)) })
+    .filter((name) => name !== NOTES && statSync(join(cwd, name), { throwIfNoEntry: false })?.isFile())
+    .slice(0, MAX_FILES)
+    .sort()
+  const kinds = Object.entries(Object.groupBy(files, (name) => extname(name) || 'sans extension'))
+    .map(([kind, names = []]) => ({ kind, count: names.length }))
+    .sort((a, b) => b.count - a.count)
+    .slice(0, 8)
+  const todos = files.flatMap((name) =>
+    (readText(join(cwd, name)) ?? '').split('\n').flatMap((line, at) => {
+      const todo = /\b(?:TODO|FIXME)\b[\s:]*(.{3,120})/.exec(line)?.[1]
+      return todo ? [`- ${name}:${at + 1} : ${todo.trim()}`] : []
+    }),
+  )
+  return [
+    `# ${basename(cwd)}`,
+    '',
+    `${files.length} fichiers.`,
+    ...kinds.map(({ kind, count }) => `- ${kind} : ${count}`),
+    '',
+    '## À faire',
+    '',
+    ...(todos.length > 0 ? todos.slice(0, 20) : ['Rien n’est noté dans les fichiers.']),
+    '',
+  ].join('\n')
+}
+
+/** Writes a file after showing what changes. */
+async function edit(turn: Turn, path: string, newText: string): Promise<boolean> {
+  const oldText = readText(path) ?? null
+  if (oldText === newText) return true
+  const title = `${oldText === null ? 'Créer' : 'Modifier'} ${relative(turn.session.cwd, path)}`
+  return turn.step({ kind: 'edit', title, paths: [path], content: [{ type: 'diff', path, oldText, newText }] }, () => {
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, newText)
+  })
+}
+
+function command(turn: Turn, line: string): Promise<boolean> {
+  return turn.step({ kind: 'execute', title: line, rawInput: { command: line } }, async (show) => {
+    const child = spawn(line, {
+      cwd: turn.session.cwd,
+      shell: true,
+      signal: turn.signal,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    child.stdout.setEncoding('utf8').on('data', show)
+    child.stderr.setEncoding('utf8').on('data', show)
+    const { promise, resolve: end, reject } = Promise.withResolvers<number | null>()
+    child.on('error', reject).on('close', end)
+    const code = await promise
+    if (code !== 0) throw new Error(`La commande s’est terminée avec le code ${code ?? 'inconnu'}.`)
+  })
+}
+
+async function runCommand(turn: Turn, line = ''): Promise<void> {
+  const done = await command(turn, line.replaceAll('`', '').trim())
+  await turn.say(done ? 'La commande est terminée, sans erreur.' : 'La commande n’est pas allée au bout.')
+}
+
+async function readFile(turn: Turn, name = ''): Promise<void> {
+  const path = await inFolder(turn, name)
+  if (!path) return
+  const text = readText(path)
+  await turn.step({ kind: 'read', title: `Lire ${name}`, paths: [path] }, (show) => {
+    if (text === undefined) throw new Error('Ce fichier ne se lit pas.')
+    return show(text)
+  })
+  if (text === undefined) return turn.say(`Je n’ai pas pu lire \`${name}\`.`)
+  const lines = text.split('\n')
+  await turn.say(
+    `\`${name}\` a ${lines.length} lignes. Il commence ainsi :\n\n> ${lines.find((line) => line.trim()) ?? ''}`,
+  )
+}
+
+async function writeFile(turn: Turn, name = '', text = ''): Promise<void> {
+  const path = await inFolder(turn, name)
+  if (!path) return
+  const written = await edit(turn, path, `${text.trim() || `# ${basename(path)}`}\n`)
+  await turn.say(written ? `\`${name}\` est écrit.` : `Je n’ai pas touché à \`${name}\`.`)
+}
+
+async function deleteFile(turn: Turn, name = ''): Promise<void> {
+  const path = await inFolder(turn, name)
+  if (!path) return
+  const inside = relative(turn.session.cwd, path)
+  const notice = { delete: { kinds: ['tool'], paths: [inside], more: 0, unread: false, trash: true } }
+  const step = { kind: 'delete', title: `Supprimer ${inside}`, paths: [path], notice, grave: true } as const
+  const done = await turn.step(step, () => {
+    const place = join(store.trash(turn.session.cwd), inside)
+    mkdirSync(dirname(place), { recursive: true })
+    renameSync(path, place)
+  })
+  await turn.say(done ? `\`${inside}\` est dans la corbeille.` : `\`${inside}\` est toujours là.`)
+}
+
+/** Only for show: nothing leaves this computer. */
+async function publish(turn: Turn): Promise<void> {
+  const line = 'git push --dry-run'
+  const notice = { publish: ['git_push'] }
+  const step = { kind: 'execute', title: line, rawInput: { command: line }, notice, grave: true } as const
+  const done = await turn.step(step, (show) => show('Rien n’est parti : c’était un essai.'))
+  await turn.say(done ? 'La publication est prête.' : 'Rien n’est publié.')
+}
+
+async function sendMail(turn: Turn): Promise<void> {
+  const rawInput = {
+    to: ['equipe@kivoai.example'],
+    subject: 'Point de la semaine',
+    body: 'Bonjour,\n\nVoici où en est le projet.\n\nBonne journée',
+  }
+  const step = { kind: 'other', title: 'kivoai_gmail_send_email', rawInput, grave: true } as const
+  const done = await turn.step(step, (show) => show('Message d’essai : rien n’a été envoyé.'))
+  await turn.say(done ? 'Le message est parti.' : 'Je n’envoie rien.')
+}
+
+/** A command that goes on after the answer, as a development server does. */
+async function runInBackground(turn: Turn): Promise<void> {
+  const commandId = `bg_${Date.now()}`
+  const report = (status: string) =>
+    turn.client.notify<unknown>('_kivo/background/update', { sessionId: turn.session.sessionId, commandId, status })
+  const line = 'node --eval "setTimeout(() => {}, 20000)"'
+  const started = await turn.step({ kind: 'execute', title: line, rawInput: { command: line } }, async () => {
+    const child = spawn(process.execPath, ['--eval', 'setTimeout(() => {}, 20000)'], { stdio: 'ignore' })
+    process.on('exit', () => child.kill())
+    child.on('exit', () => report('exited').catch(() => {}))
+    await report('running')
+  })
+  await turn.say(started ? 'Le serveur tourne en arrière-plan pendant vingt secondes.' : 'Je n’ai rien lancé.')
+}
+
+async function askQuestion(turn: Turn): Promise<void> {
+  const answer = await turn.client.request<{ action: string; content?: { couleur?: string } }>('elicitation/create', {
+    mode: 'form',
+    sessionId: turn.session.sessionId,
+    message: 'Quelle couleur pour le bouton ?',
+    requestedSchema: {
+      type: 'object',
+      properties: { couleur: { type: 'string', title: 'Couleur', enum: ['Bleu', 'Vert', 'Orange'] } },
+      required: ['couleur'],
+    },
+  })
+  const colour = answer.action === 'accept' ? answer.content?.couleur : undefined
+  await turn.say(colour ? `Ce sera donc : ${colour.toLowerCase()}.` : 'Je garde la couleur actuelle.')
+}
+
+/** Brings back all that was removed from a folder, except where something new has taken the place. */
+export function restoreFiles(cwd: string): string[] {
+  const trash = store.trash(cwd)
+  const removed = globSync('**/*', { cwd: trash }).filter((name) => statSync(join(trash, name)).isFile())
+  const restored = removed.filter((name) => !existsSync(join(cwd, name)))
+  for (const name of restored) {
+    mkdirSync(dirname(join(cwd, name)), { recursive: true })
+    renameSync(join(trash, name), join(cwd, name))
+  }
+  return restored
+}
