@@ -1,0 +1,81 @@
+import type { KivoAccountStatus } from '../../shared/kivoFacts.ts'
+import { CodeBridgeError } from './codeBridgeError.ts'
+import type { LauncherCommand } from './kivoLauncher.ts'
+
+/** What the Code page and the welcome assistant learn of the agent. */
+export type CodeStatus =
+  | { installed: false; signedIn: false }
+  | { installed: true; signedIn: false; updateRequired: false }
+  | {
+      installed: true
+      version: string
+      updateRequired: boolean
+      signedIn: boolean
+      account?: string
+      accountId?: string
+      cliStatus?: string
+    }
+
+export interface AgentAccountDeps {
+  findKivo(): LauncherCommand | null
+  /** The agent's version, and whether it can be held to one folder; read once for each agent file. */
+  launcherInfo(cmd: LauncherCommand): Promise<{ version: string | null; pinFolder: boolean }>
+  readStatus(cmd: LauncherCommand, version: string): Promise<KivoAccountStatus>
+  /** True only when the agent signed in. */
+  signIn(cmd: LauncherCommand, owner: number): Promise<boolean>
+  signOut(cmd: LauncherCommand): Promise<boolean>
+}
+
+/** The account that the agent works for. The agent keeps it: every question asks the agent again. */
+export class AgentAccount {
+  readonly #deps: AgentAccountDeps
+  #signingIn: Promise<boolean> | undefined
+
+  constructor(deps: AgentAccountDeps) {
+    this.#deps = deps
+  }
+
+  async status(): Promise<CodeStatus> {
+    const cmd = this.#deps.findKivo()
+    if (!cmd) return { installed: false, signedIn: false }
+    const { version, pinFolder } = await this.#deps.launcherInfo(cmd)
+    if (version === null) return { installed: true, signedIn: false, updateRequired: false }
+    const known = { installed: true, version, updateRequired: !pinFolder } as const
+    const account = await this.#deps.readStatus(cmd, version)
+    if (account.state !== 'ready') return { ...known, signedIn: false }
+    return {
+      ...known,
+      signedIn: true,
+      ...(account.email ? { account: account.email } : {}),
+      ...(account.userId ? { accountId: account.userId } : {}),
+      ...(account.cliStatus ? { cliStatus: account.cliStatus } : {}),
+    }
+  }
+
+  /** One sign-in at a time: who asks while one runs shares its outcome. */
+  async signIn(owner: number): Promise<{ signedIn: boolean }> {
+    const cmd = this.#deps.findKivo()
+    if (!cmd) return { signedIn: false }
+    this.#signingIn ??= Promise.try(() => this.#deps.signIn(cmd, owner))
+      .catch(() => false)
+      .finally(() => {
+        this.#signingIn = undefined
+      })
+    if (!(await this.#signingIn)) return { signedIn: false }
+    return this.#signedIn()
+  }
+
+  async signOut(): Promise<{ signedIn: boolean }> {
+    const cmd = this.#deps.findKivo()
+    if (!cmd) return { signedIn: false }
+    if (this.#signingIn) throw new CodeBridgeError('busy', 'Une connexion de Kivo CLI est en cours.')
+    // Whether it took effect is what the agent says of its account, not how the command ended.
+    await this.#deps.signOut(cmd)
+    return this.#signedIn()
+  }
+
+  async #signedIn(): Promise<{ signedIn: boolean }> {
+    const { signedIn } = await this.status()
+    return { signedIn }
+  }
+}

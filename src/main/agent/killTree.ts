@@ -1,0 +1,62 @@
+import { type ChildProcess, execFile, execFileSync } from 'node:child_process'
+import { windowsSystemExe } from '../../shared/windowsExe.ts'
+
+const KILL_AFTER_MS = 2_000
+const TASKKILL_TIMEOUT_MS = 5_000
+
+/** The children that were already asked to end. */
+const asked = new WeakSet<ChildProcess>()
+
+/**
+ * Ends a child with all that it started: it is asked first, and killed when it does not obey.
+ * `sync` is for the last moments of the application, after which nobody could follow up.
+ */
+export function killTree(child: ChildProcess, sync = false): void {
+  if (hasEnded(child)) return
+  if (process.platform === 'win32') {
+    taskkill(child, sync)
+    return
+  }
+  if (sync) {
+    // Whoever ignored the first request would outlive the application.
+    signalGroup(child, asked.has(child) ? 'SIGKILL' : 'SIGTERM')
+    return
+  }
+  asked.add(child)
+  signalGroup(child, 'SIGTERM')
+  // Also when the child itself has obeyed by then: what it started may not have.
+  setTimeout(() => signalGroup(child, 'SIGKILL'), KILL_AFTER_MS).unref()
+}
+
+/** Ends a child with all that it started, without asking first. */
+export function killTreeNow(child: ChildProcess): void {
+  if (hasEnded(child)) return
+  if (process.platform === 'win32') taskkill(child, false)
+  else signalGroup(child, 'SIGKILL')
+}
+
+function hasEnded(child: ChildProcess): boolean {
+  return child.pid === undefined || child.exitCode !== null || child.signalCode !== null
+}
+
+/** Every agent leads a process group of its own, which its children belong to. */
+function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
+  try {
+    process.kill(-Number(child.pid), signal)
+  } catch {
+    child.kill(signal)
+  }
+}
+
+function taskkill(child: ChildProcess, sync: boolean): void {
+  const file = windowsSystemExe('taskkill.exe')
+  const args = ['/PID', String(child.pid), '/T', '/F']
+  const options = { windowsHide: true, timeout: TASKKILL_TIMEOUT_MS } as const
+  if (!sync) {
+    execFile(file, args, options, () => {})
+    return
+  }
+  try {
+    execFileSync(file, args, { ...options, stdio: 'ignore' })
+  } catch {}
+}

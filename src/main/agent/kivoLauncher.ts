@@ -1,0 +1,287 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync, statSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { isAbsolute, join, posix, win32 } from 'node:path'
+import { MIN_PIN_FOLDER_VERSION } from '../../shared/codeErrors.ts'
+import {
+  acpArgs,
+  type KivoAccountStatus,
+  launcherMessage,
+  parseVersion,
+  parseWhoami,
+  parseWhoamiJson,
+  plainText,
+  versionAtLeast,
+} from '../../shared/kivoFacts.ts'
+import { log } from '../core/log.ts'
+import { killTreeNow } from './killTree.ts'
+
+export type Environment = Readonly<Record<string, string | undefined>>
+
+/** The program to run, and what stands before the arguments of every command. */
+export interface LauncherCommand {
+  file: string
+  args: readonly string[]
+}
+
+export interface KivoRunResult {
+  /** Null when the program could not start, was killed, or ended by a signal. */
+  code: number | null
+  stdout: string
+  stderr: string
+}
+
+const MAX_OUTPUT_BYTES = 1_048_576
+/** How long the last output of an ended command may take: something it left behind may hold the streams for ever. */
+const DRAIN_MS = 500
+
+const VERSION_TIMEOUT_MS = 15_000
+const COMMAND_TIMEOUT_MS = 30_000
+
+const LOCKED_LINE = /^KIVO_UNRESTRICTED_LOCKED[ \t]+\d+[ \t]*\r?$/m
+
+// Finding the agent
+
+/** The agent installed on this computer, looked up on the disk at every call. */
+export function findKivo(env: Environment = process.env): LauncherCommand | null {
+  const file = kivoPlaces(env, process.platform, homedir()).find(isFile)
+  return file === undefined ? null : { file, args: [] }
+}
+
+/** Where an installed agent may lie, the likeliest place first. */
+export function kivoPlaces(env: Environment, platform: NodeJS.Platform, home: string): string[] {
+  const onWindows = platform === 'win32'
+  const path = onWindows ? win32 : posix
+  const name = onWindows ? 'kivo.exe' : 'kivo'
+  const usual = onWindows
+    ? [path.join(env.LOCALAPPDATA || path.join(home, 'AppData', 'Local'), 'Kivo', name)]
+    : [path.join(home, '.local/bin', name), `/usr/local/bin/${name}`, `/opt/homebrew/bin/${name}`]
+  const searched = (env.PATH || env.Path || '').split(path.delimiter).filter((entry) => path.isAbsolute(entry))
+  return [...usual, ...searched.map((entry) => path.join(entry, name))]
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}
+
+/** The agent that a test names: undefined when none is named, null when there shall be no agent at all. */
+export function testKivoCommand(env: Environment, locked: boolean): LauncherCommand | null | undefined {
+  const value = env.KIVOAI_KIVO_COMMAND
+  if (locked || env.KIVOAI_DESKTOP_TEST !== '1' || !value) return undefined
+  const [file, ...args] = readTexts(value)
+  // A broken setting means no agent: the installed one must not stand in for it.
+  return file === undefined ? null : { file, args }
+}
+
+function readTexts(json: string): string[] {
+  try {
+    const value: unknown = JSON.parse(json)
+    return Array.isArray(value) && value.every((item) => typeof item === 'string') ? value : []
+  } catch {
+    return []
+  }
+}
+
+/** The agent that a developer works with. */
+export function devKivoBin(env: Environment, packaged: boolean): LauncherCommand | undefined {
+  const file = env.KIVOAI_KIVO_BIN
+  return !packaged && file && isAbsolute(file) && isFile(file) ? { file, args: [] } : undefined
+}
+
+// What the agent inherits
+
+/** These point an agent at other services and folders: an installed application never passes them on. */
+const TEST_VARIABLES = new Set([
+  'KIVO_BASE_URL',
+  'KIVO_DATA_DIR',
+  'KIVO_CONFIG_DIR',
+  'KIVO_DISABLE_KEYCHAIN',
+  'XDG_DATA_HOME',
+  'XDG_CONFIG_HOME',
+  'XDG_STATE_HOME',
+  'XDG_CACHE_HOME',
+])
+
+const OWN_PREFIXES = ['ELECTRON_', 'KIVOAI_DESKTOP_']
+const OWN_VARIABLES = new Set([
+  'NODE_OPTIONS',
+  'NODE_DEBUG',
+  'KIVOAI_KIVO_COMMAND',
+  'KIVOAI_KIVO_BIN',
+  'OPENCODE_SERVER_PASSWORD',
+  'KIVO_APP_CONFIRM_KEY',
+  'KIVO_UNRESTRICTED',
+])
+
+/** The environment of an agent child: the application's own, without what is meant for the application alone. */
+export function kivoEnvFor(source: Environment, installed: boolean, extra: Environment = {}): NodeJS.ProcessEnv {
+  const passed = Object.entries(source).filter(([name]) => {
+    const upper = name.toUpperCase()
+    if (OWN_VARIABLES.has(upper) || OWN_PREFIXES.some((prefix) => upper.startsWith(prefix))) return false
+    return !(installed && TEST_VARIABLES.has(upper))
+  })
+  return { ...Object.fromEntries(passed), NO_COLOR: '1', FORCE_COLOR: '0', ...extra }
+}
+
+let installedBuild = false
+let findGit = () => {}
+
+/**
+ * Called once, before any agent starts. `ensureGit` puts git on the application's own search path where it is missing:
+ * an agent inherits it.
+ */
+export function setKivoPackaged(locked: boolean, ensureGit?: () => void): void {
+  installedBuild = locked
+  findGit = ensureGit ?? findGit
+}
+
+export function kivoEnv(extra: Environment = {}): NodeJS.ProcessEnv {
+  findGit()
+  return kivoEnvFor(process.env, installedBuild, extra)
+}
+
+// Running it
+
+/** What every agent child has in common: no console window, and a process group that can be ended as a whole. */
+export const CHILD_OPTIONS = { windowsHide: true, detached: process.platform !== 'win32' } as const
+
+/** Runs one short command of the agent to its end. Never rejects. */
+export async function runKivo(
+  cmd: LauncherCommand,
+  args: readonly string[],
+  timeoutMs: number,
+  extra: Environment = {},
+): Promise<KivoRunResult> {
+  const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
+  const { promise: ended, resolve: end } = Promise.withResolvers<number | null>()
+  let limit: NodeJS.Timeout | undefined
+  try {
+    const child = spawn(cmd.file, [...cmd.args, ...args], {
+      ...CHILD_OPTIONS,
+      // Never the current folder: the agent would read the configuration of a folder that nobody trusted.
+      cwd: tmpdir(),
+      env: kivoEnv(extra),
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    let killed = false
+    const kill = () => {
+      killed = true
+      killTreeNow(child)
+    }
+    limit = setTimeout(kill, timeoutMs)
+    for (const name of ['stdout', 'stderr'] as const) {
+      let room = MAX_OUTPUT_BYTES
+      child[name].on('data', (chunk: Buffer) => {
+        output[name].push(chunk.subarray(0, Math.max(0, room)))
+        room -= chunk.length
+        if (room < 0) kill()
+      })
+    }
+    child.on('exit', () => {
+      clearTimeout(limit)
+      setTimeout(() => {
+        child.stdout.destroy()
+        child.stderr.destroy()
+      }, DRAIN_MS).unref()
+    })
+    child.on('error', () => end(null))
+    child.on('close', (code) => end(killed ? null : code))
+  } catch {
+    end(null)
+  }
+  const code = await ended
+  clearTimeout(limit)
+  return { code, stdout: Buffer.concat(output.stdout).toString(), stderr: Buffer.concat(output.stderr).toString() }
+}
+
+export async function readKivoVersion(cmd: LauncherCommand): Promise<string | null> {
+  const { code, stdout, stderr } = await runKivo(cmd, ['--version'], VERSION_TIMEOUT_MS)
+  const version = parseVersion(stdout + stderr)
+  if (version === null) log.warn('Kivo CLI : version illisible', code)
+  return version
+}
+
+/** Whose account the agent works for. A known version spares reading it again. */
+export async function readKivoStatus(cmd: LauncherCommand, knownVersion?: string): Promise<KivoAccountStatus> {
+  const version = knownVersion ?? (await readKivoVersion(cmd))
+  if (version === null) return { state: 'error' }
+  const { code, stdout, stderr } = await runKivo(cmd, ['whoami', '--json'], COMMAND_TIMEOUT_MS)
+  const status = parseWhoamiJson(version, stdout) ?? parseWhoami(version, code, `${stdout}\n${stderr}`)
+  log.info('Kivo CLI', version, status.state)
+  return status
+}
+
+/**
+ * Whether the agent can be held to one folder. An agent in development may carry an old version number: with `probe`
+ * it is judged by what it answers, in an empty profile that touches no real account.
+ */
+export async function canPinFolder(cmd: LauncherCommand, version: string, probe = false): Promise<boolean> {
+  if (versionAtLeast(version, MIN_PIN_FOLDER_VERSION)) return true
+  if (!probe) return false
+  const folder = mkdtempSync(join(tmpdir(), 'kivoai-kivo-probe-'))
+  try {
+    const { stdout } = await runKivo(cmd, ['whoami', '--json'], VERSION_TIMEOUT_MS, {
+      KIVO_DATA_DIR: join(folder, 'data'),
+      KIVO_CONFIG_DIR: join(folder, 'config'),
+      KIVO_DISABLE_KEYCHAIN: '1',
+    })
+    return parseWhoamiJson(version, stdout) !== null
+  } finally {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  }
+}
+
+export async function kivoLogout(cmd: LauncherCommand): Promise<boolean> {
+  const { code } = await runKivo(cmd, ['logout'], COMMAND_TIMEOUT_MS)
+  log.info('Kivo CLI : déconnexion', ...outcome(code, 'faite'))
+  return code === 0
+}
+
+/** Has the agent turn back every folder that kept the unrestricted mode. */
+export async function kivoLockUnrestricted(cmd: LauncherCommand): Promise<boolean> {
+  const { code, stdout } = await runKivo(cmd, ['--lock-unrestricted'], COMMAND_TIMEOUT_MS)
+  const locked = code === 0 && LOCKED_LINE.test(plainText(stdout))
+  if (!locked) log.warn('Kivo CLI : modes gardés Sans limite non ramenés', code)
+  return locked
+}
+
+/** Switches an agent that knows no `--workspace` to the workspace that the site has open. */
+export async function kivoUseWorkspace(
+  cmd: LauncherCommand,
+  workspaceId: string,
+): Promise<{ ok: boolean; message: string }> {
+  const { code, stdout, stderr } = await runKivo(cmd, ['workspace', 'use', workspaceId], COMMAND_TIMEOUT_MS)
+  log.info('Kivo CLI : workspace', ...outcome(code, 'choisi'))
+  return code === 0 ? { ok: true, message: '' } : { ok: false, message: launcherMessage(`${stdout}\n${stderr}`) }
+}
+
+function outcome(code: number | null, done: string): unknown[] {
+  return code === 0 ? [done] : ['code', code]
+}
+
+export function kivoUpdate(cmd: LauncherCommand, timeoutMs: number): Promise<KivoRunResult> {
+  return runKivo(cmd, ['update'], timeoutMs)
+}
+
+/**
+ * Starts the agent in protocol mode in a project folder. Whoever starts it ends it, with `killTree`; a program that
+ * cannot run is reported by the child's error event. The confirmation key is known to its owner and this agent alone.
+ */
+export function spawnAgent(
+  cmd: LauncherCommand,
+  folder: string,
+  workspaceId?: string,
+  confirmKey?: string,
+  unrestricted = false,
+): ChildProcessWithoutNullStreams {
+  return spawn(cmd.file, [...cmd.args, ...acpArgs(workspaceId, unrestricted)], {
+    ...CHILD_OPTIONS,
+    cwd: folder,
+    env: kivoEnv(confirmKey ? { KIVO_APP_CONFIRM_KEY: confirmKey } : {}),
+    stdio: 'pipe',
+  })
+}
