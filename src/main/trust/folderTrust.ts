@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { folderName } from '../../shared/approval/places.ts'
+import { folderName } from '../../shared/approval/details.ts'
 import {
   type BroadPlaces,
   covers,
