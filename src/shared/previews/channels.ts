@@ -1,0 +1,18 @@
+/** The site's Code page and its previews. Every request is answered with a `BridgeReply`. */
+export const PREVIEW_IPC = {
+  // The page asks and awaits one answer.
+  show: 'kivoai-code:preview-show',
+  navigate: 'kivoai-code:preview-navigate',
+  reload: 'kivoai-code:preview-reload',
+  back: 'kivoai-code:preview-back',
+  setDevice: 'kivoai-code:preview-device',
+  capture: 'kivoai-code:preview-capture',
+  openExternal: 'kivoai-code:preview-open-external',
+  hide: 'kivoai-code:preview-hide',
+  pick: 'kivoai-code:preview-pick',
+  pickCancel: 'kivoai-code:preview-pick-cancel',
+  // The page tells.
+  setBounds: 'kivoai-code:preview-bounds',
+  // The main process tells the page.
+  event: 'kivoai-code:preview-event',
+} as const

@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+
+import { type BridgeConfig, bridgeArgument, readBridgeConfig } from './siteBridge.ts'
+
+const config: BridgeConfig = {
+  allowed: ['https://chat.example', 'http://localhost:5173'],
+  os: 'linux',
+  appVersion: '1.2.3-été>?ÿ',
+  notifications: false,
+  surface: 'quick',
+}
+
+const argument = (value: unknown) => `--kivoai-bridge=${Buffer.from(JSON.stringify(value)).toString('base64url')}`
+
+test('the bridge reads what the view was made with', () => {
+  assert.equal(bridgeArgument(config), argument(config))
+  assert.deepEqual(readBridgeConfig(['app', '--other', bridgeArgument(config), argument({ allowed: [] })]), config)
+})
+
+test('wrong fields fall back, and a wrong configuration is none', () => {
+  assert.deepEqual(readBridgeConfig([argument({ allowed: ['https://a.example', 5], os: 1, surface: 'wide' })]), {
+    allowed: ['https://a.example'],
+    os: '',
+    appVersion: '',
+    notifications: true,
+    surface: 'main',
+  })
+  const cases = [[], ['--kivoai-bridge='], ['--kivoai-bridge=a'], ['--kivoai-bridge=_w'], [argument(null)]]
+  for (const args of [...cases, [argument({ allowed: 'https://a.example' })]]) {
+    assert.equal(readBridgeConfig(args), undefined, String(args))
+  }
+})
