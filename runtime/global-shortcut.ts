@@ -1,5 +1,5 @@
 import type { GlobalShortcut } from 'electron'
-import { system } from './desk/surroundings.ts'
+import { refused } from './desk/surroundings.ts'
 
 const held = new Map<string, () => void>()
 
@@ -10,7 +10,7 @@ function normalize(accelerator: string): string {
   return names.sort().join('+')
 }
 
-const isTaken = (accelerator: string) => [...system.takenShortcuts].map(normalize).includes(normalize(accelerator))
+const isTaken = (accelerator: string) => [...refused].map(normalize).includes(normalize(accelerator))
 
 export const globalShortcut = {
   /** False when the application or another program already holds it. */

@@ -1,11 +1,11 @@
 import { EventEmitter } from 'node:events'
 import type { NotificationConstructorOptions } from 'electron'
-import { newId, show, system } from './desk/surroundings.ts'
+import { newId, refused, show } from './desk/surroundings.ts'
 
 /** A notice of the system. It stays on the desk until it is clicked or closed. */
 export class Notification extends EventEmitter {
   static isSupported(): boolean {
-    return system.notifications
+    return !refused.has('notifications')
   }
 
   readonly #options: NotificationConstructorOptions

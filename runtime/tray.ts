@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import type { NativeImage } from 'electron'
 import type { DeskTray } from './desk/model.ts'
-import { newId, show, system } from './desk/surroundings.ts'
+import { newId, refused, show } from './desk/surroundings.ts'
 import type { Menu } from './menu.ts'
 
 function address(image: NativeImage | string): string {
@@ -18,7 +18,7 @@ export class Tray extends EventEmitter {
 
   constructor(image: NativeImage | string) {
     super()
-    if (!system.tray) throw new Error('This system has no notification area')
+    if (refused.has('tray')) throw new Error('This system has no notification area')
     this.#shown = { id: newId(), tooltip: '', image: address(image) }
     this.#draw()
   }

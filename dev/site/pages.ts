@@ -182,20 +182,31 @@ export function signInPage(site: Site): HTMLElement {
   return h('main', { className: 'start' }, form)
 }
 
-/** The agent waits for the person's consent at an address of this computer, and nowhere else. */
+/** The agent waits for the person's answer at an address of this computer, and nowhere else. */
 export function agentSignInPage(site: Site): HTMLElement {
   const query = new URLSearchParams(location.search)
   const back = URL.parse(query.get('redirect_uri') ?? '')
-  const allow = h('button', { className: 'primary', type: 'button' }, site.t('authorize'))
-  allow.disabled = back?.protocol !== 'http:' || back.hostname !== '127.0.0.1'
-  allow.addEventListener('click', () => {
-    if (!back) return
-    back.searchParams.set('code', crypto.randomUUID())
-    back.searchParams.set('state', query.get('state') ?? '')
-    location.assign(back)
-  })
-  const texts = [h('h1', {}, site.t('authorizeTitle')), h('p', { className: 'hint' }, site.t('authorizeBody'))]
-  return h('main', { className: 'start' }, h('div', { className: 'card' }, ...texts, allow))
+  const local = back?.protocol === 'http:' && back.hostname === '127.0.0.1'
+  const choice = (text: Text, className: string, answer: Record<string, string>) => {
+    const element = h('button', { className, type: 'button', disabled: !local }, site.t(text))
+    element.addEventListener('click', () => {
+      const parameters = { state: query.get('state') ?? '', ...answer }
+      location.assign(`${back?.href}?${new URLSearchParams(parameters)}`)
+    })
+    return element
+  }
+  return h(
+    'main',
+    { className: 'start' },
+    h(
+      'div',
+      { className: 'card' },
+      h('h1', {}, site.t('authorizeTitle')),
+      h('p', { className: 'hint' }, site.t('authorizeBody')),
+      choice('authorize', 'primary', { code: crypto.randomUUID() }),
+      choice('refuse', '', { error: 'access_denied' }),
+    ),
+  )
 }
 
 export function missingPage(site: Site): HTMLElement {

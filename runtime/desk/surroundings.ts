@@ -1,7 +1,7 @@
 import { addToDesk, deskChanged } from '../desk-host.ts'
 import type { DeskAct, DeskMenu, DeskNotice, DeskQuestion, DeskTray } from './model.ts'
 
-/** What the system shows beside the application's windows, and what it allows. */
+/** What the system shows beside the application's windows, and what it refuses. */
 
 interface Shown {
   menus: DeskMenu
@@ -10,14 +10,11 @@ interface Shown {
   trays: DeskTray
 }
 
-/** Set from outside and read at each call: what a system may refuse, and whether there is a network. */
-export const system = {
-  online: true,
-  tray: true,
-  notifications: true,
-  /** Shortcuts that another program holds, written as the application writes them. */
-  takenShortcuts: new Set<string>(),
-}
+/**
+ * What this system refuses, set from outside and read at each call: `tray`, `notifications`, or a global shortcut that
+ * another program holds.
+ */
+export const refused = new Set((process.env.ELECTRON_RUNTIME_REFUSES ?? '').split(',').filter((name) => name !== ''))
 
 interface Entry<Kind extends keyof Shown> {
   item: Shown[Kind]

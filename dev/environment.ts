@@ -1,0 +1,10 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DevSite } from './site/server.ts'
+
+const agent = join(import.meta.dirname, 'agent', 'kivo')
+
+/** Points the application at the site and the agent of this folder: an ordinary start in every other way. */
+export function devEnvironment(site: DevSite): Record<string, string> {
+  return { KIVOAI_SITE: site.origin, ...(existsSync(agent) && { KIVOAI_KIVO_BIN: agent }) }
+}

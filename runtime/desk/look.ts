@@ -1,0 +1,142 @@
+/** What somebody looks for in a page: words that stand there, or a kind of control and its name. */
+export type Target = string | { role: string; name?: string }
+
+/** An element that can be seen, in the page's own pixels. */
+export interface Seen {
+  /** The words on it, or its name when it has none. */
+  text: string
+  role: string
+  /** What a field holds, and whether a box is ticked. */
+  value: string
+  checked: boolean
+  enabled: boolean
+  focused: boolean
+  /** Its middle. */
+  x: number
+  y: number
+  /** Nothing lies over its middle, which is inside the page's window. */
+  free: boolean
+  /** Where to turn the wheel to bring it into sight, and how far. */
+  wheel: { x: number; y: number; distance: number }
+  pageWidth: number
+}
+
+/** Runs inside a page, as text: it may use nothing from outside of itself. */
+export function look(target: Target): Seen[] {
+  const ROLES: Record<string, string> = {
+    A: 'link',
+    BUTTON: 'button',
+    DIALOG: 'dialog',
+    IMG: 'img',
+    LI: 'listitem',
+    NAV: 'navigation',
+    OPTION: 'option',
+    SELECT: 'combobox',
+    SUMMARY: 'button',
+    TEXTAREA: 'textbox',
+  }
+  const INPUTS: Record<string, string> = { checkbox: 'checkbox', radio: 'radio', range: 'slider', search: 'searchbox' }
+  // French texts have several kinds of blanks.
+  const plain = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
+
+  function roleOf(element: Element): string {
+    const given = element.getAttribute('role')
+    if (given) return given
+    if (/^H[1-6]$/.test(element.tagName)) return 'heading'
+    if (!(element instanceof HTMLInputElement)) return ROLES[element.tagName] ?? ''
+    return /^(button|submit|reset)$/.test(element.type) ? 'button' : (INPUTS[element.type] ?? 'textbox')
+  }
+
+  function nameOf(element: Element): string {
+    const labelled = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? []
+    const labels = labelled.map((id) => element.ownerDocument.getElementById(id)?.textContent)
+    const field = element as Partial<HTMLInputElement>
+    const own = [...(field.labels ?? [])].map((label) => label.textContent)
+    const candidates = [labels.join(' '), element.getAttribute('aria-label'), own.join(' '), field.alt]
+    const texts = [...candidates, element.textContent, field.placeholder, element.getAttribute('title')]
+    return texts.map(plain).find((text) => text !== '') ?? ''
+  }
+
+  function* elements(root: Document | ShadowRoot | Element): Generator<Element> {
+    for (const element of root.querySelectorAll('*')) {
+      yield element
+      if (element.shadowRoot) yield* elements(element.shadowRoot)
+      const inner = element instanceof HTMLIFrameElement && element.contentDocument
+      if (inner) yield* elements(inner)
+    }
+  }
+
+  function matches(element: Element): boolean {
+    if (typeof target !== 'string') {
+      return roleOf(element) === target.role && nameOf(element).includes(plain(target.name))
+    }
+    const wanted = plain(target)
+    if (roleOf(element) && nameOf(element).includes(wanted)) {
+      return ![...element.querySelectorAll('*')].some((inner) => roleOf(inner) && nameOf(inner).includes(wanted))
+    }
+    const holds = (one: Element) => !/^(SCRIPT|STYLE)$/.test(one.tagName) && plain(one.textContent).includes(wanted)
+    return holds(element) && ![...element.children].some(holds) && !element.closest('script, style')
+  }
+
+  /** Where the element stands in the whole page, whatever frames lie between. */
+  function boxOf(element: Element): DOMRect {
+    const box = element.getBoundingClientRect()
+    const frame = element.ownerDocument.defaultView?.frameElement
+    if (!frame) return box
+    const outer = boxOf(frame)
+    return new DOMRect(box.x + outer.x + frame.clientLeft, box.y + outer.y + frame.clientTop, box.width, box.height)
+  }
+
+  function isFree(element: Element): boolean {
+    const box = element.getBoundingClientRect()
+    const root = element.getRootNode() as Document | ShadowRoot
+    const hit = root.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2)
+    if (!hit || !(element.contains(hit) || hit.contains(element) || hit.closest('label')?.contains(element)))
+      return false
+    const frame = element.ownerDocument.defaultView?.frameElement
+    return !frame || isFree(frame)
+  }
+
+  /** The wheel moves what scrolls around the element; over a part of it that can be seen. */
+  function wheelFor(element: Element): Seen['wheel'] {
+    const view = element.ownerDocument.documentElement
+    let around = element.parentElement
+    while (
+      around &&
+      !(around.scrollHeight > around.clientHeight && /auto|scroll/.test(getComputedStyle(around).overflowY))
+    ) {
+      around = around.parentElement
+    }
+    const outer = around ? boxOf(around) : new DOMRect(0, 0, view.clientWidth, view.clientHeight)
+    const top = Math.max(0, outer.top)
+    const bottom = Math.min(innerHeight, outer.bottom)
+    const box = boxOf(element)
+    const distance = Math.round(box.top + box.height / 2 - (top + bottom) / 2)
+    return { x: outer.x + outer.width / 2, y: (top + bottom) / 2, distance }
+  }
+
+  const seen: Seen[] = []
+  for (const element of elements(document)) {
+    if (!matches(element)) continue
+    if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
+    const box = boxOf(element)
+    if (box.width === 0 || box.height === 0) continue
+    const field = element as Partial<HTMLInputElement>
+    seen.push({
+      text: plain(element.textContent) || nameOf(element),
+      role: roleOf(element),
+      value: field.value ?? '',
+      checked: field.checked ?? element.getAttribute('aria-checked') === 'true',
+      enabled: !element.matches(':disabled, [aria-disabled=true]'),
+      focused: element.matches(':focus'),
+      x: box.x + box.width / 2,
+      y: box.y + box.height / 2,
+      free: isFree(element),
+      wheel: wheelFor(element),
+      pageWidth: innerWidth,
+    })
+  }
+  // The closest match first: somebody who reads "Code" does not mean "Code of conduct".
+  const wanted = plain(typeof target === 'string' ? target : target.name)
+  return seen.sort((one, other) => Number(other.text === wanted) - Number(one.text === wanted))
+}
