@@ -46,8 +46,8 @@ export interface MainWindowOptions {
   onApprovalHidden(): void
   /** A page was made in which the person takes decisions: their input there must be followed. */
   onTrustedView(contents: WebContents): void
-  /** The page that the site showed is over; everything kept for it must go. */
-  onSitePageGone(contents: WebContents): void
+  /** The page that the site showed is over; everything kept under its id must go. */
+  onSitePageGone(owner: number): void
   onFocus(): void
   onClosed(): void
 }
@@ -125,6 +125,11 @@ export interface MainWindowOperations {
 
   /** The site's address, as long as the site is what the page shows. */
   currentAppUrl(): string | undefined
+  /**
+   * The window loads the site again though nobody asked. Where a network sends it elsewhere then, that address must not
+   * open in the browser each time.
+   */
+  readonly loadsUnasked: boolean
   /** The site says that its own start screen is gone. */
   siteReady(): void
   /** A page of the application in this window has mounted and wants its state. */

@@ -1,0 +1,71 @@
+import { createLocalView, loadLocalPage, pushState } from './localView.ts'
+import type { ApprovalViewState } from './options.ts'
+import type { TitleStrip } from './titleStrip.ts'
+import type { ViewStack } from './viewStack.ts'
+import { isQuestionShown, pageOf, paletteOf, type WindowState } from './windowState.ts'
+
+const TRANSPARENT = '#00000000'
+
+/** The view of a main window in which the person answers questions: it exists as long as there is one. */
+export class ApprovalHost {
+  readonly #window: WindowState
+  readonly #stack: ViewStack
+  readonly #title: TitleStrip
+  #ready = false
+
+  constructor(window: WindowState, stack: ViewStack, title: TitleStrip) {
+    this.#window = window
+    this.#stack = stack
+    this.#title = title
+  }
+
+  show(question: ApprovalViewState | null): void {
+    const { win } = this.#window
+    if (win.isDestroyed()) return
+    const wasShown = isQuestionShown(this.#window)
+    this.#window.question = question ?? undefined
+    if (!question) {
+      this.#remove()
+      this.#stack.focusContent()
+      if (wasShown) this.#title.push()
+      return
+    }
+    if (this.#window.approval) this.#push()
+    else this.#open()
+    if (!wasShown) this.#title.push()
+    if (!win.isFocused()) win.flashFrame(true)
+  }
+
+  #open(): void {
+    const { win, options } = this.#window
+    const view = createLocalView(options, TRANSPARENT)
+    this.#ready = false
+    this.#window.approval = view
+    options.onTrustedView(view.webContents)
+    win.contentView.addChildView(view)
+    view.webContents.on('did-finish-load', () => {
+      if (this.#window.approval !== view) return
+      this.#ready = true
+      this.#push()
+    })
+    loadLocalPage(view, 'approval', { lang: options.lang, dark: paletteOf(this.#window).dark ? '1' : '0' })
+    this.#stack.layOut()
+  }
+
+  #push(): void {
+    const { approval, question } = this.#window
+    if (!this.#ready || !question) return
+    pushState(approval, { ...question, colors: paletteOf(this.#window) })
+    this.#stack.focusContent()
+  }
+
+  #remove(): void {
+    const { win, approval, options } = this.#window
+    if (!approval) return
+    this.#window.approval = undefined
+    this.#ready = false
+    win.contentView.removeChildView(approval)
+    pageOf(approval)?.close()
+    options.onApprovalHidden()
+  }
+}

@@ -1,0 +1,45 @@
+import { type Session, WebContentsView } from 'electron'
+
+import { SHELL } from '../../shared/channels.ts'
+import { SHELL_ORIGIN } from '../../shared/config.ts'
+import { pageOf } from './windowState.ts'
+
+/** A page that crashed comes back after this; without its title strip a window could not even be moved. */
+const CRASH_RELOAD_MS = 1000
+
+export interface LocalViewOptions {
+  readonly shellSession: Session
+  readonly paths: { readonly shellBridgeScript: string }
+  readonly devtools: boolean
+}
+
+/** A view for one of the application's own pages. */
+export function createLocalView({ shellSession, paths, devtools }: LocalViewOptions, background: string) {
+  const view = new WebContentsView({
+    webPreferences: {
+      session: shellSession,
+      preload: paths.shellBridgeScript,
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      webSecurity: true,
+      spellcheck: false,
+      devTools: devtools,
+    },
+  })
+  view.setBackgroundColor(background)
+  view.webContents.on('render-process-gone', (_event, { reason }) => {
+    if (reason !== 'clean-exit') setTimeout(() => pageOf(view)?.reload(), CRASH_RELOAD_MS)
+  })
+  return view
+}
+
+/** Opens one of the application's own pages. A page that does not load never asks for its state, so nothing waits for it. */
+export function loadLocalPage(view: WebContentsView, page: string, query: Readonly<Record<string, string>>): void {
+  view.webContents.loadURL(`${SHELL_ORIGIN}/${page}.html?${new URLSearchParams(query)}`).catch(() => {})
+}
+
+/** The one message that pages of the application get: all they draw, each time. */
+export function pushState(view: WebContentsView | undefined, state: object): void {
+  pageOf(view)?.send(SHELL.state, state)
+}

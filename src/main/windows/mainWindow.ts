@@ -1,0 +1,334 @@
+import type { BaseWindow, NativeImage, View, WebContentsView } from 'electron'
+
+import type { Rect } from '../../shared/desktop.ts'
+import { HistoryDocs } from '../../shared/historyDocs.ts'
+import type { KivoActivity } from '../../shared/kivoActivity.ts'
+import type { Palette } from '../../shared/palette.ts'
+import type { SiteTheme } from '../../shared/siteReaders.ts'
+import { type PageTitleBar, type TitleAction, type TitleClick, titleEventFor } from '../../shared/titleBar.ts'
+import { ApprovalHost } from './approvalHost.ts'
+import { createLocalView, loadLocalPage } from './localView.ts'
+import type {
+  ApprovalViewState,
+  MainWindowOperations,
+  MainWindowOptions,
+  PreviewHost,
+  RecordingLight,
+  RemoteIndicator,
+} from './options.ts'
+import { SiteLoader } from './siteLoader.ts'
+import { SiteNavigation } from './siteNavigation.ts'
+import { SiteOverlay } from './siteOverlay.ts'
+import { createSiteView } from './siteView.ts'
+import { TitleStrip } from './titleStrip.ts'
+import { ViewStack } from './viewStack.ts'
+import { WindowFrame } from './windowFrame.ts'
+import { isQuestionShown, pageOf, paletteOf, type WindowState } from './windowState.ts'
+
+/**
+ * A window with the chat site under the application's own title strip. It is built hidden and loads the site at once. Each
+ * area of what it does has a file of its own; they share one `WindowState`.
+ */
+export class MainWindow implements MainWindowOperations {
+  readonly win: BaseWindow
+  readonly site: WebContentsView
+  readonly title: WebContentsView
+  readonly #window: WindowState
+  readonly #frame: WindowFrame
+  readonly #stack: ViewStack
+  readonly #loader: SiteLoader
+  readonly #overlay: SiteOverlay
+  readonly #strip: TitleStrip
+  readonly #approval: ApprovalHost
+  readonly #navigation: SiteNavigation
+
+  constructor(options: MainWindowOptions) {
+    const { siteTheme, notifications } = options.settings.get()
+    const colors = paletteOf({ siteTheme })
+    this.#frame = new WindowFrame(options, colors)
+    this.win = this.#frame.win
+    this.title = createLocalView(options, colors.background)
+    this.site = createSiteView({
+      session: options.siteSession,
+      bridgeScript: options.paths.siteBridgeScript,
+      allowedOrigins: options.site.allowedOrigins,
+      appVersion: options.appVersion,
+      notifications,
+      devtools: options.devtools,
+      surface: 'main',
+    })
+    this.site.setBackgroundColor(colors.background)
+    this.#window = {
+      options,
+      win: this.win,
+      site: this.site,
+      title: this.title,
+      history: new HistoryDocs(),
+      mode: 'splash',
+      retrying: false,
+      overlay: undefined,
+      approval: undefined,
+      question: undefined,
+      siteTheme,
+      pageBar: null,
+    }
+    this.#stack = new ViewStack(this.#window)
+    this.#overlay = new SiteOverlay(this.#window, this.#stack)
+    this.#loader = new SiteLoader(this.#window, this.#stack, this.#overlay, () => this.#frame.showByItself())
+    this.#strip = new TitleStrip(this.#window, this.#frame, this.#stack, this.#overlay)
+    this.#approval = new ApprovalHost(this.#window, this.#stack, this.#strip)
+    this.#navigation = new SiteNavigation(this.#window, this.#stack, this.#loader, this.#strip)
+
+    this.win.contentView.addChildView(this.site)
+    this.win.contentView.addChildView(this.title)
+    this.#listen()
+    this.#navigation.start()
+    const cleanups = [this.#strip.start(), this.#loader.start()]
+    loadLocalPage(this.title, 'title', { os: process.platform, lang: options.lang })
+    this.win.on('closed', () => this.#onClosed(cleanups))
+  }
+
+  #listen(): void {
+    const { win } = this
+    const { options } = this.#window
+    const layOut = () => this.#stack.layOut()
+    win.on('resize', layOut)
+    win.on('maximize', layOut)
+    win.on('unmaximize', layOut)
+    win.on('restore', layOut)
+    const onFullScreen = () => {
+      this.#stack.layOut()
+      this.#strip.push()
+    }
+    win.on('enter-full-screen', onFullScreen)
+    win.on('leave-full-screen', onFullScreen)
+    const rearm = () => {
+      if (this.#window.approval) options.onApprovalRearm()
+    }
+    win.on('focus', () => {
+      this.#stack.takeKeyboard()
+      options.onFocus()
+      rearm()
+    })
+    win.on('blur', rearm)
+
+    const page = this.site.webContents
+    // Read now: a page that is destroyed has nothing to tell any more.
+    const owner = page.id
+    const onGone = () => options.onSitePageGone(owner)
+    page.on('did-navigate', onGone)
+    page.on('render-process-gone', onGone)
+    page.on('destroyed', onGone)
+    page.on('will-prevent-unload', (event) => {
+      if (this.#frame.allowsClose) event.preventDefault()
+    })
+  }
+
+  #onClosed(cleanups: readonly (() => void)[]): void {
+    const { overlay, approval, options } = this.#window
+    // The platform leaves the pages of a closed window running.
+    for (const view of [this.site, this.title, overlay, approval]) pageOf(view)?.close()
+    this.#window.overlay = undefined
+    for (const cleanUp of cleanups) cleanUp()
+    options.onClosed()
+  }
+
+  get visible(): boolean {
+    return !this.win.isDestroyed() && this.win.isVisible() && !this.win.isMinimized()
+  }
+
+  get focused(): boolean {
+    return !this.win.isDestroyed() && this.win.isFocused()
+  }
+
+  get bounds(): Rect | undefined {
+    return this.#frame.bounds
+  }
+
+  get isPrimary(): boolean {
+    return this.#frame.primary
+  }
+
+  setPrimary(on: boolean): void {
+    this.#frame.primary = on
+  }
+
+  firstShow(): void {
+    this.#frame.firstShow()
+  }
+
+  showAndFocus(): void {
+    this.#frame.bringForward()
+    this.#stack.takeKeyboard()
+  }
+
+  hide(): void {
+    if (!this.win.isDestroyed()) this.win.hide()
+  }
+
+  close(): void {
+    this.#frame.close()
+  }
+
+  prepareQuit(): void {
+    this.#frame.prepareQuit()
+  }
+
+  focusContent(): void {
+    this.#stack.focusContent()
+  }
+
+  colors(): Palette {
+    return paletteOf(this.#window)
+  }
+
+  get siteContentsId(): number | undefined {
+    return pageOf(this.site)?.id
+  }
+
+  isWindowSite(id: number): boolean {
+    return this.siteContentsId === id
+  }
+
+  isShellContents(id: number): boolean {
+    return this.isTitleContents(id) || this.isOverlayContents(id)
+  }
+
+  isOverlayContents(id: number): boolean {
+    return pageOf(this.#window.overlay)?.id === id
+  }
+
+  isTitleContents(id: number): boolean {
+    return pageOf(this.title)?.id === id
+  }
+
+  isApprovalContents(id: number): boolean {
+    return pageOf(this.#window.approval)?.id === id
+  }
+
+  previewHost(): PreviewHost {
+    return this.#stack.previewHost()
+  }
+
+  attachAboveSite(view: View): void {
+    this.#stack.attachAboveSite(view)
+  }
+
+  showApproval(state: ApprovalViewState | null): void {
+    this.#approval.show(state)
+  }
+
+  approvalShown(): boolean {
+    return isQuestionShown(this.#window)
+  }
+
+  currentAppUrl(): string | undefined {
+    return this.#loader.currentAppUrl()
+  }
+
+  get loadsUnasked(): boolean {
+    return this.#loader.loadsUnasked
+  }
+
+  siteReady(): void {
+    this.#loader.siteReady()
+  }
+
+  shellReady(senderId: number): void {
+    if (this.isOverlayContents(senderId)) this.#overlay.ready()
+    if (this.isTitleContents(senderId)) this.#strip.push()
+  }
+
+  retry(): void {
+    this.#loader.retry()
+  }
+
+  async navigate(raw: string): Promise<void> {
+    const path = this.#navigation.pathOf(raw)
+    if (path === undefined) return
+    this.showAndFocus()
+    await this.#navigation.open(path)
+  }
+
+  async openInPage(raw: string): Promise<boolean> {
+    const path = this.#navigation.pathOf(raw)
+    this.showAndFocus()
+    return path !== undefined && this.#navigation.openInPage(path)
+  }
+
+  newChat(): void {
+    this.navigate('/')
+  }
+
+  reload(hard: boolean): void {
+    this.#navigation.reload(hard)
+  }
+
+  zoom(direction: -1 | 0 | 1): void {
+    this.#navigation.zoom(direction)
+  }
+
+  goBack(): void {
+    this.#navigation.step(-1)
+  }
+
+  goForward(): void {
+    this.#navigation.step(1)
+  }
+
+  toggleFullscreen(): void {
+    if (!this.win.isDestroyed()) this.win.setFullScreen(!this.win.isFullScreen())
+  }
+
+  openDevTools(): void {
+    if (this.#window.options.devtools) pageOf(this.site)?.openDevTools({ mode: 'detach' })
+  }
+
+  setSiteTheme(theme: SiteTheme): void {
+    this.#strip.setSiteTheme(theme)
+  }
+
+  showNotice(text: string, ms: number): void {
+    this.#strip.showNotice(text, ms)
+  }
+
+  setMenuOpen(open: boolean): void {
+    this.#strip.setMenuOpen(open)
+  }
+
+  setUpdateReady(version: string): void {
+    this.#strip.setUpdateReady(version)
+  }
+
+  setPageTitleBar(bar: PageTitleBar | null): void {
+    this.#strip.setPageBar(bar)
+  }
+
+  get pageModal(): boolean {
+    return this.#window.pageBar?.modal === true
+  }
+
+  setRecording(light: RecordingLight | null): void {
+    this.#strip.setRecording(light)
+  }
+
+  setRemote(indicator: RemoteIndicator): void {
+    this.#strip.setRemote(indicator)
+  }
+
+  setKivoActivity(activity: KivoActivity): void {
+    this.#strip.setKivoActivity(activity)
+  }
+
+  titleClick(click: TitleClick): TitleAction | null {
+    if (this.pageModal) return null
+    if (click.kind === 'back') this.goBack()
+    if (click.kind === 'forward') this.goForward()
+    if (this.approvalShown()) return null
+    return titleEventFor(click, this.#window.pageBar, pageOf(this.site)?.getZoomFactor() ?? 1)
+  }
+
+  badgeImage(text: string): Promise<NativeImage | null> {
+    return this.#strip.badgeImage(text)
+  }
+}

@@ -1,0 +1,278 @@
+import { net, powerMonitor, type WebContents } from 'electron'
+
+import { SITE } from '../../shared/channels.ts'
+import { isAppUrl } from '../../shared/urls.ts'
+import { log, safeUrl } from '../core/log.ts'
+import type { SiteOverlay } from './siteOverlay.ts'
+import type { ViewStack } from './viewStack.ts'
+import { type Problem, pageOf, type WindowState } from './windowState.ts'
+
+/** The platform's code for a load that was stopped or replaced by another. */
+const ABORTED = -3
+
+const FIRST_RETRY_MS = 4000
+const MAX_RETRY_MS = 30_000
+const CRASH_RELOAD_MS = 500
+const CRASHES_WITHIN_MS = 60_000
+const MAX_CRASHES = 3
+const ONLINE_POLL_MS = 3000
+const RESUME_RETRY_MS = 1500
+/** How long the start screen stays over a loaded page that never says it is ready. */
+const SPLASH_FALLBACK_MS = 2500
+/** A retry that gets no further for so long is given up: a server may accept a request and never answer it. */
+const RETRY_PATIENCE_MS = 20_000
+/** A load that takes the place of another one has begun by then. */
+const REPLACED_MS = 250
+
+const GATE_PATH = '/__staging_gate'
+
+function isAtGate(address: string): boolean {
+  return URL.parse(address)?.pathname.startsWith(GATE_PATH) ?? true
+}
+
+/**
+ * Loads the site into a main window and brings it back by itself after whatever keeps it away: no network, a dead or silent
+ * server, a network that leads elsewhere, a crash, sleep.
+ */
+export class SiteLoader {
+  readonly #window: WindowState
+  readonly #stack: ViewStack
+  readonly #overlay: SiteOverlay
+  readonly #showWindow: () => void
+  readonly #startUrl: string
+  #prelude: string | undefined
+  /** The last load of the page failed. */
+  #failed = false
+  /** What the next retry opens; without it, where the page stands. */
+  #wanted: string | undefined
+  /** A load that this class began has not led to a page yet. */
+  #awaited = false
+  #asked = true
+  #retryDelayMs = FIRST_RETRY_MS
+  #retryTimer: NodeJS.Timeout | undefined
+  #patience: NodeJS.Timeout | undefined
+  #splashTimer: NodeJS.Timeout | undefined
+  #crashes: number[] = []
+
+  constructor(window: WindowState, stack: ViewStack, overlay: SiteOverlay, showWindow: () => void) {
+    this.#window = window
+    this.#stack = stack
+    this.#overlay = overlay
+    this.#showWindow = showWindow
+    const { site, initialPath, preludeUrl } = window.options
+    this.#startUrl = site.origin + initialPath
+    this.#wanted = this.#startUrl
+    this.#prelude = preludeUrl
+  }
+
+  /** Begins to load; the answer ends everything that goes on by itself. */
+  start(): () => void {
+    const contents = this.#window.site.webContents
+    this.#listen(contents)
+    const poll = setInterval(() => {
+      const { mode, retrying } = this.#window
+      if (mode === 'offline' && !retrying && net.isOnline()) this.#retry(false)
+    }, ONLINE_POLL_MS)
+    poll.unref()
+    const onResume = () => {
+      if (this.#failed) this.#scheduleRetry(RESUME_RETRY_MS)
+    }
+    powerMonitor.on('resume', onResume)
+    this.#overlay.show()
+    this.#begin(this.#prelude ?? this.#startUrl, !this.#window.options.hiddenStart)
+    return () => {
+      clearInterval(poll)
+      powerMonitor.off('resume', onResume)
+      for (const timer of [this.#retryTimer, this.#patience, this.#splashTimer]) clearTimeout(timer)
+    }
+  }
+
+  #listen(contents: WebContents): void {
+    contents.on('did-navigate', (_event, url) => {
+      if (!/^https?:/i.test(url)) return
+      this.#failed = false
+      if (this.#window.retrying) this.#restartPatience()
+    })
+    contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
+      if (isMainFrame && code !== ABORTED) this.#onFailed(code, description, url)
+    })
+    contents.on('did-finish-load', () => this.#onFinished(contents))
+    contents.on('did-stop-loading', () => {
+      setTimeout(() => {
+        if (this.#awaited && !contents.isDestroyed() && !contents.isLoading()) this.#cameToNothing()
+      }, REPLACED_MS)
+    })
+    contents.on('dom-ready', () => {
+      contents.send(SITE.settings, { notifications: this.#window.options.settings.get().notifications })
+    })
+    contents.on('render-process-gone', (_event, { reason, exitCode }) => {
+      log.warn('page du site arrêtée', reason, exitCode)
+      if (reason !== 'clean-exit') this.#onCrash()
+    })
+  }
+
+  currentAppUrl(): string | undefined {
+    const url = pageOf(this.#window.site)?.getURL()
+    return isAppUrl(url, this.#window.options.site.allowedOrigins) ? url : undefined
+  }
+
+  /** Whether the person sees the site, so that its page can be asked something. */
+  get isSiteShown(): boolean {
+    return !this.#failed && this.#window.mode === 'none' && this.currentAppUrl() !== undefined
+  }
+
+  get #hasProblem(): boolean {
+    const { mode } = this.#window
+    return mode !== 'none' && mode !== 'splash'
+  }
+
+  get needsRetry(): boolean {
+    return this.#failed || this.#hasProblem
+  }
+
+  /** The page is loading again though nobody asked: an address outside the site must not open in the browser now. */
+  get loadsUnasked(): boolean {
+    return this.#awaited && !this.#asked
+  }
+
+  load(url: string): void {
+    // How it went is told by the events.
+    pageOf(this.#window.site)
+      ?.loadURL(url)
+      .catch(() => {})
+  }
+
+  /** Opens an address now, or with the next retry while the site cannot be shown. */
+  open(url: string): void {
+    this.#asked = true
+    if (this.#window.mode !== 'none') this.#wanted = url
+    if (!this.#hasProblem || this.#window.retrying) this.load(url)
+  }
+
+  retry(): void {
+    this.#retry(true)
+  }
+
+  #retry(asked: boolean): void {
+    if (this.#window.retrying) return
+    this.#window.retrying = true
+    this.#crashes = []
+    this.#overlay.push()
+    this.#restartPatience()
+    this.#begin(this.#wanted ?? this.currentAppUrl() ?? this.#window.options.site.origin, asked)
+  }
+
+  #begin(url: string, asked: boolean): void {
+    this.#awaited = true
+    this.#asked = asked
+    this.load(url)
+  }
+
+  #restartPatience(): void {
+    clearTimeout(this.#patience)
+    this.#patience = setTimeout(() => {
+      // The load goes on, and still counts when it comes to an end before the next retry.
+      if (this.#window.retrying) this.#showProblem(this.#networkProblem())
+    }, RETRY_PATIENCE_MS)
+  }
+
+  #networkProblem(): Problem {
+    return net.isOnline() ? 'unreachable' : 'offline'
+  }
+
+  #onFailed(code: number, description: string, url: string): void {
+    log.warn('chargement du site en échec', code, description, safeUrl(url))
+    this.#failed = true
+    if (!this.#prelude) this.#wanted = isAppUrl(url, this.#window.options.site.allowedOrigins) ? url : undefined
+    this.#prelude = undefined
+    this.#showProblem(this.#networkProblem())
+  }
+
+  /** Neither a page nor a failure: the network leads elsewhere, or the server answered with something that is no page. */
+  #cameToNothing(): void {
+    log.warn('chargement du site sans résultat')
+    this.#showProblem(this.#networkProblem())
+  }
+
+  #onFinished(contents: WebContents): void {
+    if (this.#prelude) {
+      this.#prelude = undefined
+      const isStillThere = isAtGate(contents.getURL())
+      contents.navigationHistory.clear()
+      this.#window.history.forget()
+      if (isStillThere) {
+        this.load(this.#startUrl)
+        return
+      }
+    }
+    // The platform's own error page finishes loading too.
+    if (!this.#failed && this.currentAppUrl()) this.#onSiteLoaded()
+  }
+
+  #onSiteLoaded(): void {
+    this.#awaited = false
+    this.#wanted = undefined
+    this.#retryDelayMs = FIRST_RETRY_MS
+    this.#window.retrying = false
+    clearTimeout(this.#retryTimer)
+    if (this.#hasProblem) this.#uncover()
+    else if (this.#window.mode === 'splash') {
+      this.#splashTimer ??= setTimeout(() => this.#uncover(), SPLASH_FALLBACK_MS)
+    }
+  }
+
+  /** The page may still wait for a picture that never comes, so this counts before its load has ended. */
+  siteReady(): void {
+    if (this.#failed) return
+    this.#onSiteLoaded()
+    if (this.#window.mode === 'splash') this.#uncover()
+  }
+
+  #uncover(): void {
+    this.#stopSplashTimer()
+    this.#window.mode = 'none'
+    this.#window.retrying = false
+    this.#showWindow()
+    this.#overlay.leave()
+    this.#stack.focusContent()
+  }
+
+  #stopSplashTimer(): void {
+    clearTimeout(this.#splashTimer)
+    this.#splashTimer = undefined
+  }
+
+  #onCrash(): void {
+    this.#awaited = false
+    const now = Date.now()
+    this.#crashes = [...this.#crashes.filter((at) => now - at < CRASHES_WITHIN_MS), now]
+    if (this.#crashes.length >= MAX_CRASHES) {
+      this.#showProblem('crashed')
+      return
+    }
+    setTimeout(() => this.#begin(this.currentAppUrl() ?? this.#window.options.site.origin, false), CRASH_RELOAD_MS)
+  }
+
+  #showProblem(problem: Problem): void {
+    if (this.#window.win.isDestroyed()) return
+    this.#stopSplashTimer()
+    clearTimeout(this.#patience)
+    this.#awaited = false
+    this.#window.retrying = false
+    this.#window.mode = problem
+    this.#overlay.show()
+    this.#stack.focusContent()
+    this.#showWindow()
+    if (problem === 'offline') return
+    this.#scheduleRetry(this.#retryDelayMs)
+    this.#retryDelayMs = Math.min(2 * this.#retryDelayMs, MAX_RETRY_MS)
+  }
+
+  #scheduleRetry(ms: number): void {
+    clearTimeout(this.#retryTimer)
+    this.#retryTimer = setTimeout(() => {
+      const { mode } = this.#window
+      if (this.#failed || mode === 'unreachable' || mode === 'crashed') this.#retry(false)
+    }, ms)
+  }
+}

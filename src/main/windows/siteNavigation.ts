@@ -1,0 +1,101 @@
+import type { WebContents } from 'electron'
+
+import type { HistorySnapshot } from '../../shared/historyDocs.ts'
+import { nextZoomLevel } from '../../shared/keys.ts'
+import { appPath } from '../../shared/urls.ts'
+import type { SiteLoader } from './siteLoader.ts'
+import type { TitleStrip } from './titleStrip.ts'
+import type { ViewStack } from './viewStack.ts'
+import { pageOf, type WindowState } from './windowState.ts'
+
+function snapshot({ navigationHistory }: WebContents): HistorySnapshot {
+  return { index: navigationHistory.getActiveIndex(), urls: navigationHistory.getAllEntries().map(({ url }) => url) }
+}
+
+/** Moves the site's page of a main window, and never ends what runs in it without need or question. */
+export class SiteNavigation {
+  readonly #window: WindowState
+  readonly #stack: ViewStack
+  readonly #loader: SiteLoader
+  readonly #title: TitleStrip
+
+  constructor(window: WindowState, stack: ViewStack, loader: SiteLoader, title: TitleStrip) {
+    this.#window = window
+    this.#stack = stack
+    this.#loader = loader
+    this.#title = title
+  }
+
+  start(): void {
+    const { win, site, history } = this.#window
+    const contents = site.webContents
+    contents.on('did-navigate', () => {
+      history.record(snapshot(contents), false)
+      this.#title.setPageBar(null)
+      this.#title.pushSoon()
+    })
+    contents.on('did-navigate-in-page', (_event, _url, isMainFrame) => {
+      if (!isMainFrame) return
+      history.record(snapshot(contents), true)
+      this.#title.pushSoon()
+    })
+    contents.on('zoom-changed', (_event, direction) => this.zoom(direction === 'in' ? 1 : -1))
+    win.on('app-command', (_event, command) => {
+      if (command === 'browser-backward') this.step(-1)
+      if (command === 'browser-forward') this.step(1)
+    })
+  }
+
+  /** The path of the site that an address stands for. */
+  pathOf(raw: string): string | undefined {
+    return appPath(raw, this.#window.options.site.origin)
+  }
+
+  async open(path: string): Promise<void> {
+    const url = this.#window.options.site.origin + path
+    if (!this.#loader.isSiteShown) this.#loader.open(url)
+    else if (!(await this.openInPage(path))) this.#loader.load(url)
+  }
+
+  /** Asks the page to go there by itself, and answers whether it does. */
+  async openInPage(path: string): Promise<boolean> {
+    if (!this.#loader.isSiteShown) return false
+    const detail = JSON.stringify({ url: path })
+    const event = `new CustomEvent('kivoai-navigate', { cancelable: true, detail: ${detail} })`
+    try {
+      const isCancelled = await pageOf(this.#window.site)?.executeJavaScript(`!window.dispatchEvent(${event})`, true)
+      return isCancelled === true
+    } catch {
+      return false
+    }
+  }
+
+  reload(hard: boolean): void {
+    const contents = pageOf(this.#window.site)
+    if (this.#window.win.isDestroyed() || !contents) return
+    if (this.#loader.needsRetry) this.#loader.retry()
+    else if (hard) contents.reloadIgnoringCache()
+    else contents.reload()
+  }
+
+  zoom(direction: -1 | 0 | 1): void {
+    const contents = pageOf(this.#window.site)
+    if (!contents) return
+    contents.setZoomLevel(direction === 0 ? 0 : nextZoomLevel(contents.getZoomLevel(), direction))
+    this.#stack.placePreviews()
+  }
+
+  /** One entry back or forward. Leaving the document ends what runs in it, so that may need the person's yes. */
+  async step(offset: -1 | 1): Promise<void> {
+    const contents = pageOf(this.#window.site)
+    if (!contents?.navigationHistory.canGoToOffset(offset)) return
+    const before = snapshot(contents)
+    if (!this.#window.history.isSameDocument(before, before.index + offset)) {
+      const mayLeave = await Promise.try(() => this.#window.options.beforeLeavePage()).catch(() => false)
+      if (!mayLeave || contents.isDestroyed() || !contents.navigationHistory.canGoToOffset(offset)) return
+      const now = snapshot(contents)
+      if (now.index !== before.index || now.urls.length !== before.urls.length) return
+    }
+    contents.navigationHistory.goToOffset(offset)
+  }
+}

@@ -1,0 +1,179 @@
+import { type NativeImage, nativeImage, nativeTheme } from 'electron'
+
+import { PRODUCT_NAME } from '../../shared/config.ts'
+import { type KivoActivity, sameActivity } from '../../shared/kivoActivity.ts'
+import type { SiteTheme } from '../../shared/siteReaders.ts'
+import { type PageTitleBar, samePageBar } from '../../shared/titleBar.ts'
+import { pushState } from './localView.ts'
+import type { RecordingLight, RemoteIndicator } from './options.ts'
+import type { SiteOverlay } from './siteOverlay.ts'
+import type { ViewStack } from './viewStack.ts'
+import type { WindowFrame } from './windowFrame.ts'
+import { isQuestionShown, pageOf, paletteOf, type WindowState } from './windowState.ts'
+import { displayTitle, titleLabels, windowTitle } from './windowTitle.ts'
+
+/** One picture of the screen: however often a page reports, its strip is drawn no faster. */
+const PUSH_MS = 16
+const STORE_THEME_MS = 2000
+const MAX_BADGE_IMAGE = 50_000
+
+/** What the title strip of a main window shows. */
+export class TitleStrip {
+  readonly #window: WindowState
+  readonly #frame: WindowFrame
+  readonly #stack: ViewStack
+  readonly #overlay: SiteOverlay
+  #pageTitle: string = PRODUCT_NAME
+  #kivo: KivoActivity | null = null
+  #recording: RecordingLight | null = null
+  #remote: RemoteIndicator | null = null
+  #notice: string | null = null
+  #updateVersion: string | null = null
+  #menuOpen = false
+  #pushTimer: NodeJS.Timeout | undefined
+  #noticeTimer: NodeJS.Timeout | undefined
+
+  constructor(window: WindowState, frame: WindowFrame, stack: ViewStack, overlay: SiteOverlay) {
+    this.#window = window
+    this.#frame = frame
+    this.#stack = stack
+    this.#overlay = overlay
+  }
+
+  /** Follows the page and the system; the answer ends that. */
+  start(): () => void {
+    const { site, title, win } = this.#window
+    title.webContents.on('did-finish-load', () => this.push())
+    site.webContents.on('page-title-updated', (_event, pageTitle) => {
+      this.#pageTitle = pageTitle
+      if (!win.isDestroyed()) win.setTitle(windowTitle(pageTitle))
+      this.push()
+    })
+    const onSystemColors = () => {
+      const { siteTheme } = this.#window
+      if (!siteTheme || siteTheme.mode === 'other') this.repaint()
+    }
+    nativeTheme.on('updated', onSystemColors)
+    return () => {
+      nativeTheme.off('updated', onSystemColors)
+      clearTimeout(this.#pushTimer)
+      clearTimeout(this.#noticeTimer)
+    }
+  }
+
+  push(): void {
+    const { win, title, site, options, pageBar } = this.#window
+    if (win.isDestroyed()) return
+    const history = pageOf(site)?.navigationHistory
+    pushState(title, {
+      kind: 'title',
+      lang: options.lang,
+      colors: paletteOf(this.#window),
+      title: displayTitle(this.#pageTitle),
+      fullscreen: win.isFullScreen(),
+      menuButton: process.platform !== 'darwin',
+      menuOpen: this.#menuOpen,
+      update: this.#updateVersion,
+      notice: this.#notice,
+      nav: { back: history?.canGoBack() ?? false, forward: history?.canGoForward() ?? false },
+      // While the application asks, nothing of the page may stand beside the question.
+      page: isQuestionShown(this.#window) ? null : pageBar,
+      chrome: pageBar !== null,
+      kivo: this.#kivo,
+      recording: this.#recording,
+      remote: this.#remote,
+      labels: titleLabels(options.lang, this.#recording),
+    })
+  }
+
+  pushSoon(): void {
+    this.#pushTimer ??= setTimeout(() => {
+      this.#pushTimer = undefined
+      this.push()
+    }, PUSH_MS)
+  }
+
+  repaint(): void {
+    const { win, title, pageBar } = this.#window
+    if (win.isDestroyed()) return
+    const colors = paletteOf(this.#window)
+    const strip = pageBar ? colors.side : colors.background
+    this.#frame.paint(strip, colors)
+    title.setBackgroundColor(strip)
+    this.push()
+    this.#overlay.push()
+  }
+
+  setSiteTheme(theme: SiteTheme): void {
+    this.#window.siteTheme = theme
+    this.#window.options.settings.set('siteTheme', theme, { quiet: true, delayMs: STORE_THEME_MS })
+    this.repaint()
+  }
+
+  setPageBar(bar: PageTitleBar | null): void {
+    const before = this.#window.pageBar
+    if (samePageBar(before, bar)) return
+    this.#window.pageBar = bar
+    if (!before !== !bar) {
+      this.repaint()
+      this.#stack.layOut()
+    }
+    this.pushSoon()
+  }
+
+  showNotice(text: string, ms: number): void {
+    const show = (notice: string | null) => {
+      this.#notice = notice
+      this.push()
+    }
+    clearTimeout(this.#noticeTimer)
+    this.#noticeTimer = setTimeout(() => show(null), ms)
+    this.#noticeTimer.unref()
+    show(text)
+  }
+
+  setMenuOpen(open: boolean): void {
+    this.#menuOpen = open
+    this.push()
+  }
+
+  setUpdateReady(version: string): void {
+    this.#updateVersion = version
+    this.push()
+  }
+
+  setRecording(light: RecordingLight | null): void {
+    if (this.#recording === light) return
+    this.#recording = light
+    this.pushSoon()
+  }
+
+  setRemote({ state, client, notice }: RemoteIndicator): void {
+    const remote = state === '' ? null : { state, ...(client && { client }), ...(notice && { notice }) }
+    if (JSON.stringify(this.#remote) === JSON.stringify(remote)) return
+    this.#remote = remote
+    this.pushSoon()
+  }
+
+  setKivoActivity(activity: KivoActivity): void {
+    const kivo = activity.working || activity.waiting ? activity : null
+    if (sameActivity(this.#kivo, kivo)) return
+    this.#kivo = kivo
+    this.pushSoon()
+  }
+
+  /** The page of the strip draws the number; whatever else it may answer is no picture. */
+  async badgeImage(text: string): Promise<NativeImage | null> {
+    try {
+      const drawn: unknown = await pageOf(this.#window.title)?.executeJavaScript(
+        `window.__kivoaiBadge(${JSON.stringify(text)})`,
+      )
+      if (typeof drawn !== 'string' || drawn.length > MAX_BADGE_IMAGE) return null
+      if (!drawn.startsWith('data:image/png;base64,')) return null
+      const image = nativeImage.createFromDataURL(drawn)
+      return image.isEmpty() ? null : image
+    } catch {
+      return null
+    }
+  }
+}

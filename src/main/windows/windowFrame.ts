@@ -1,0 +1,166 @@
+import { app, BaseWindow, screen } from 'electron'
+
+import { PRODUCT_NAME, TITLE_BAR_HEIGHT } from '../../shared/config.ts'
+import type { Rect } from '../../shared/desktop.ts'
+import { closeAction } from '../../shared/leave.ts'
+import type { Palette } from '../../shared/palette.ts'
+import { cascadedFrom, MIN_SIZE, placeWindow } from '../../shared/windowPlace.ts'
+import { windowIconPath } from '../core/paths.ts'
+import type { MainWindowOptions } from './options.ts'
+
+const SAVE_BOUNDS_MS = 600
+const STORE_BOUNDS_MS = 300
+
+const isMac = process.platform === 'darwin'
+
+const captionButtons = (color: string, { text }: Palette) => ({ color, symbolColor: text, height: TITLE_BAR_HEIGHT })
+
+/** The frame of a main window: its place on the screen, how it shows, hides and closes. */
+export class WindowFrame {
+  readonly win: BaseWindow
+  primary: boolean
+  readonly #options: MainWindowOptions
+  readonly #startMaximized: boolean
+  #shown = false
+  #allowClose = false
+  #saveTimer: NodeJS.Timeout | undefined
+
+  constructor(options: MainWindowOptions, colors: Palette) {
+    this.#options = options
+    this.primary = options.primary
+    const saved = options.primary ? options.settings.get().window : null
+    const { maximized, ...place } = placeWindow(
+      options.cascadeFrom ? cascadedFrom(options.cascadeFrom) : saved,
+      screen.getAllDisplays().map((display) => display.workArea),
+    )
+    this.#startMaximized = maximized
+    const icon = windowIconPath(options.paths, process.platform)
+    this.win = new BaseWindow({
+      ...place,
+      minWidth: MIN_SIZE.width,
+      minHeight: MIN_SIZE.height,
+      title: PRODUCT_NAME,
+      show: false,
+      backgroundColor: colors.background,
+      ...(icon ? { icon } : {}),
+      titleBarStyle: 'hidden',
+      ...(isMac
+        ? { trafficLightPosition: { x: 14, y: 11 } }
+        : { titleBarOverlay: captionButtons(colors.background, colors) }),
+    })
+    this.#listen()
+  }
+
+  #listen(): void {
+    const { win } = this
+    const saveLater = () => {
+      clearTimeout(this.#saveTimer)
+      this.#saveTimer = setTimeout(() => this.#saveBounds(), SAVE_BOUNDS_MS)
+    }
+    win.on('resize', saveLater)
+    win.on('move', saveLater)
+    win.on('maximize', saveLater)
+    win.on('unmaximize', saveLater)
+    win.on('close', (event) => this.#onClose(event))
+    win.on('session-end', () => {
+      this.#allowClose = true
+    })
+    win.on('closed', () => clearTimeout(this.#saveTimer))
+  }
+
+  get allowsClose(): boolean {
+    return this.#allowClose
+  }
+
+  get bounds(): Rect | undefined {
+    return this.win.isDestroyed() ? undefined : this.win.getNormalBounds()
+  }
+
+  firstShow(): void {
+    if (!this.#shown) this.#show()
+  }
+
+  /** For when the window itself has something to show. After a start in the background that is no reason to appear. */
+  showByItself(): void {
+    if (!this.#options.hiddenStart) this.firstShow()
+  }
+
+  #show(): void {
+    const { win } = this
+    if (win.isDestroyed()) return
+    if (!this.#shown && this.#startMaximized) win.maximize()
+    this.#shown = true
+    win.show()
+  }
+
+  bringForward(): void {
+    const { win } = this
+    if (win.isDestroyed()) return
+    if (win.isMinimized()) win.restore()
+    // Windows lets no program in the background take the front, but an always-on-top window is there already.
+    const isWindows = process.platform === 'win32'
+    if (isWindows) win.setAlwaysOnTop(true)
+    this.#show()
+    win.focus()
+    if (isWindows) win.setAlwaysOnTop(false)
+    if (isMac) app.focus({ steal: true })
+  }
+
+  paint(strip: string, colors: Palette): void {
+    this.win.setBackgroundColor(colors.background)
+    if (isMac) return
+    try {
+      this.win.setTitleBarOverlay(captionButtons(strip, colors))
+    } catch {
+      // Some systems draw no buttons over the content; there is nothing to colour then.
+    }
+  }
+
+  close(): void {
+    this.#allowClose = true
+    if (!this.win.isDestroyed()) this.win.close()
+  }
+
+  prepareQuit(): void {
+    this.#allowClose = true
+    this.#saveBounds()
+  }
+
+  #saveBounds(): void {
+    const { win } = this
+    if (!this.primary || win.isDestroyed() || win.isFullScreen() || win.isMinimized()) return
+    // A window that was never shown is not maximised yet, but will be.
+    const maximized = this.#shown ? win.isMaximized() : this.#startMaximized
+    this.#options.settings.set(
+      'window',
+      { ...win.getNormalBounds(), maximized },
+      { quiet: true, delayMs: STORE_BOUNDS_MS },
+    )
+  }
+
+  #onClose(event: { preventDefault(): void }): void {
+    this.#saveBounds()
+    const { win } = this
+    const options = this.#options
+    const action = closeAction({
+      allowClose: this.#allowClose,
+      minimizeOnClose: options.minimizeOnClose(),
+      hideOnClose: options.hideOnClose(),
+    })
+    if (action === 'close') return
+    if (action === 'ask') {
+      const answer = options.beforeClose()
+      if (answer === true) return
+      event.preventDefault()
+      if (answer) answer.then((yes) => yes && this.close()).catch(() => {})
+      return
+    }
+    event.preventDefault()
+    if (action === 'minimize') {
+      win.minimize()
+      return
+    }
+    win.hide()
+    options.onHiddenByClose()
+  }
+}

@@ -1,0 +1,45 @@
+import { type BaseWindow, nativeTheme, type WebContents, type WebContentsView } from 'electron'
+
+import type { HistoryDocs } from '../../shared/historyDocs.ts'
+import { colorsFromSite, type Palette } from '../../shared/palette.ts'
+import type { SiteTheme } from '../../shared/siteReaders.ts'
+import type { PageTitleBar } from '../../shared/titleBar.ts'
+import type { ApprovalViewState, MainWindowOptions } from './options.ts'
+
+/** Why the site cannot be seen. */
+export type Problem = 'offline' | 'unreachable' | 'crashed'
+
+/** What the areas of one main window have in common. Only the area named with a member changes it. */
+export interface WindowState {
+  readonly options: MainWindowOptions
+  readonly win: BaseWindow
+  readonly site: WebContentsView
+  readonly title: WebContentsView
+  readonly history: HistoryDocs
+
+  /** What covers the site; changed by its loader. */
+  mode: 'splash' | 'none' | Problem
+  retrying: boolean
+  /** Still there for a moment after the mode became none; changed by the overlay. */
+  overlay: WebContentsView | undefined
+  /** The view that asks the person, and what it asks; changed by the approval host. */
+  approval: WebContentsView | undefined
+  question: ApprovalViewState | undefined
+  /** Changed by the title strip. */
+  siteTheme: SiteTheme | null
+  pageBar: PageTitleBar | null
+}
+
+export function paletteOf({ siteTheme }: Pick<WindowState, 'siteTheme'>): Palette {
+  return colorsFromSite(siteTheme, nativeTheme.shouldUseDarkColors)
+}
+
+/** The page of a view, unless it is gone; the platform then takes it away from its view. */
+export function pageOf(view: WebContentsView | undefined): WebContents | undefined {
+  const contents: WebContents | undefined = view?.webContents
+  return contents && !contents.isDestroyed() ? contents : undefined
+}
+
+export function isQuestionShown({ approval, question }: WindowState): boolean {
+  return question !== undefined && pageOf(approval) !== undefined
+}
