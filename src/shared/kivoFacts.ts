@@ -1,6 +1,10 @@
+import { HELP_URL } from './config.ts'
 import { isRecord, type JsonRecord } from './json.ts'
 
 /** What the application knows of Kivo CLI: the versions that open its features, its arguments, and what it prints. */
+
+/** Where people read how to install and use Kivo CLI. */
+export const KIVO_INSTALL_URL = new URL('/kivo-cli', HELP_URL).href
 
 /** The oldest agent that takes `--workspace` in protocol mode; older ones are switched beforehand. */
 export const MIN_ACP_WORKSPACE_VERSION = '0.4.1'
