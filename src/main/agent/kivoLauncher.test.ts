@@ -4,9 +4,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
-import { encodeLine, LineDecoder } from '../../shared/acp/lines.ts'
-import { killTree } from './killTree.ts'
+import { LineDecoder } from '../../shared/acp/lines.ts'
 import {
   canPinFolder,
   devKivoBin,
@@ -208,32 +206,4 @@ test('protocol mode runs in the folder, knows its key, and ends when its input c
   const missing = spawnAgent({ file: join(home, 'missing'), args: [] }, folder)
   const [error] = await once(missing, 'error')
   assert.equal(error.code, 'ENOENT')
-})
-
-test('an agent that ignores every request is killed with all that it started', async () => {
-  for (const quitting of [false, true]) {
-    const child = spawnAgent(kivo('hang', 'ignore-signals', 'grandchild'), home)
-    const ended = once(child, 'exit')
-    // The streams close when the last process that holds them has gone.
-    const closed = once(child, 'close')
-    child.stdin.end(encodeLine({ jsonrpc: '2.0', id: 1, method: 'initialize', params: { protocolVersion: 1 } }))
-    await once(child.stdout, 'data')
-    const start = performance.now()
-    killTree(child)
-    await wait(200)
-    assert.equal(child.signalCode, null)
-    if (quitting) killTree(child, true)
-    assert.deepEqual(await ended, [null, 'SIGKILL'])
-    assert.equal(performance.now() - start < 1_900, quitting)
-    await closed
-    killTree(child)
-  }
-})
-
-test('an agent that obeys takes along what does not', async () => {
-  const child = spawnAgent(kivo('grandchild'), home)
-  const closed = once(child, 'close')
-  await wait(800)
-  killTree(child)
-  assert.deepEqual(await closed, [null, 'SIGTERM'])
 })

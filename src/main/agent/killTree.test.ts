@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { encodeLine } from '../../shared/acp/lines.ts'
+import { killTree } from './killTree.ts'
+import { type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
+
+const home = mkdtempSync(join(tmpdir(), 'kivo-kill-'))
+process.env.KIVO_DATA_DIR = home
+after(() => rmSync(home, { recursive: true, force: true }))
+
+/** The development agent, with what it shall do wrong. */
+function kivo(...words: string[]): LauncherCommand {
+  return { file: join(import.meta.dirname, '../../../dev/agent/kivo'), args: words.map((word) => `--with=${word}`) }
+}
+
+test('an agent that ignores every request is killed with all that it started', async () => {
+  for (const quitting of [false, true]) {
+    const child = spawnAgent(kivo('hang', 'ignore-signals', 'grandchild'), home)
+    const ended = once(child, 'exit')
+    // The streams close when the last process that holds them has gone.
+    const closed = once(child, 'close')
+    child.stdin.end(encodeLine({ jsonrpc: '2.0', id: 1, method: 'initialize', params: { protocolVersion: 1 } }))
+    await once(child.stdout, 'data')
+    const start = performance.now()
+    killTree(child)
+    await wait(200)
+    assert.equal(child.signalCode, null)
+    if (quitting) killTree(child, true)
+    assert.deepEqual(await ended, [null, 'SIGKILL'])
+    assert.equal(performance.now() - start < 1_900, quitting)
+    await closed
+    killTree(child)
+  }
+})
+
+test('an agent that obeys takes along what does not', async () => {
+  const child = spawnAgent(kivo('grandchild'), home)
+  const closed = once(child, 'close')
+  await wait(800)
+  killTree(child)
+  assert.deepEqual(await closed, [null, 'SIGTERM'])
+})
