@@ -1,7 +1,7 @@
 /**
  * What stands on the desk and what a person can do there.
  * The runtime keeps it and obeys it (`DeskHost`); the desk's page draws it; tests read it and act through it.
- * Every place is in CSS pixels: windows on the desk, views in their window's content.
+ * Every place is in CSS pixels: windows on the desk, their content in the window, views in the content.
  */
 
 export interface Rect {
@@ -122,7 +122,7 @@ export interface Modifiers {
 
 /**
  * What a hand does, at a place in a window's content. The runtime finds the view, the focus and the drag regions.
- * From a press to its release, places count from where the content stood at the press, so that a window that is
+ * From a press to its release, places count from where the window stood at the press, so that a window that is
  * dragged by its own page does not run away from the pointer.
  */
 export type DeskInput =

@@ -128,13 +128,20 @@ function drawQuestion(question: DeskQuestion, parent: DeskWindow | undefined, se
     event.preventDefault()
   })
 
-  const { x, y, width, height } = parent?.content ?? { x: 0, y: 0, width: screenWidth(), height: screenHeight() }
+  const { x, y } = originOf(parent)
+  const { width, height } = parent?.content ?? { width: screenWidth(), height: screenHeight() }
   put(element, {
     width: QUESTION_PX,
     left: Math.max(0, x + (width - QUESTION_PX) / 2),
     top: Math.max(0, y + height * 0.22),
   })
   return element
+}
+
+/** Where the window's content begins on the desk. */
+function originOf(window: DeskWindow | undefined): { x: number; y: number } {
+  if (!window) return { x: 0, y: 0 }
+  return { x: window.bounds.x + window.content.x, y: window.bounds.y + window.content.y }
 }
 
 const screenWidth = () => byId('screen').clientWidth
@@ -146,10 +153,9 @@ function drawMenu(menu: DeskMenu, parent: DeskWindow | undefined, send: Send): H
   shade.addEventListener('pointerdown', (event) => {
     if (event.target === shade) choose()
   })
-  const x = menu.x + (parent?.content.x ?? 0)
-  const y = menu.y + (parent?.content.y ?? 0)
+  const { x, y } = originOf(parent)
   // Measured once it is on the page.
-  queueMicrotask(() => openList(shade, menu.items, x, y, choose))
+  queueMicrotask(() => openList(shade, menu.items, x + menu.x, y + menu.y, choose))
   return shade
 }
 

@@ -28,7 +28,7 @@ export class Windows {
   readonly #send: Send
   readonly #place: (event: MouseEvent) => { x: number; y: number }
   readonly #drawn = new Map<number, Drawn>()
-  /** The window in which a button went down, and where its content stood then. */
+  /** The window in which a button went down, and where that window stood then. */
   #held: { window: number; x: number; y: number } | undefined
 
   constructor(layer: HTMLElement, send: Send, place: (event: MouseEvent) => { x: number; y: number }) {
@@ -90,7 +90,7 @@ export class Windows {
 
     content.addEventListener('mousedown', (event) => {
       event.preventDefault()
-      this.#held ??= { window: window.id, x: drawn.window.content.x, y: drawn.window.content.y }
+      this.#held ??= { window: window.id, x: drawn.window.bounds.x, y: drawn.window.bounds.y }
       this.#mouse('press', event)
     })
     content.addEventListener(
@@ -122,10 +122,10 @@ export class Windows {
     root.setAttribute('aria-label', window.title)
     put(root, { left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height })
     const { x, y, width, height } = window.content
-    put(content, { left: x - bounds.x, top: y - bounds.y, width, height })
+    put(content, { left: x, top: y, width, height })
     content.style.background = window.background
 
-    const titleHeight = window.content.y - bounds.y
+    const titleHeight = window.content.y
     const { title, buttons } = window
     redraw(frame, { title, titleHeight, buttons, kind: window.frame, state, resizable }, () => {
       const parts = resizable && state === 'normal' ? this.#edges(drawn) : []
@@ -252,8 +252,8 @@ export class Windows {
   #inside({ window }: Drawn, event: MouseEvent) {
     const { x, y } = this.#place(event)
     return {
-      x: x - window.content.x,
-      y: y - window.content.y,
+      x: x - window.bounds.x - window.content.x,
+      y: y - window.bounds.y - window.content.y,
       shift: event.shiftKey,
       control: event.ctrlKey,
       alt: event.altKey,
@@ -269,8 +269,8 @@ export class Windows {
     if (!drawn || (input === 'release' && !held)) return
     const inside = this.#inside(drawn, event)
     if (held) {
-      inside.x += drawn.window.content.x - held.x
-      inside.y += drawn.window.content.y - held.y
+      inside.x += drawn.window.bounds.x - held.x
+      inside.y += drawn.window.bounds.y - held.y
     }
     const button = input === 'move' ? 'none' : (MOUSE_BUTTONS[event.button] ?? 'none')
     const { buttons } = event
