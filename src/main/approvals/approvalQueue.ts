@@ -1,0 +1,364 @@
+import { randomBytes } from 'node:crypto'
+import {
+  APPROVAL_ARM_MS,
+  type ApprovalLabels,
+  type ApprovalViewState,
+  isThirdPartyQuestion,
+  LABEL_KEYS,
+  type RemoteOutcome,
+  takesOnlyTab,
+} from '../../shared/approval/kinds.ts'
+import { readPermissionRequest, type Unrestricted } from '../../shared/approval/permission.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
+import { log } from '../core/log.ts'
+import * as kinds from './kinds.ts'
+
+/** What the queue needs of the main window that holds a page. */
+export interface ApprovalHost {
+  /** Shows or updates the question, or removes it with `null`. */
+  showApproval(state: ApprovalViewState | null): void
+  isApprovalContents(viewId: number): boolean
+}
+
+type Time = number | null | undefined
+
+export interface ApprovalQueueDeps {
+  readonly lang: Lang
+  hostOf(owner: number): ApprovalHost | null | undefined
+  /** When the person last did each in a view; on the same clock as `now`. */
+  lastGesture(viewId: number): Time
+  lastMove(viewId: number): Time
+  lastKey(viewId: number): Time
+  lastTab(viewId: number): Time
+  now?(): number
+}
+
+interface ApprovalItem extends kinds.Question {
+  readonly key: string
+  readonly owner: number
+  /** Called with the chosen option, empty for a refusal; `record_failed` means that a yes could not be kept. */
+  settle(optionId: string): unknown
+  /** Called instead when the question ends without an answer. */
+  drop(): void
+  timer?: NodeJS.Timeout
+}
+
+export interface PermissionQuestion {
+  owner: number
+  connId: string
+  requestId: string | number
+  folder: string
+  /** As the agent sent them. */
+  params: unknown
+  unrestricted?: Unrestricted | undefined
+}
+
+/** Older gestures do not answer. */
+const GESTURE_MS = 5000
+/** The view arms on its own clock: an acceptance may be this much earlier on ours. */
+const ARM_TOLERANCE_MS = 150
+
+const REFUSED_REASONS = {
+  too_big: 'approval.tooBig',
+  connector_args: 'approval.connectorArgs',
+  unreadable: 'approval.unreadable',
+} as const
+
+/**
+ * Every question that only the person can decide. Each page has its own line of them, and its window shows the first.
+ * Only that window's approval view can answer, after the person acted in it; whatever else ends a question refuses it.
+ */
+export class ApprovalQueue {
+  readonly #deps: ApprovalQueueDeps
+  readonly #labels: ApprovalLabels
+  #items: ApprovalItem[] = []
+  /** The question on screen of each page, and since when it can be judged. */
+  readonly #shown = new Map<number, { key: string; armedAt: number }>()
+
+  constructor(deps: ApprovalQueueDeps) {
+    this.#deps = deps
+    const labels = LABEL_KEYS.map((key) => [key, t(deps.lang, `approval.${key}`)])
+    this.#labels = Object.fromEntries(labels)
+  }
+
+  #now(): number {
+    return this.#deps.now?.() ?? Date.now()
+  }
+
+  /** The questions of a page, or of all. */
+  count(owner?: number): number {
+    return owner === undefined ? this.#items.length : this.#of(owner).length
+  }
+
+  #of(owner: number): ApprovalItem[] {
+    return this.#items.filter((item) => item.owner === owner)
+  }
+
+  #push(
+    owner: number,
+    question: kinds.Question,
+    { settle = () => {}, drop = () => {} }: Partial<Pick<ApprovalItem, 'settle' | 'drop'>> = {},
+    place: 'last' | 'first' = 'last',
+  ): void {
+    const item: ApprovalItem = { ...question, key: `a_${randomBytes(12).toString('hex')}`, owner, settle, drop }
+    if (place === 'last') this.#items.push(item)
+    else this.#items.unshift(item)
+    if (question.timeoutMs !== undefined) {
+      item.timer = setTimeout(() => this.#expire(item), Math.max(0, question.timeoutMs))
+      item.timer.unref()
+    }
+    this.#render(owner)
+  }
+
+  #expire(item: ApprovalItem): void {
+    if (!this.#items.includes(item)) return
+    log.info('fenêtre d’autorisation : question retirée à l’échéance', item.details.kind)
+    this.#withdraw([item])
+    this.#render(item.owner)
+  }
+
+  #remove(gone: readonly ApprovalItem[]): void {
+    this.#items = this.#items.filter((item) => !gone.includes(item))
+    for (const item of gone) clearTimeout(item.timer)
+  }
+
+  #withdraw(gone: readonly ApprovalItem[]): void {
+    this.#remove(gone)
+    for (const item of gone) item.drop()
+  }
+
+  /** Shows the first question of a page. One that is already on screen keeps the time since which it is. */
+  #render(owner: number): void {
+    const host = this.#deps.hostOf(owner)
+    const items = this.#of(owner)
+    const [head] = items
+    if (!host) {
+      this.dropOwner(owner)
+      return
+    }
+    if (!head) {
+      this.#shown.delete(owner)
+      host.showApproval(null)
+      return
+    }
+    if (this.#shown.get(owner)?.key !== head.key) this.#shown.set(owner, { key: head.key, armedAt: this.#now() })
+    host.showApproval({
+      kind: 'approval',
+      lang: this.#deps.lang,
+      key: head.key,
+      position: 1,
+      total: items.length,
+      folder: head.folder,
+      details: head.details,
+      labels: this.#labels,
+      armMs: APPROVAL_ARM_MS,
+    })
+  }
+
+  /** Shows the question of a page afresh: what the person did before this moment accepts nothing. */
+  rearm(owner: number): void {
+    if (this.#shown.delete(owner)) this.#render(owner)
+  }
+
+  /** Takes an answer of an approval view, or says that it does not count. */
+  answer(senderId: number, key: unknown, optionId: unknown): boolean {
+    if (typeof key !== 'string' || typeof optionId !== 'string') return false
+    const item = this.#items.find((each) => each.key === key)
+    if (!item) return false
+    const shown = this.#shown.get(item.owner)
+    if (!this.#deps.hostOf(item.owner)?.isApprovalContents(senderId) || shown?.key !== key) {
+      log.warn('fenêtre d’autorisation : réponse refusée (vue ou demande inattendue)')
+      return false
+    }
+    const chosen = item.details.options.filter((option) => option.optionId === optionId)
+    const accepts = chosen.some((option) => option.tone !== 'reject')
+    const objection = this.#objection(senderId, item, accepts, shown.armedAt)
+    if (objection) {
+      log.warn(`fenêtre d’autorisation : ${objection}`)
+      // The view takes no second answer to a question until it is shown again.
+      this.rearm(item.owner)
+      return false
+    }
+    // Whoever asked may ask again at once: the queue must be as it will stay before they hear.
+    this.#remove([item])
+    this.#render(item.owner)
+    void this.#settle(item, chosen.length > 0 ? optionId : '')
+    return true
+  }
+
+  /** Why what the person did in the view does not make this answer theirs. */
+  #objection(viewId: number, { details }: ApprovalItem, accepts: boolean, armedAt: number): string | undefined {
+    const at = this.#deps.lastGesture(viewId)
+    if (at == null || this.#now() - at > GESTURE_MS) {
+      return 'réponse refusée (aucun geste de la personne dans la vue)'
+    }
+    if (!accepts) return undefined
+    const armed = armedAt + APPROVAL_ARM_MS - ARM_TOLERANCE_MS
+    if (at < armed) return 'acceptation refusée (geste d’avant l’armement)'
+    if (!isThirdPartyQuestion(details)) return undefined
+    const typed = takesOnlyTab(details) ? this.#deps.lastTab(viewId) : this.#deps.lastKey(viewId)
+    const came = [this.#deps.lastMove(viewId), typed].some((time) => time != null && time >= armed)
+    return came ? undefined : 'acceptation refusée (pointeur immobile depuis la question)'
+  }
+
+  async #settle(item: ApprovalItem, optionId: string): Promise<void> {
+    const { owner, connId, folder, details } = item
+    try {
+      if ((await item.settle(optionId)) !== 'record_failed') return
+    } catch {
+      return
+    }
+    const title = (details.kind === 'permission' && details.title) || ''
+    this.#refused(owner, connId, folder, title, 'approval.recordFailed')
+  }
+
+  #refused(
+    owner: number,
+    connId: string,
+    folder: string,
+    title: string,
+    reason: (typeof REFUSED_REASONS)[keyof typeof REFUSED_REASONS] | 'approval.recordFailed',
+  ): void {
+    const { lang } = this.#deps
+    this.#push(owner, kinds.refusedCard(lang, connId, folder, title, t(lang, reason)))
+  }
+
+  /** Withdraws the questions of a connection, or only those of the given requests. */
+  dropConn(connId: string, requestIds?: readonly (string | number)[]): void {
+    const gone = this.#items.filter(
+      (item) =>
+        item.connId === connId &&
+        item.details.kind !== 'refused' &&
+        (!requestIds || (item.requestId !== undefined && requestIds.includes(item.requestId))),
+    )
+    this.#withdraw(gone)
+    for (const owner of new Set(gone.map((item) => item.owner))) this.#render(owner)
+  }
+
+  /** Withdraws every question of a page that is gone. */
+  dropOwner(owner: number): void {
+    this.#withdraw(this.#of(owner))
+    this.#shown.delete(owner)
+    this.#deps.hostOf(owner)?.showApproval(null)
+  }
+
+  /** A request was answered from another device. Says whether its question was on screen. */
+  remoteAnswered(answer: { connId: string; requestId: string | number; outcome: RemoteOutcome }): boolean {
+    const { connId, requestId, outcome } = answer
+    const item = this.#items.find(
+      (each) => each.connId === connId && each.requestId !== undefined && String(each.requestId) === String(requestId),
+    )
+    if (!item) return false
+    const onScreen = this.#shown.get(item.owner)?.key === item.key
+    this.#withdraw([item])
+    if (onScreen) {
+      this.#push(item.owner, kinds.remoteAnsweredCard(this.#deps.lang, item, outcome), {}, 'first')
+    } else this.#render(item.owner)
+    return onScreen
+  }
+
+  /** The option that the person chooses; empty when the question ends in any other way, or no window can show it. */
+  #ask(owner: number, question: kinds.Question): Promise<string> {
+    if (!this.#deps.hostOf(owner)) return Promise.resolve('')
+    return new Promise((resolve) => this.#push(owner, question, { settle: resolve, drop: () => resolve('') }))
+  }
+
+  async #confirm(owner: number, question: kinds.Question, accepting: string): Promise<boolean> {
+    return (await this.#ask(owner, question)) === accepting
+  }
+
+  /**
+   * Asks for what the agent wants to do. `answer` gets the chosen option, empty for none, and the options that were
+   * shown. A withdrawn question calls nothing: whoever withdraws it answers the agent.
+   */
+  permission(request: PermissionQuestion, answer: (optionId: string, offered: string[]) => unknown): void {
+    const { owner, connId, requestId, folder, params, unrestricted } = request
+    if (!this.#deps.hostOf(owner)) {
+      log.warn('autorisation de Kivo CLI sans fenêtre : annulée')
+      answer('', [])
+      return
+    }
+    const read = readPermissionRequest(params, folder, kinds.optionNames(this.#deps.lang), { unrestricted })
+    if (!read.ok) {
+      log.warn('autorisation de Kivo CLI refusée d’office', read.reason)
+      answer('', [])
+      this.#refused(owner, connId, folder, read.title, REFUSED_REASONS[read.reason])
+      return
+    }
+    const { details } = read
+    const offered = details.options.map((option) => option.optionId)
+    this.#push(owner, { connId, requestId, folder, details }, { settle: (optionId) => answer(optionId, offered) })
+  }
+
+  mode(request: kinds.ModeRequest): Promise<boolean> {
+    return this.#confirm(request.owner, kinds.modeQuestion(this.#deps.lang, request), 'confirm')
+  }
+
+  keep(request: kinds.KeepRequest): Promise<boolean> {
+    return this.#confirm(request.owner, kinds.keepQuestion(this.#deps.lang, request), 'confirm')
+  }
+
+  blur(request: kinds.BlurRequest): Promise<boolean> {
+    return this.#confirm(request.owner, kinds.blurQuestion(this.#deps.lang, request), 'confirm')
+  }
+
+  async sessionDelete(request: kinds.SessionDeleteRequest): Promise<boolean> {
+    if (request.titles.length === 0) return false
+    return this.#confirm(request.owner, kinds.sessionDeleteQuestion(this.#deps.lang, request), 'delete')
+  }
+
+  trust(request: kinds.TrustQuestion): Promise<boolean> {
+    return this.#confirm(request.owner, kinds.trustQuestion(this.#deps.lang, request), 'trust')
+  }
+
+  folder(request: kinds.FolderRequest): Promise<boolean> {
+    return this.#confirm(request.owner, kinds.folderQuestion(this.#deps.lang, request), 'open')
+  }
+
+  previewOrigin(request: kinds.OriginRequest): Promise<boolean> {
+    return this.#confirm(request.owner, kinds.originQuestion(this.#deps.lang, request), 'open')
+  }
+
+  previewPort(request: kinds.PortRequest): Promise<boolean> {
+    return this.#confirm(request.owner, kinds.portQuestion(this.#deps.lang, request), 'allow')
+  }
+
+  pcLink({ owner }: { owner: number }): Promise<boolean> {
+    return this.#confirm(owner, kinds.pcLinkQuestion(this.#deps.lang, 'link'), 'link')
+  }
+
+  pcUnlink({ owner }: { owner: number }): Promise<boolean> {
+    return this.#confirm(owner, kinds.pcLinkQuestion(this.#deps.lang, 'unlink'), 'link')
+  }
+
+  setting(request: kinds.SettingRequest): Promise<boolean> {
+    return this.#confirm(request.owner, kinds.settingQuestion(this.#deps.lang, request), 'confirm')
+  }
+
+  /** Steering a session from another device. What Kivo Blur masks is not masked there: where it is on, that needs its own yes. */
+  async share(request: kinds.ShareRequest): Promise<boolean> {
+    const ask = (stage: 'confirm' | 'blur') =>
+      this.#confirm(request.owner, kinds.shareQuestion(this.#deps.lang, stage, request), 'confirm')
+    return (await ask('confirm')) && (request.blur === 'off' || (await ask('blur')))
+  }
+
+  /** A page on another device wants to steer; `drop` withdraws this question alone. */
+  shareAttach(request: kinds.ShareAttachRequest): { answer: Promise<boolean>; drop(): void } {
+    const question = kinds.shareAttachQuestion(this.#deps.lang, request)
+    return {
+      answer: this.#confirm(request.owner, question, 'confirm'),
+      drop: () => this.dropConn(question.connId, [question.requestId]),
+    }
+  }
+
+  /** Shows the code that links this computer, until the person closes it. */
+  async pcCode({ owner, code }: { owner: number; code: string }): Promise<void> {
+    await this.#ask(owner, kinds.pcCodeQuestion(this.#deps.lang, code))
+  }
+
+  async offer(request: kinds.OfferRequest): Promise<'pick' | 'launch' | 'repick' | 'refuse'> {
+    const chosen = await this.#ask(request.owner, kinds.offerQuestion(this.#deps.lang, request, this.#now()))
+    return chosen === 'pick' || chosen === 'launch' || chosen === 'repick' ? chosen : 'refuse'
+  }
+}
