@@ -33,6 +33,21 @@ export const RPC = {
 
 export type RpcId = string | number
 
+/** A recent folder as pages know it: never by its path. */
+export interface FolderView {
+  folderId: string
+  label: string
+  missing?: true
+}
+
+/** How a connection ended, as its page learns it. */
+export interface CodeExitInfo {
+  /** The agent's exit code; null when a signal ended it or it never started. */
+  code: number | null
+  reason: 'stopped' | 'page_closed' | 'app_quit' | 'exited' | 'spawn_failed' | 'signed_out' | 'workspace_account'
+  message?: string
+}
+
 export type OutgoingRead =
   | { ok: true; kind: 'request'; message: JsonRecord; method: string; id: RpcId }
   | { ok: true; kind: 'notification'; message: JsonRecord; method: string }

@@ -1,0 +1,305 @@
+import type { ChildProcess, ChildProcessWithoutNullStreams } from 'node:child_process'
+import { encodeLine, type LineDecoder } from '../../shared/acp/lines.ts'
+import type { AgentMode, RemoteOutcome } from '../../shared/approval/kinds.ts'
+import type { Unrestricted } from '../../shared/approval/permission.ts'
+import { CODE_IPC } from '../../shared/channels.ts'
+import { type CodeExitInfo, type FolderView, type RpcId, rpcError } from '../../shared/codeBridge.ts'
+import type { JsonRecord } from '../../shared/json.ts'
+import type { KivoAccountStatus } from '../../shared/kivoFacts.ts'
+import type { LauncherCommand } from './kivoLauncher.ts'
+
+/**
+ * What every part of the agent bridge works on. `CodeBridge` holds one `Bridge`; the files beside it hold the
+ * operations, as functions that take it as their first argument.
+ */
+
+/** The page that something belongs to: the id of its contents. */
+type Owner = number
+
+interface OfConnection {
+  owner: Owner
+  connId: string
+  folder: string
+}
+
+/** A permission request for the approval queue, whose answer comes back through `answerPermission`. */
+export interface PermissionQuestion extends OfConnection {
+  requestId: RpcId
+  /** As the agent sent them. */
+  params: unknown
+  unrestricted?: Unrestricted
+}
+
+/** The agent waits for the person; the session only where its id can stand in an address. */
+export interface WaitEvent {
+  folder: string
+  folderId: string
+  sessionId: string | null
+}
+
+export interface TurnEnd extends WaitEvent {
+  connId: string
+  cancelled: boolean
+}
+
+export interface RecentFolder {
+  path: string
+  lastOpened: number
+}
+
+/** Values and callbacks of the application. Every question to the person is a promise of true only for a plain yes. */
+export interface CodeBridgeDeps {
+  /** A French message in the language of the interface. */
+  localize(text: string): string
+
+  findKivo(): LauncherCommand | null
+  readVersion(cmd: LauncherCommand): Promise<string | null>
+  canPinFolder(cmd: LauncherCommand, version: string): Promise<boolean>
+  readStatus(cmd: LauncherCommand, version: string): Promise<KivoAccountStatus>
+  spawnAgent(
+    cmd: LauncherCommand,
+    dir: string,
+    workspace: string | undefined,
+    appKey: string,
+    unrestricted: boolean,
+  ): ChildProcessWithoutNullStreams
+  useWorkspace(cmd: LauncherCommand, workspace: string): Promise<{ ok: boolean; message: string }>
+  killTree(child: ChildProcess, sync?: boolean): void
+  signIn(cmd: LauncherCommand, owner: Owner): Promise<boolean>
+  signOut(cmd: LauncherCommand): Promise<boolean>
+
+  unrestrictedUnlocked(): boolean
+  lockKeptUnrestricted(cmd: LauncherCommand): Promise<boolean>
+  /** A reset of the folders that kept the unrestricted mode is owed to the next launch. */
+  unrestrictedCleanup: { pending(): boolean; done(): void }
+
+  trust: { isTrusted(dir: string): boolean }
+  askTrust(question: OfConnection): Promise<boolean>
+  recentGesture(owner: Owner): boolean
+  takeGesture(owner: Owner, purpose: string): boolean
+
+  pickFolder(owner: Owner): Promise<string | null | undefined>
+  folders: { list(): readonly RecentFolder[]; save(list: readonly RecentFolder[]): void }
+  salt(): string
+  statFolder(path: string): Promise<{ isDirectory(): boolean }>
+  isNetworkFolder(path: string): boolean
+  onFoldersChanged(): void
+
+  /** Pushes a message to a page; dropped without a word when the page is gone or shows something else. */
+  send(owner: Owner, channel: string, payload: unknown): void
+  onPermission(owner: Owner, event: WaitEvent & { params: unknown }): void
+  onQuestion(owner: Owner, event: WaitEvent): void
+  onTurnEnded(owner: Owner, event: TurnEnd): void
+  onQuestionsSettled(owner: Owner): void
+  onWorkChange(): void
+  onAgentMessage(connId: string, message: JsonRecord): void
+  onPageMessage(connId: string, message: JsonRecord): void
+  onConnStart(connId: string, owner: Owner): void
+  onConnEnd(connId: string, owner: Owner): void
+
+  requestApproval(question: PermissionQuestion): void
+  dropApprovals(connId: string, requestIds?: readonly RpcId[]): void
+  remoteAnswered(answer: { owner: Owner; connId: string; requestId: RpcId; outcome: RemoteOutcome }): void
+  confirmFolder(owner: Owner, dir: string): Promise<boolean>
+  confirmMode(
+    question: OfConnection & { mode: AgentMode; kept?: boolean; from?: string; timeoutMs: number },
+  ): Promise<boolean>
+  confirmKeep(question: OfConnection & { mode: string; timeoutMs: number }): Promise<boolean>
+  confirmBlur(question: OfConnection & { from: string; to: string }): Promise<boolean>
+  confirmSessionDelete(question: OfConnection & { titles: readonly (string | null)[] }): Promise<boolean>
+
+  /** The clock and the waits, which tests shorten. */
+  now?(): number
+  stopGraceMs?: number
+  modeSettleMs?: number
+  recordTimeoutMs?: number
+}
+
+/** What is known of the agent's program; read again when its file changes. */
+export interface LauncherInfo {
+  key: string
+  version: string | null
+  pinFolder: boolean
+}
+
+/** A live connection, or one that is ending. Every map is bounded by whoever fills it. */
+export interface AgentConnection {
+  readonly id: string
+  readonly owner: Owner
+  readonly folder: string
+  readonly version: string
+  readonly child: ChildProcessWithoutNullStreams
+  readonly decoder: LineDecoder
+  /** The end of the agent's error output. */
+  stderr: string
+  /** Why it was asked to end; from then on it takes no more page messages. The first reason stays. */
+  reason: CodeExitInfo['reason'] | null
+  readonly exited: PromiseWithResolvers<void>
+  /** The process has ended and the page was told. */
+  done: boolean
+  /** Permission requests without an answer, by the id as the agent sent it. */
+  readonly waiting: Map<RpcId, { sessionId: string; params: unknown }>
+  /** Consents that the page is recording for the service's connectors. */
+  readonly recording: Map<RpcId, (recorded: boolean) => void>
+  /** Agent requests that the page may answer: the text form of the id to the id as the agent sent it. */
+  readonly pageRequests: Map<string, RpcId>
+  /** Agent questions that wait for the person, with their session, empty when unknown. */
+  readonly questions: Map<string, string>
+  /** Sessions that the agent itself returned for this folder, with their titles. */
+  readonly sessions: Map<string, string | null>
+  /** Page requests whose answers tell which sessions exist. */
+  readonly sessionCalls: Map<string, { method: string; ids?: readonly string[] }>
+  /** A session deletion waits for the person. */
+  deleting: boolean
+  /** The application's own requests to the agent. */
+  readonly own: Map<string, (reply: JsonRecord | null) => void>
+  /** Open turns, with their session where it is known. */
+  readonly prompts: Map<string, string | null>
+  /** Proves to the agent that the application confirmed a request. No page ever learns it. */
+  readonly appKey: string
+  /** The agent announced its code settings. */
+  codeSettings: boolean
+  /** A mode, keep, blur or share question of this connection is open in the approval view. */
+  asking: boolean
+  /** The last permission mode passed to the agent for each session. */
+  readonly sentModes: Map<string, AgentMode | 'ask'>
+  /** Mode changes that the agent has not answered yet. */
+  readonly modeInFlight: Set<string>
+  modeWaiters: (() => void)[]
+  /** What the agent last said of its autonomous modes. */
+  autonomy: 'allowed' | 'denied' | null
+  /** Since when it only waits for the person. */
+  awaitingSince: number | null
+  /** Launched with the unrestricted mode allowed. */
+  readonly unrestricted: boolean
+  /** Shown to the page when the connection ends. */
+  endMessage: string | null
+  /** Commands that the agent runs in the background. */
+  readonly background: Set<string>
+}
+
+/** A folder that is shown while the person decides whether to trust it. Runs no agent. */
+export interface DormantConnection {
+  readonly id: string
+  readonly owner: Owner
+  readonly folder: string
+  readonly workspace?: string
+}
+
+/** A dormant connection whose folder was trusted, until its agent runs. */
+export interface UpgradingConnection {
+  readonly owner: Owner
+  readonly folder: string
+  cancelled: boolean
+}
+
+export interface FolderCheck {
+  check(path: string): Promise<'present' | 'missing' | 'unknown'>
+  forget(path: string): void
+  inFlight(): number
+}
+
+export interface Bridge {
+  readonly deps: CodeBridgeDeps
+  /** Whoever still runs a process: an entry leaves when its end was handled. */
+  readonly conns: Map<string, AgentConnection>
+  readonly dormant: Map<string, DormantConnection>
+  readonly upgrading: Map<string, UpgradingConnection>
+  /** The pages that asked for something, each until it is reloaded or gone; see `presence`. */
+  readonly pages: Map<Owner, AbortController>
+  /** The application quits: nothing starts any more. */
+  closing: boolean
+
+  /** Folders by their ids: chosen in a page, opened from outside for a page (until when), confirmed for all. */
+  readonly picked: Map<Owner, Set<string>>
+  readonly granted: Map<Owner, Map<string, number>>
+  readonly confirmed: Set<string>
+  /** The one open question about each folder, shared by all that wait for its answer. */
+  readonly confirming: Map<string, Promise<boolean>>
+  readonly trusting: Map<string, Promise<boolean>>
+  /** When the person last refused, by the kind of question and the folder's id, joined by a colon. */
+  readonly refusedAt: Map<string, number>
+
+  cleaning: Promise<unknown> | undefined
+  launcher: LauncherInfo | undefined
+  folderCheck: FolderCheck | undefined
+  listing: Promise<FolderView[]> | undefined
+}
+
+export function newBridge(deps: CodeBridgeDeps): Bridge {
+  return {
+    deps,
+    conns: new Map(),
+    dormant: new Map(),
+    upgrading: new Map(),
+    pages: new Map(),
+    closing: false,
+    picked: new Map(),
+    granted: new Map(),
+    confirmed: new Set(),
+    confirming: new Map(),
+    trusting: new Map(),
+    refusedAt: new Map(),
+    cleaning: undefined,
+    launcher: undefined,
+    folderCheck: undefined,
+    listing: undefined,
+  }
+}
+
+export function nowOf(bridge: Bridge): number {
+  return bridge.deps.now?.() ?? Date.now()
+}
+
+/**
+ * Aborted once the page is reloaded or gone, or the application quits. Whoever waits on behalf of a page takes it before
+ * and reads it after: an answer that comes later was given to nobody, and must neither start nor designate anything.
+ */
+export function presence(bridge: Bridge, owner: Owner): AbortSignal {
+  if (bridge.closing) return AbortSignal.abort()
+  const page = bridge.pages.get(owner) ?? new AbortController()
+  bridge.pages.set(owner, page)
+  return page.signal
+}
+
+/** Takes page messages: its process runs, and nobody asked it to end. */
+export function isLive(conn: AgentConnection): boolean {
+  return !conn.done && conn.reason === null
+}
+
+/** The page's own live connection. Ids come from pages as they like. */
+export function liveConn(bridge: Bridge, owner: Owner, connId: unknown): AgentConnection | undefined {
+  const conn = typeof connId === 'string' ? bridge.conns.get(connId) : undefined
+  return conn && conn.owner === owner && isLive(conn) ? conn : undefined
+}
+
+/** The text form of a request id, by which both sides' ids are compared: 7 and "7" are one. */
+export function rpcIdKey(id: RpcId): string {
+  return String(id)
+}
+
+export function isRpcId(value: unknown): value is RpcId {
+  return typeof value === 'string' || typeof value === 'number'
+}
+
+/** Every message of the application to an agent goes through here. */
+export function write(conn: AgentConnection, message: object): void {
+  const { stdin } = conn.child
+  if (!stdin || stdin.destroyed || stdin.writableEnded) return
+  stdin.write(encodeLine(message))
+}
+
+/** Answers a page's request in place of the agent. The text is French. */
+export function refuse(
+  bridge: Bridge,
+  { owner, id: connId }: Pick<AgentConnection, 'owner' | 'id'>,
+  id: RpcId | undefined,
+  code: number,
+  text: string,
+  reason?: string,
+): void {
+  if (id === undefined) return
+  const message = rpcError(id, code, bridge.deps.localize(text))
+  const error = reason === undefined ? message.error : { ...message.error, data: { reason } }
+  bridge.deps.send(owner, CODE_IPC.message, { connId, message: { ...message, error } })
+}
