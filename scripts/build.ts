@@ -2,7 +2,8 @@
  * Builds `dist/` from `src/`. What is built follows from where a file lies:
  * - `src/main/index.ts` and every `…Worker.ts` or `…-worker.ts` below `src/main`: ES modules in `dist/main`;
  * - `src/bridge/NAME.ts`: one CommonJS file each, since a sandboxed script can load no other;
- * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat.
+ * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat;
+ * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint.
  */
 import { cpSync, existsSync, globSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -47,7 +48,8 @@ async function buildPages(out: string, folder: string): Promise<void> {
   const img = join(root, 'src', folder, 'img')
   if (existsSync(img)) cpSync(img, join(target, 'img'), { recursive: true })
   for (const ending of ['.ts', '.css']) {
-    const entryPoints = named(pages.map((page) => page.replace(/\.html$/, ending)).filter((file) => existsSync(file)))
+    const beside = pages.map((page) => page.replace(/\.html$/, ending)).filter((file) => existsSync(file))
+    const entryPoints = named([...beside, ...sources(`src/${folder}/*-boot${ending}`)])
     if (Object.keys(entryPoints).length === 0) continue
     await bundle({ ...common, entryPoints, outdir: target, format: 'iife', platform: 'browser' })
   }

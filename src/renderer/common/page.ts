@@ -1,0 +1,38 @@
+import type { KivoaiShell } from '../../shared/localPage.ts'
+import { colorsFromSite, type Palette } from '../../shared/palette.ts'
+
+/** What every page of the application starts with. */
+
+/** The page's one way to the application; none when the page was opened outside of it. */
+export function shellApi(): KivoaiShell | undefined {
+  const { kivoaiShell } = globalThis as { kivoaiShell?: unknown }
+  return typeof kivoaiShell === 'object' && kivoaiShell !== null ? (kivoaiShell as KivoaiShell) : undefined
+}
+
+/** The colours that `common/base.css` and the pages draw with. */
+export function applyColors(colors: Palette): void {
+  const { classList, style } = document.documentElement
+  classList.toggle('dark', colors.dark)
+  style.setProperty('--background', colors.background)
+  style.setProperty('--chrome', colors.side || colors.background)
+  style.setProperty('--text', colors.text)
+  style.setProperty('--muted', colors.muted)
+  style.setProperty('--hover', colors.hover)
+  style.setProperty('--accent', colors.accent)
+}
+
+/**
+ * The colours until the first state, which may differ from the system's. The background is left out: the window already
+ * painted the right one, and a page that painted another would flash.
+ */
+export function applySystemTheme(dark = matchMedia('(prefers-color-scheme: dark)').matches): void {
+  const colors = colorsFromSite(null, dark)
+  applyColors(shellApi() ? { ...colors, background: 'transparent', side: 'transparent' } : colors)
+}
+
+/** An element of the page's own document. That it is missing is a fault of the build. */
+export function byId<Kind extends Element>(id: string, kind: abstract new () => Kind): Kind {
+  const found = document.getElementById(id)
+  if (!(found instanceof kind)) throw new Error(`#${id} introuvable`)
+  return found
+}

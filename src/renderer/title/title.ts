@@ -1,0 +1,193 @@
+import { kivoIndicator } from '../../shared/kivoActivity.ts'
+import type { TitleLabel, TitleState } from '../../shared/localPage.ts'
+import type { PageKind, TitleAnchor, TitleControl } from '../../shared/titleBar.ts'
+import { applyColors, applySystemTheme, byId, shellApi } from '../common/page.ts'
+import { drawBadge } from './badge.ts'
+import { drawIcons } from './icons.ts'
+import { PageButtons } from './pageButtons.ts'
+
+/** The strip over every main window: the application's own controls, and what the site's page declared for itself. */
+
+const shell = shellApi()
+const root = document.documentElement
+const mac = new URLSearchParams(location.search).get('os') === 'darwin'
+root.classList.toggle('mac', mac)
+applySystemTheme()
+drawIcons()
+
+const button = (id: string) => byId(id, HTMLButtonElement)
+const strip = byId('strip', HTMLElement)
+const menu = button('menu')
+const sidebar = button('sidebar')
+const back = button('back')
+const forward = button('forward')
+const create = button('create')
+const surface = byId('surface', HTMLElement)
+const places = { chat: button('chat'), code: button('code') }
+const centre = byId('centre', HTMLElement)
+const title = byId('title', HTMLElement)
+const subtitle = byId('subtitle', HTMLElement)
+const search = button('search')
+const recording = byId('recording', HTMLElement)
+const remote = byId('remote', HTMLElement)
+const kivo = button('kivo')
+const notice = byId('notice', HTMLElement)
+const update = button('update')
+const pageButtons = new PageButtons((id, from) => shell?.titleClick({ kind: 'action', id, anchor: anchorOf(from) }))
+/** What belongs to the page, or would leave it: out of reach while the page shows a window of its own. */
+const ofPage = [back, forward, sidebar, create, surface, byId('actions', HTMLElement), search, kivo]
+
+function anchorOf(element: Element): TitleAnchor {
+  const { x, width } = element.getBoundingClientRect()
+  return { x: Math.round(x), width: Math.round(width) }
+}
+
+/** The text stands in the element's own span, beside its drawing. */
+function setText(element: Element, text: string): void {
+  const span = element.querySelector(':scope > span')
+  if (span) span.textContent = text
+}
+
+function setName(element: HTMLElement, name: string, tooltip = name): void {
+  element.title = tooltip
+  element.ariaLabel = name
+}
+
+const withHint = (label: string, hint: string) => (hint ? `${label} (${hint})` : label)
+
+function drawLight(light: HTMLElement, text: string, tooltip: string, stop: string): void {
+  setText(light, text)
+  light.title = tooltip
+  const stopButton = light.querySelector('button')
+  if (!stopButton) return
+  setText(stopButton, stop)
+  setName(stopButton, stop)
+}
+
+function drawRemote(state: NonNullable<TitleState['remote']>, label: (key: TitleLabel) => string): void {
+  const { client } = state
+  const text = {
+    // A function, since a device may be called `$&`.
+    attached: client ? label('remoteAttachedBy').replace('{client}', () => client) : label('remoteAttached'),
+    confirming: label('remoteConfirming'),
+    reconnecting: label('remoteReconnecting'),
+    waiting: label('remoteWaiting'),
+  }[state.state]
+  const hint = state.state === 'waiting' ? label('remoteHint') : text
+  drawLight(remote, state.notice ?? text, state.notice ? `${text} · ${state.notice}` : hint, label('remoteStop'))
+  remote.dataset.state = state.state
+  remote.classList.toggle('warning', state.notice !== undefined || state.state === 'confirming')
+}
+
+function drawControl(element: HTMLElement, control: TitleControl | null | undefined): void {
+  element.hidden = !control
+  if (control) setName(element, control.label, withHint(control.label, control.hint))
+}
+
+function draw(state: TitleState): void {
+  const { colors, lang, page, nav } = state
+  const label = (key: TitleLabel): string => state.labels[key] ?? ''
+  applyColors(colors)
+  root.lang = lang
+  root.classList.toggle('fullscreen', state.fullscreen)
+  root.classList.toggle('chrome', state.chrome)
+  strip.hidden = false
+
+  menu.hidden = !state.menuButton
+  setName(menu, label('menu'))
+  menu.ariaExpanded = String(state.menuOpen)
+  back.disabled = !nav.back
+  setName(back, label('back'), `${label('back')} (${mac ? '⌘[' : 'Alt+←'})`)
+  forward.disabled = !nav.forward
+  setName(forward, label('forward'), `${label('forward')} (${mac ? '⌘]' : 'Alt+→'})`)
+
+  sidebar.hidden = !page?.sidebar
+  sidebar.ariaPressed = String(page?.sidebar?.open === true)
+  setName(sidebar, label(page?.sidebar?.open ? 'sidebarHide' : 'sidebarShow'))
+  drawControl(create, page?.create)
+  surface.hidden = !page?.surface
+  surface.ariaLabel = label('surface')
+  for (const [name, place] of [
+    ['chat', places.chat],
+    ['code', places.code],
+  ] as const) {
+    const checked = page?.surface === name
+    place.textContent = label(name)
+    place.ariaChecked = String(checked)
+    place.tabIndex = checked ? 0 : -1
+  }
+
+  const texts = [page?.title ?? '', page?.subtitle ?? '']
+  for (const [index, element] of [title, subtitle].entries()) {
+    element.textContent = texts[index] ?? ''
+    element.hidden = !texts[index]
+  }
+  centre.title = texts.filter(Boolean).join(' · ')
+  pageButtons.draw(page?.actions ?? [])
+  drawControl(search, page?.search)
+  search.ariaLabel = search.title
+  setText(search, page?.search?.label ?? '')
+  const keys = search.querySelector('kbd')
+  if (keys) {
+    keys.textContent = page?.search?.hint ?? ''
+    keys.hidden = !page?.search?.hint
+  }
+
+  recording.hidden = !state.recording
+  drawLight(recording, label('recording'), label('recording'), label('recordingStop'))
+  remote.hidden = !state.remote
+  if (state.remote) drawRemote(state.remote, label)
+  const agent = kivoIndicator(state.kivo, {
+    working: label('kivoWorking'),
+    waiting: label('kivoWaiting'),
+    folders: label('kivoFolders') || '{count}',
+    placeWorking: label('kivoPlaceWorking') || '{folder}',
+    placeWaiting: label('kivoPlaceWaiting') || '{folder}',
+    awake: label('kivoAwake'),
+  })
+  kivo.hidden = agent.state === ''
+  kivo.dataset.state = agent.state
+  setText(kivo, agent.text)
+  setName(kivo, agent.text, agent.title)
+  notice.hidden = !state.notice
+  notice.textContent = state.notice
+  notice.title = state.notice ?? ''
+  update.hidden = !state.update
+  setText(update, label('updateShort'))
+  setName(update, label('update'), `${label('update')} (${state.update})`)
+
+  const modal = page?.modal === true
+  root.classList.toggle('modal', modal)
+  for (const element of ofPage) element.inert = modal
+}
+
+menu.addEventListener('click', () => {
+  const { left, bottom } = menu.getBoundingClientRect()
+  shell?.openMenu(Math.round(left), Math.round(bottom + 4))
+})
+back.addEventListener('click', () => shell?.titleClick({ kind: 'back' }))
+forward.addEventListener('click', () => shell?.titleClick({ kind: 'forward' }))
+const anchored: [HTMLElement, PageKind | 'kivo'][] = [
+  [sidebar, 'sidebar'],
+  [create, 'create'],
+  [search, 'search'],
+  [kivo, 'kivo'],
+  [places.chat, 'chat'],
+  [places.code, 'code'],
+]
+for (const [element, kind] of anchored) {
+  element.addEventListener('click', () => {
+    if (element.ariaChecked !== 'true') shell?.titleClick({ kind, anchor: anchorOf(element) })
+  })
+}
+recording.querySelector('button')?.addEventListener('click', () => shell?.titleClick({ kind: 'stopRecording' }))
+remote.querySelector('button')?.addEventListener('click', () => shell?.titleClick({ kind: 'stopRemote' }))
+update.addEventListener('click', () => shell?.installUpdate())
+
+/** The main window calls it for the number on its taskbar button. */
+Object.assign(window, { __kivoaiBadge: drawBadge })
+
+shell?.onState((state) => {
+  if (state.kind === 'title') draw(state)
+})
+shell?.ready()
