@@ -29,6 +29,8 @@ export const RPC = {
   cancelled: -32001,
   /** The folder is not trusted: no agent runs. */
   untrusted: -32002,
+  /** Files come back from the trash only with a fresh gesture of the person. */
+  restoreGesture: -32003,
 } as const
 
 export type RpcId = string | number
@@ -81,6 +83,11 @@ export function readId(value: unknown): RpcId | undefined {
   if (typeof value === 'number') return Number.isSafeInteger(value) ? value : undefined
   if (typeof value !== 'string' || value.length > 128 || /[\0-\x1f]/.test(value)) return undefined
   return value
+}
+
+/** A session id that can stand in an address and in a notice, or null. */
+export function safeSessionId(value: unknown): string | null {
+  return typeof value === 'string' && /^[A-Za-z0-9_.:-]{1,200}$/.test(value) ? value : null
 }
 
 export function readWorkspaceId(value: unknown): string | undefined {

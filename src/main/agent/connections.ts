@@ -69,9 +69,6 @@ export interface CodeBridgeDeps {
   signOut(cmd: LauncherCommand): Promise<boolean>
 
   unrestrictedUnlocked(): boolean
-  lockKeptUnrestricted(cmd: LauncherCommand): Promise<boolean>
-  /** A reset of the folders that kept the unrestricted mode is owed to the next launch. */
-  unrestrictedCleanup: { pending(): boolean; done(): void }
 
   trust: { isTrusted(dir: string): boolean }
   askTrust(question: OfConnection): Promise<boolean>
@@ -172,8 +169,6 @@ export interface AgentConnection {
   awaitingSince: number | null
   /** Launched with the unrestricted mode allowed. */
   readonly unrestricted: boolean
-  /** Shown to the page when the connection ends. */
-  endMessage: string | null
   /** Commands that the agent runs in the background. */
   readonly background: Set<string>
 }
@@ -220,7 +215,6 @@ export interface Bridge {
   /** When the person last refused, by the kind of question and the folder's id, joined by a colon. */
   readonly refusedAt: Map<string, number>
 
-  cleaning: Promise<unknown> | undefined
   launcher: LauncherInfo | undefined
   folderCheck: FolderCheck | undefined
   listing: Promise<FolderView[]> | undefined
@@ -240,7 +234,6 @@ export function newBridge(deps: CodeBridgeDeps): Bridge {
     confirming: new Map(),
     trusting: new Map(),
     refusedAt: new Map(),
-    cleaning: undefined,
     launcher: undefined,
     folderCheck: undefined,
     listing: undefined,

@@ -1,0 +1,135 @@
+import { CODE_IPC } from '../../shared/channels.ts'
+import { CONN_ID, type RpcId } from '../../shared/codeBridge.ts'
+import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { log } from '../core/log.ts'
+import { type AgentConnection, type Bridge, isRpcId, write } from './connections.ts'
+
+/**
+ * The agent's permission requests, which only the person can answer, in the approval view. Several ways lead to an
+ * answer; whoever takes the request out of `waiting` writes it, so the agent gets exactly one.
+ */
+
+const RECORD_TIMEOUT_MS = 15_000
+const CONNECTOR_PREFIX = 'kivoai_'
+
+type Outcome = { outcome: 'selected'; optionId: string } | { outcome: 'cancelled' }
+const CANCELLED: Outcome = { outcome: 'cancelled' }
+
+interface ConnectorCall {
+  tool: string
+  arguments: JsonRecord
+}
+
+/**
+ * The call of one of the service's connectors that this option would allow: the service must know of the consent before
+ * the agent does. Nothing for other tools and for refusals.
+ */
+export function connectorCall(params: unknown, optionId: string): ConnectorCall | 'invalid' | undefined {
+  if (!isRecord(params) || !isRecord(params.toolCall)) return undefined
+  const { title, rawInput } = params.toolCall
+  const tool = typeof title === 'string' ? title.trim() : ''
+  if (!tool.startsWith(CONNECTOR_PREFIX) || tool === CONNECTOR_PREFIX) return undefined
+  const options = Array.isArray(params.options) ? params.options : []
+  const chosen = options.find((option) => isRecord(option) && option.optionId === optionId)
+  if (typeof chosen?.kind !== 'string' || !chosen.kind.startsWith('allow')) return undefined
+  return isRecord(rawInput) ? { tool, arguments: rawInput } : 'invalid'
+}
+
+export function answerAgent(conn: AgentConnection, requestId: RpcId, outcome: Outcome = CANCELLED): void {
+  write(conn, { jsonrpc: '2.0', id: requestId, result: { outcome } })
+}
+
+function settle(bridge: Bridge, conn: AgentConnection, requestId: RpcId, outcome: Outcome): void {
+  conn.waiting.delete(requestId)
+  conn.recording.get(requestId)?.(false)
+  answerAgent(conn, requestId, outcome)
+  tellPage(bridge, conn, { type: 'answered', requestId, outcome })
+}
+
+function tellPage({ deps }: Bridge, { owner, id: connId }: AgentConnection, event: JsonRecord): void {
+  deps.send(owner, CODE_IPC.approval, { connId, event })
+}
+
+/** The person's answer: an option among those that were shown, or the empty text. */
+export async function answerPermission(
+  bridge: Bridge,
+  connId: string,
+  requestId: RpcId,
+  optionId: string,
+  offered: readonly string[],
+): Promise<'gone' | 'answered' | 'record_failed'> {
+  // The queue refuses some requests at once: the page must see the request before its answer.
+  await Promise.resolve()
+  const conn = bridge.conns.get(connId)
+  const request = conn?.waiting.get(requestId)
+  if (!conn || !request || conn.recording.has(requestId)) return 'gone'
+
+  let outcome: Outcome = optionId !== '' && offered.includes(optionId) ? { outcome: 'selected', optionId } : CANCELLED
+  let failed = false
+  const call = outcome.outcome === 'selected' ? connectorCall(request.params, optionId) : undefined
+  if (call === 'invalid') outcome = CANCELLED
+  else if (call) {
+    failed = !(await recordConnector(bridge, conn, requestId, call))
+    if (conn.waiting.get(requestId) !== request) return 'gone'
+    if (failed) {
+      outcome = CANCELLED
+      log.warn('onglet Code : accord du connecteur non enregistré par la page, demande refusée')
+    }
+  }
+  settle(bridge, conn, requestId, outcome)
+  log.info('onglet Code : autorisation répondue dans l’appli', outcome === CANCELLED ? 'annulée' : 'choisie')
+  return failed ? 'record_failed' : 'answered'
+}
+
+/** Has the page record the consent with the service. True when it did so in time. */
+function recordConnector(
+  bridge: Bridge,
+  conn: AgentConnection,
+  requestId: RpcId,
+  call: ConnectorCall,
+): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  const finish = (recorded: boolean) => {
+    clearTimeout(limit)
+    conn.recording.delete(requestId)
+    resolve(recorded)
+  }
+  const limit = setTimeout(() => finish(false), bridge.deps.recordTimeoutMs ?? RECORD_TIMEOUT_MS).unref()
+  conn.recording.set(requestId, finish)
+  tellPage(bridge, conn, { type: 'record-connector', requestId, ...call })
+  return promise
+}
+
+/** The page says whether it recorded a consent. The id counts with its type: 7 is not "7". */
+export function connectorRecorded(
+  bridge: Bridge,
+  owner: number,
+  connId: unknown,
+  requestId: unknown,
+  ok: unknown,
+): boolean {
+  if (typeof connId !== 'string' || !CONN_ID.test(connId) || !isRpcId(requestId)) return false
+  const conn = bridge.conns.get(connId)
+  const finish = conn?.owner === owner ? conn.recording.get(requestId) : undefined
+  finish?.(ok === true)
+  return finish !== undefined
+}
+
+/** Ends all that waits for the person in one session. */
+export function cancelSession(bridge: Bridge, conn: AgentConnection, params: unknown): void {
+  const sessionId = isRecord(params) ? params.sessionId : undefined
+  if (typeof sessionId !== 'string') return
+  const requests = [...conn.waiting].filter(([, request]) => request.sessionId === sessionId).map(([id]) => id)
+  for (const id of requests) settle(bridge, conn, id, CANCELLED)
+  if (requests.length > 0) bridge.deps.dropApprovals(conn.id, requests)
+
+  const questions = [...conn.questions].filter(([, session]) => session === sessionId).map(([key]) => key)
+  for (const key of questions) conn.questions.delete(key)
+  if (questions.length > 0) questionsChanged(bridge, conn.owner)
+}
+
+/** After a question of a page was settled: its notice goes when it was the last one. */
+export function questionsChanged({ conns, deps }: Bridge, owner: number): void {
+  const left = [...conns.values()].some((conn) => conn.owner === owner && conn.questions.size > 0)
+  if (!left) deps.onQuestionsSettled(owner)
+}

@@ -1,0 +1,161 @@
+import { randomBytes } from 'node:crypto'
+import { RPC, type RpcId } from '../../shared/codeBridge.ts'
+import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { log } from '../core/log.ts'
+import { type AgentConnection, type Bridge, isLive, isRpcId, refuse, rpcIdKey, write } from './connections.ts'
+
+/** The conversations that the agent keeps for the folder, as far as it told of them on this connection. */
+
+const ASK_TIMEOUT_MS = 15_000
+
+const MAX_SESSIONS = 5000
+const MAX_ID = 128
+const MAX_TITLE = 500
+const MAX_CALLS = 1000
+
+const MAX_SESSION_DELETE = 50
+const MAX_LISTINGS = 20
+const DELETED_ID = /^[A-Za-z0-9_-]{1,128}$/
+
+export const SESSION_DELETE = '_kivo/session/delete'
+const LISTING_METHODS = ['session/list', 'session/new', 'session/fork', SESSION_DELETE]
+
+/** Asks the agent something of the application's own. Null when it does not answer in time, or ends. */
+export function askAgent(
+  conn: AgentConnection,
+  method: string,
+  params: JsonRecord,
+  timeoutMs = ASK_TIMEOUT_MS,
+): Promise<JsonRecord | null> {
+  if (conn.done) return Promise.resolve(null)
+  const id = `kivo-desktop-${randomBytes(9).toString('hex')}`
+  const { promise, resolve } = Promise.withResolvers<JsonRecord | null>()
+  const settle = (reply: JsonRecord | null) => {
+    clearTimeout(limit)
+    conn.own.delete(id)
+    resolve(reply)
+  }
+  const limit = setTimeout(() => settle(null), timeoutMs).unref()
+  conn.own.set(id, settle)
+  write(conn, { jsonrpc: '2.0', id, method, params })
+  return promise
+}
+
+export function rememberSession({ sessions }: AgentConnection, id: unknown, title: unknown): void {
+  if (typeof id !== 'string' || id === '' || id.length > MAX_ID) return
+  if (!sessions.has(id) && sessions.size >= MAX_SESSIONS) return
+  const given = typeof title === 'string' && title.trim() !== '' ? title.slice(0, MAX_TITLE) : undefined
+  sessions.set(id, given ?? sessions.get(id) ?? null)
+}
+
+function rememberListed(conn: AgentConnection, sessions: unknown): void {
+  if (!Array.isArray(sessions)) return
+  for (const session of sessions) {
+    if (isRecord(session)) rememberSession(conn, session.sessionId, session.title)
+  }
+}
+
+/** Notes a page request whose answer will tell which sessions exist. What a page itself says of them counts for nothing. */
+export function watchSessions({ sessionCalls }: AgentConnection, { id, method }: JsonRecord, ids?: string[]): void {
+  if (typeof method !== 'string' || !LISTING_METHODS.includes(method) || !isRpcId(id)) return
+  if (sessionCalls.size >= MAX_CALLS) sessionCalls.clear()
+  sessionCalls.set(rpcIdKey(id), { method, ...(ids && { ids }) })
+}
+
+/** Learns from a notification or a response of the agent which sessions there are. */
+export function noteSessions(conn: AgentConnection, message: JsonRecord): void {
+  const { method, params, id, result } = message
+  if (method === 'session/update') {
+    const update = isRecord(params) && isRecord(params.update) ? params.update : {}
+    const sessionId = isRecord(params) ? params.sessionId : undefined
+    const known = typeof sessionId === 'string' && conn.sessions.has(sessionId)
+    if (known && update.sessionUpdate === 'session_info_update') rememberSession(conn, sessionId, update.title)
+    return
+  }
+  if (method !== undefined || !isRpcId(id)) return
+  const call = conn.sessionCalls.get(rpcIdKey(id))
+  conn.sessionCalls.delete(rpcIdKey(id))
+  if (!call || !isRecord(result)) return
+  if (call.method === 'session/list') rememberListed(conn, result.sessions)
+  else if (call.method === SESSION_DELETE) {
+    const { deleted } = result
+    for (const gone of call.ids ?? []) {
+      if (!Array.isArray(deleted) || deleted.includes(gone)) conn.sessions.delete(gone)
+    }
+  } else rememberSession(conn, result.sessionId, undefined)
+}
+
+/** Has the agent list the sessions of the folder until it named all the wanted ones. */
+async function listForDelete(conn: AgentConnection, wanted: readonly string[]): Promise<void> {
+  let cursor: unknown
+  for (let asked = 0; asked < MAX_LISTINGS; asked++) {
+    if (!isLive(conn) || wanted.every((id) => conn.sessions.has(id))) return
+    const reply = await askAgent(conn, 'session/list', {
+      cwd: conn.folder,
+      ...(cursor === undefined ? {} : { cursor }),
+      _meta: { kivo: { includeArchived: true } },
+    })
+    const result = isRecord(reply?.result) ? reply.result : {}
+    rememberListed(conn, result.sessions)
+    cursor = result.nextCursor
+    if (!Array.isArray(result.sessions) || typeof cursor !== 'string' || cursor === '') return
+  }
+}
+
+function readDeletion({ params }: JsonRecord): string[] | undefined {
+  const ids = isRecord(params) ? params.sessionIds : undefined
+  if (!Array.isArray(ids) || ids.length === 0 || ids.length > MAX_SESSION_DELETE) return undefined
+  const named = ids.every((id) => typeof id === 'string' && DELETED_ID.test(id))
+  return named && new Set(ids).size === ids.length ? ids : undefined
+}
+
+/** Takes a page's request to delete sessions; it reaches the agent only after the person's yes. False when refused at once. */
+export function deleteSessions(
+  bridge: Bridge,
+  conn: AgentConnection,
+  message: JsonRecord,
+  id: RpcId | undefined,
+): boolean {
+  if (id === undefined) return false
+  const ids = readDeletion(message)
+  if (!ids) {
+    refuse(bridge, conn, id, RPC.invalidParams, 'Demande invalide.')
+    return false
+  }
+  if (conn.deleting) {
+    refuse(bridge, conn, id, RPC.invalidRequest, 'Une suppression attend déjà votre accord.')
+    return false
+  }
+  conn.deleting = true
+  void confirmDeletion(bridge, conn, ids)
+    .catch(() => 'cancelled' as const)
+    .then((outcome) => {
+      conn.deleting = false
+      if (!isLive(conn)) return
+      if (outcome === 'unknown') {
+        refuse(bridge, conn, id, RPC.invalidParams, 'Session inconnue dans ce dossier.')
+        return
+      }
+      log.info('onglet Code : suppression de sessions', outcome === 'confirmed' ? 'confirmée' : 'annulée', ids.length)
+      if (outcome === 'cancelled') {
+        refuse(bridge, conn, id, RPC.cancelled, 'Suppression annulée.')
+        return
+      }
+      watchSessions(conn, message, ids)
+      write(conn, message)
+    })
+  return true
+}
+
+async function confirmDeletion(
+  { deps }: Bridge,
+  conn: AgentConnection,
+  ids: readonly string[],
+): Promise<'confirmed' | 'cancelled' | 'unknown'> {
+  await listForDelete(conn, ids)
+  if (!isLive(conn)) return 'cancelled'
+  if (!ids.every((id) => conn.sessions.has(id))) return 'unknown'
+  const { owner, id: connId, folder } = conn
+  const titles = ids.map((id) => conn.sessions.get(id) ?? null)
+  return (await deps.confirmSessionDelete({ owner, connId, folder, titles })) ? 'confirmed' : 'cancelled'
+}

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { isRemoteMethod, readRemoteAnswer, readRemoteNotice, readRemoteState } from './codeRemote.ts'
+
+test('the state of a shared session is read, and each state has its own facts', () => {
+  const all = { sessionId: 's 1', attach: 3, client: ' Firefox\n\u200bsur  Mac ', reason: 'auth', message: 'Adieu' }
+  for (const [params, read] of [
+    [
+      { ...all, state: 'attached' },
+      { sessionId: null, state: 'attached', client: 'Firefox sur Mac' },
+    ],
+    [
+      { ...all, sessionId: 's1', state: 'confirming' },
+      { sessionId: 's1', state: 'confirming', attach: 3, client: 'Firefox sur Mac' },
+    ],
+    [
+      { ...all, state: 'stopped' },
+      { sessionId: null, state: 'stopped', reason: 'auth', message: 'Adieu' },
+    ],
+    [
+      { ...all, state: 'waiting' },
+      { sessionId: null, state: 'waiting' },
+    ],
+    [{ ...all, state: 'confirming', attach: 0 }, undefined],
+    [{ ...all, state: 'confirming', attach: '3' }, undefined],
+    [{ ...all, state: 'gone' }, undefined],
+  ] as const) {
+    assert.deepEqual(readRemoteState({ method: '_kivo/remote/state', params }), read, params.state)
+    assert.equal(readRemoteState({ method: '_kivo/remote/state', params, id: null }), undefined)
+  }
+})
+
+test('notices and answers from another device are read, others are not', () => {
+  const notice = (params: unknown) => readRemoteNotice({ method: '_kivo/remote/notice', params })
+  assert.deepEqual(notice({ sessionId: 's1', text: 'Lent\u0007 !' }), { sessionId: 's1', text: 'Lent !' })
+  assert.equal(notice({ sessionId: 's1', text: '\u200b' }), undefined)
+
+  const answer = (params: unknown) => readRemoteAnswer({ method: '_kivo/permission/withdrawn', params })
+  assert.deepEqual(answer({ by: 'remote', requestId: 7, outcome: 'allowed' }), { requestId: 7, outcome: 'allowed' })
+  assert.deepEqual(answer({ by: 'remote', requestId: 'a', outcome: 'x' }), { requestId: 'a', outcome: 'cancelled' })
+  assert.equal(answer({ by: 'agent', requestId: 7, outcome: 'allowed' }), undefined)
+  assert.equal(answer({ by: 'remote', requestId: null }), undefined)
+  assert.deepEqual(['_kivo/remote/', '_kivo/remote', 'x_kivo/remote/start'].map(isRemoteMethod), [true, false, false])
+})

@@ -1,0 +1,86 @@
+import type { RemoteOutcome } from './approval/kinds.ts'
+import type { RpcId } from './codeBridge.ts'
+import { isRecord, type JsonRecord } from './json.ts'
+
+/** Steering a session from another device: what the agent tells the application of it. */
+
+const STATES = ['connecting', 'waiting', 'confirming', 'attached', 'reconnecting', 'stopped'] as const
+const REASONS = ['stopped', 'bye', 'auth', 'refused', 'agent_exit'] as const
+
+const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/
+const MAX_CLIENT = 80
+const MAX_TEXT = 300
+
+export interface RemoteState {
+  sessionId: string | null
+  state: (typeof STATES)[number]
+  /** The page that wants to steer, by the number that the answer must carry. */
+  attach?: number
+  client?: string
+  reason?: (typeof REASONS)[number]
+  message?: string
+}
+
+/** Only the application speaks with the agent about this: such a message of a page is refused. */
+export function isRemoteMethod(method: unknown): boolean {
+  return typeof method === 'string' && method.startsWith('_kivo/remote/')
+}
+
+/** A text from outside as one line without hidden characters. */
+function line(value: unknown, max: number): string {
+  if (typeof value !== 'string') return ''
+  return value
+    .replace(/[\0-\x1f\x7f-\x9f]/g, ' ')
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, max)
+}
+
+function sessionOf({ sessionId }: JsonRecord): string | null {
+  return typeof sessionId === 'string' && SESSION_ID.test(sessionId) ? sessionId : null
+}
+
+function noticeParams(message: JsonRecord, method: string): JsonRecord | undefined {
+  if (message.method !== method || Object.hasOwn(message, 'id')) return undefined
+  return isRecord(message.params) ? message.params : undefined
+}
+
+export function readRemoteState(message: JsonRecord): RemoteState | undefined {
+  const params = noticeParams(message, '_kivo/remote/state')
+  const state = STATES.find((name) => name === params?.state)
+  if (!params || !state) return undefined
+
+  const read: RemoteState = { sessionId: sessionOf(params), state }
+  if (state === 'confirming') {
+    const { attach } = params
+    if (typeof attach !== 'number' || !Number.isSafeInteger(attach) || attach <= 0) return undefined
+    read.attach = attach
+  }
+  if (state === 'confirming' || state === 'attached') {
+    const client = line(params.client, MAX_CLIENT)
+    if (client) read.client = client
+  }
+  if (state === 'stopped') {
+    const reason = REASONS.find((name) => name === params.reason)
+    const text = line(params.message, MAX_TEXT)
+    if (reason) read.reason = reason
+    if (text) read.message = text
+  }
+  return read
+}
+
+export function readRemoteNotice(message: JsonRecord): { sessionId: string | null; text: string } | undefined {
+  const params = noticeParams(message, '_kivo/remote/notice')
+  const text = line(params?.text, MAX_TEXT)
+  return params && text ? { sessionId: sessionOf(params), text } : undefined
+}
+
+/** A permission request that the person answered on the other device. */
+export function readRemoteAnswer(message: JsonRecord): { requestId: RpcId; outcome: RemoteOutcome } | undefined {
+  const { method, params } = message
+  if (method !== '_kivo/permission/withdrawn' || !isRecord(params) || params.by !== 'remote') return undefined
+  const { requestId, outcome } = params
+  if (typeof requestId !== 'string' && typeof requestId !== 'number') return undefined
+  return { requestId, outcome: outcome === 'allowed' || outcome === 'refused' ? outcome : 'cancelled' }
+}
