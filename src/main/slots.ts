@@ -1,22 +1,158 @@
-import { OpenWindows, type RegisteredWindow } from './core/openWindows.ts'
+import type { BaseWindow, ContextMenuParams, Input, Session, WebContents } from 'electron'
 
-export interface MainWindow extends RegisteredWindow {
-  showAndFocus(): void
+import { CODE_STARTS } from '../shared/codeBridge.ts'
+import { QuietHoursBoard } from '../shared/settingsGuard.ts'
+import type { Site } from '../shared/site.ts'
+import type { NotifyPayload } from '../shared/siteReaders.ts'
+import type { Lang } from '../shared/texts/language.ts'
+import { KivoLogin } from './agent/kivoLogin.ts'
+import type { ApprovalQueue } from './approvals/approvalQueue.ts'
+import { Gestures } from './core/gestures.ts'
+import { LeaveQuestions } from './core/leaveQuestions.ts'
+import type { AppPaths } from './core/paths.ts'
+import { RateLimit } from './core/rateLimit.ts'
+import type { SettingsStore } from './core/settingsStore.ts'
+import { AuthorizeWindow } from './site/authorizeWindow.ts'
+import type { AuthSessions } from './site/authSessions.ts'
+import type { FolderTrust } from './trust/folderTrust.ts'
+import type { MainWindow } from './windows/mainWindow.ts'
+import { WindowRegistry } from './windows/registry.ts'
+import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
+import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
+import { createMainWindow } from './wiring/mainWindow.ts'
+
+/** What is settled before anything is built, and holds as long as the process lives. */
+export interface Basis {
+  readonly lang: Lang
+  readonly site: Site
+  /** Runs from an installed package, not from a developer's folder. */
+  readonly installed: boolean
+  readonly devtools: boolean
+  readonly appVersion: string
+  readonly dataFolder: string
+  readonly paths: AppPaths
+  readonly settings: SettingsStore
+  readonly siteSession: Session
+  readonly shellSession: Session
+}
+
+/** A notice of the application itself. */
+export interface AppNotice {
+  readonly title: string
+  readonly body: string
+  readonly onClick?: () => void
+}
+
+/** What the menu of a right click in a page of the site can do besides editing. */
+export interface ContextMenuOptions {
+  readonly lang: Lang
+  readonly allowedOrigins: readonly string[]
+  readonly devtools: boolean
+  readonly onCodePage: boolean
+  openExternal(address: string): void
+  askKivo(text: string): void
+  addToMessage(text: string): void
+  openInNewWindow(path: string): void
+}
+
+/** A folder and session in which the agent works for a page. */
+export interface CodePlace {
+  readonly folderId: string
+  readonly name: string
+  readonly state: 'waiting' | 'working'
+  readonly sessionId?: string
 }
 
 /**
- * What the parts of the application reach each other through. A component that `start()` builds adds a member here, empty
- * (`undefined`) at first. Closures read it when they are called, never before, and leave out what is still empty: so the
- * order in which components are built can't break those that refer to each other.
+ * What the parts of the application reach each other through. `start()` fills the members that may be missing, in its own
+ * order; closures read them when they are called, never before, and leave out what is missing. The types of components to
+ * come are written out here as far as others need them; each gives way to the component's class.
  */
-export interface Slots {
-  readonly windows: OpenWindows<MainWindow>
-  /** Set once a quit begins and never cleared: from then on no window hides or minimises instead of closing. */
-  quitting: boolean
-  /** Brings forward the window that already shows what the path names, or opens a new one. */
-  openWindowOrFocus: (path: string) => void
-}
+export class Slots {
+  readonly basis: Basis
+  readonly windows: WindowRegistry<MainWindow>
+  readonly leave: LeaveQuestions<MainWindow>
+  readonly authorizeWindow: AuthorizeWindow
+  readonly gestures = new Gestures()
+  /** How often a page may make something open. */
+  readonly pageOpens = new RateLimit({ withGesture: 6, withoutGesture: 1, windowMs: 10_000 })
+  readonly agentStarts = new RateLimit(CODE_STARTS)
+  readonly quietHours = new QuietHoursBoard()
+  readonly kivoLogin = new KivoLogin()
 
-export function emptySlots(): Slots {
-  return { windows: new OpenWindows(), quitting: false, openWindowOrFocus: () => {} }
+  /** Set once a quit begins and never cleared: from then on no window hides or minimises instead of closing. */
+  quitting = false
+  /** The site's number of unread conversations. */
+  siteBadge = 0
+  /** When the person last reloaded each page through the application. */
+  readonly reloadedAt = new Map<number, number>()
+
+  folderTrust?: FolderTrust
+  authSessions?: AuthSessions
+  approvals?: ApprovalQueue
+
+  notifications?: {
+    notice(notice: AppNotice): () => void
+    fromSite(request: NotifyPayload, path: string | undefined, page: number): void
+    close(id: string): void
+  }
+  tray?: { readonly available: boolean; rebuild(): void; setBadge(count: number): void; destroy(): void }
+  menus?: {
+    refresh(): void
+    popup(window: MainWindow, x: number, y: number): void
+    showContextMenu(contents: WebContents, params: ContextMenuParams, options: ContextMenuOptions): void
+  }
+  shortcuts?: { sync(): void; release(): void }
+  updater?: { readonly readyVersion: string | undefined; readonly installsOnQuit: boolean; install(): void }
+  background?: { readonly updateReady: string | undefined; forget(owner: number): void }
+  keepAwake?: { release(): void }
+  quickWindow?: {
+    readonly window: BaseWindow | undefined
+    isQuickSite(id: number): boolean
+    isQuickBar(id: number): boolean
+    show(pending?: { text?: string }): void
+    hide(): void
+    reload(): void
+    pushBar(): void
+    applyTheme(): void
+    destroy(): void
+  }
+  codeBridge?: {
+    readonly busy: boolean
+    workingFor(owner: number): number
+    placesFor(owner: number): readonly CodePlace[]
+    stopOwner(owner: number): void
+    stopRemotesFor(owner: number): void
+    trustChanged(): void
+    shutdown(waitMs: number): Promise<void>
+    killNow(): void
+  }
+  codePanels?: {
+    liveTerminals(owner: number): number
+    closeOwner(owner: number): void
+    rearmHost(window: BaseWindow): void
+    trustChanged(): void
+    applyTheme(): void
+    shutdown(): void
+  }
+  previews?: { closeOwner(owner: number): void; rearmHost(window: BaseWindow): void }
+  meetings?: {
+    readonly light: 'recording' | 'sound' | null
+    stopRecording(): void
+    pageGone(owner: number): void
+  }
+  kivoBotPc?: { shutdown(): void; killNow(): void }
+  dictation?: { onKeyUp(press: Input): void }
+  onboarding?: { gestureSeen(gesture: 'palette'): void }
+  /** Brings forward the window that already shows the folder of a Code path, and says whether there was one. */
+  focusFolderWindow?: (path: string) => boolean
+  /** Shows the Code page of a folder and session in the page's own window. */
+  openCodePlace?: (owner: number, folderId: string, sessionId?: string) => void
+
+  constructor(basis: Basis) {
+    this.basis = basis
+    this.windows = new WindowRegistry((start) => createMainWindow(this, start))
+    this.leave = new LeaveQuestions(leaveQuestionsDeps(this))
+    this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
+  }
 }

@@ -1,69 +1,112 @@
 import { join } from 'node:path'
-import { app, BaseWindow, nativeTheme, type Session, session, WebContentsView } from 'electron'
+import { app, nativeTheme, session } from 'electron'
 
-import { PRODUCT_NAME, SHELL_PARTITION, SITE_PARTITION } from '../shared/config.ts'
+import { SHELL_PARTITION, SITE_PARTITION } from '../shared/config.ts'
+import { pickLang } from '../shared/texts/language.ts'
+import { devKivoBin } from './agent/kivoLauncher.ts'
+import { ApprovalQueue } from './approvals/approvalQueue.ts'
 import type { Launched } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
-import { appPaths, windowIconPath } from './core/paths.ts'
-import { emptySlots, type MainWindow, type Slots } from './slots.ts'
+import { appPaths } from './core/paths.ts'
+import { SettingsStore } from './core/settingsStore.ts'
+import { registerQuit } from './quit.ts'
+import { absentRoutes } from './routes/absent.ts'
+import { registerDesktopRoutes } from './routes/desktop.ts'
+import { Road } from './routes/road.ts'
+import { registerShellRoutes } from './routes/shell.ts'
+import { registerSiteRoutes } from './routes/site.ts'
+import { AuthSessions } from './site/authSessions.ts'
+import { type Basis, Slots } from './slots.ts'
+import { launchedHidden } from './system/launchAtLogin.ts'
 import { refusePermissions, serveShell } from './system/shellPages.ts'
+import { watchNetworkDrives, watchNetworkMounts } from './trust/networkLocations.ts'
+import { showMain } from './wiring/actions.ts'
+import { approvalQueueDeps } from './wiring/approvalQueue.ts'
+import { authSessionsDeps } from './wiring/authSessions.ts'
+import { guardContents } from './wiring/contents.ts'
+import { desktopRoutesDeps } from './wiring/desktopRoutes.ts'
+import { createFolderTrust, tellReducedTrust } from './wiring/folderTrust.ts'
+import { followLink } from './wiring/links.ts'
+import { offerToMove } from './wiring/moveOffer.ts'
+import { roadDeps } from './wiring/road.ts'
+import { shellRoutesDeps } from './wiring/shellRoutes.ts'
+import { siteRoutesDeps } from './wiring/siteRoutes.ts'
 
 /**
  * Builds every long-lived component once, in an order that others rely on. There is no `await` in here: the messages of
  * the first page, further launches and system events are handled after this pass, when all that answers them stands.
  */
-export function start({ installed, site, handOver }: Launched): void {
-  const slots = emptySlots()
-  const paths = appPaths(app.getAppPath())
-
+export function start(launched: Launched): Slots {
+  const { installed, site, gateUrl, handOver } = launched
   initLog(join(app.getPath('userData'), 'logs'))
   const build = installed ? 'empaquetée' : 'développement'
   log.info('démarrage', app.getVersion(), process.platform, process.arch, site.origin, build)
+  watchNetworkMounts(process.platform)
+  watchNetworkDrives(process.platform)
   nativeTheme.themeSource = 'system'
 
-  const siteSession = session.fromPartition(SITE_PARTITION)
-  const shellSession = session.fromPartition(SHELL_PARTITION)
-  serveShell(shellSession, paths.renderer)
-  refusePermissions(siteSession)
+  const basis = settleBasis(launched)
+  serveShell(basis.shellSession, basis.paths.renderer)
+  refusePermissions(basis.siteSession)
+  const slots = new Slots(basis)
+  slots.folderTrust = createFolderTrust(basis)
+  slots.authSessions = new AuthSessions(authSessionsDeps(basis))
 
-  const openWindow = () => openSiteWindow(slots, siteSession, site.origin, windowIconPath(paths, process.platform))
-  const showMain = () => (slots.windows.current() ?? openWindow()).showAndFocus()
-  handOver.showMain = showMain
-  app.on('activate', showMain)
-  openWindow().showAndFocus()
+  // Before the first window, or its pages would go unguarded.
+  const guard = guardContents(slots)
+  app.on('web-contents-created', (_event, contents) => guard(contents))
+  if (devKivoBin(process.env, installed)) log.info('Kivo CLI : lanceur de développement (KIVOAI_KIVO_BIN)')
+  slots.approvals = new ApprovalQueue(approvalQueueDeps(slots))
+  slots.folderTrust.onChange(() => {
+    slots.codeBridge?.trustChanged()
+    slots.codePanels?.trustChanged()
+    slots.menus?.refresh()
+  })
+
+  slots.windows.open('/', { prelude: gateUrl, hidden: startsHidden(slots) })
+  tellReducedTrust(slots)
+
+  const road = new Road(roadDeps(slots))
+  registerSiteRoutes(road, siteRoutesDeps(slots))
+  registerShellRoutes(road, shellRoutesDeps(slots))
+  registerDesktopRoutes(road, desktopRoutesDeps(slots))
+  road.answer(absentRoutes)
+
+  // Last, for what waited is handled at once.
+  handOver.showMain = () => showMain(slots)
+  handOver.receiveLinks((link) => followLink(slots, link))
+  registerQuit(slots)
+  offerToMove(slots)
+  quitUnattended(installed)
+  return slots
 }
 
-/** One window with the site's page in it. */
-function openSiteWindow(slots: Slots, siteSession: Session, address: string, icon: string | undefined): MainWindow {
-  const base = new BaseWindow({ title: PRODUCT_NAME, width: 1200, height: 820, show: false, ...(icon ? { icon } : {}) })
-  const view = new WebContentsView({ webPreferences: { session: siteSession } })
-  const { webContents } = view
-  const window: MainWindow = {
-    isWindowSite: (id) => !webContents.isDestroyed() && webContents.id === id,
-    showAndFocus() {
-      if (base.isDestroyed()) return
-      if (base.isMinimized()) base.restore()
-      base.show()
-      webContents.focus()
-    },
+function settleBasis({ installed, site }: Launched): Basis {
+  const dataFolder = app.getPath('userData')
+  const settings = new SettingsStore(dataFolder)
+  const forced = installed ? undefined : process.env.KIVOAI_DESKTOP_LANG
+  return {
+    lang: pickLang(forced ? [forced] : [settings.get().siteLang, ...app.getPreferredSystemLanguages()]),
+    site,
+    installed,
+    devtools: !installed,
+    appVersion: app.getVersion(),
+    dataFolder,
+    paths: appPaths(app.getAppPath()),
+    settings,
+    siteSession: session.fromPartition(SITE_PARTITION),
+    shellSession: session.fromPartition(SHELL_PARTITION),
   }
-  const layOut = () => {
-    const { width, height } = base.getContentBounds()
-    view.setBounds({ x: 0, y: 0, width, height })
-  }
-  webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
-  base.contentView.addChildView(view)
-  base.on('resize', layOut)
-  base.on('focus', () => {
-    slots.windows.lastFocused = window
-  })
-  base.on('closed', () => {
-    slots.windows.remove(window)
-    // The platform leaves the pages of a closed window running.
-    if (!webContents.isDestroyed()) webContents.close()
-  })
-  layOut()
-  slots.windows.add(window)
-  webContents.loadURL(address).catch((error) => log.warn('page du site non chargée', error))
-  return window
+}
+
+/** Only an application that can be brought back without a window may start without one. */
+function startsHidden({ basis: { settings }, tray }: Slots): boolean {
+  const canComeBack = process.platform === 'darwin' || tray?.available === true
+  return canComeBack && settings.get().startHidden && launchedHidden(process.argv)
+}
+
+/** Ends a run that nobody watches. */
+function quitUnattended(installed: boolean): void {
+  const ms = Number(process.env.KIVOAI_DESKTOP_AUTOQUIT_MS)
+  if (!installed && process.env.KIVOAI_DESKTOP_TEST === '1' && ms > 0) setTimeout(() => app.quit(), ms)
 }

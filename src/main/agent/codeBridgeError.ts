@@ -1,4 +1,6 @@
-export type CodeBridgeErrorCode =
+import { CodedError } from '../core/codedError.ts'
+
+export class CodeBridgeError extends CodedError<
   | 'busy'
   | 'folder_missing'
   | 'gesture_required'
@@ -10,13 +12,4 @@ export type CodeBridgeErrorCode =
   | 'untrusted'
   | 'update_required'
   | 'workspace'
-
-/** A refusal that the page is told: its code, and its message in French. */
-export class CodeBridgeError extends Error {
-  readonly code: CodeBridgeErrorCode
-
-  constructor(code: CodeBridgeErrorCode, message: string) {
-    super(message)
-    this.code = code
-  }
-}
+> {}

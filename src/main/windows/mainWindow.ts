@@ -157,6 +157,10 @@ export class MainWindow implements MainWindowOperations {
     this.#frame.firstShow()
   }
 
+  showByItself(): void {
+    this.#frame.showByItself()
+  }
+
   showAndFocus(): void {
     this.#frame.bringForward()
     this.#stack.takeKeyboard()

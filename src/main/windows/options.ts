@@ -97,6 +97,8 @@ export interface MainWindowOperations {
   setPrimary(on: boolean): void
   /** Shows the window unless it was shown before. */
   firstShow(): void
+  /** The same for when nobody asked for the window: after a start in the background that is no reason to appear. */
+  showByItself(): void
   showAndFocus(): void
   hide(): void
   /** Closes for good, whatever the close rules say. */

@@ -80,7 +80,6 @@ export class WindowFrame {
     if (!this.#shown) this.#show()
   }
 
-  /** For when the window itself has something to show. After a start in the background that is no reason to appear. */
   showByItself(): void {
     if (!this.#options.hiddenStart) this.firstShow()
   }

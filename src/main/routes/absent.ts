@@ -1,0 +1,68 @@
+import { CODE_IPC, DESKTOP_IPC } from '../../shared/channels.ts'
+import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
+import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
+import { refused, route } from './road.ts'
+
+/** Requests that the site knows and nothing answers yet. A component takes its own from here. */
+const ABSENT = [
+  CODE_IPC.status,
+  CODE_IPC.signIn,
+  CODE_IPC.signOut,
+  CODE_IPC.pickFolder,
+  CODE_IPC.recentFolders,
+  CODE_IPC.revealFolder,
+  CODE_IPC.openInEditor,
+  CODE_IPC.openTerminal,
+  CODE_IPC.start,
+  CODE_IPC.stop,
+  CODE_IPC.requestTrust,
+  CODE_IPC.openDocument,
+  CODE_IPC.openInstructions,
+  CODE_IPC.revealTrash,
+  CODE_IPC.forgetFolder,
+  CODE_IPC.copyFolderPath,
+  CODE_IPC.relocateFolder,
+  CODE_IPC.remoteShare,
+  CODE_IPC.remoteStop,
+  PREVIEW_IPC.show,
+  PREVIEW_IPC.navigate,
+  PREVIEW_IPC.reload,
+  PREVIEW_IPC.back,
+  PREVIEW_IPC.setDevice,
+  PREVIEW_IPC.capture,
+  PREVIEW_IPC.openExternal,
+  PREVIEW_IPC.hide,
+  PREVIEW_IPC.pick,
+  PREVIEW_IPC.pickCancel,
+  CODE_PANELS_IPC.mount,
+  CODE_PANELS_IPC.openFile,
+  CODE_PANELS_IPC.reveal,
+  CODE_PANELS_IPC.newTerminal,
+  DESKTOP_IPC.capture,
+  DESKTOP_IPC.meetingSystemAudio,
+  DESKTOP_IPC.meetingSetRecording,
+  DESKTOP_IPC.quickOpen,
+  DESKTOP_IPC.quickHide,
+  DESKTOP_IPC.quickContinue,
+  DESKTOP_IPC.quickTakePending,
+  DESKTOP_IPC.settingsGet,
+  DESKTOP_IPC.settingsSet,
+  DESKTOP_IPC.checkUpdates,
+  DESKTOP_IPC.setActivity,
+  DESKTOP_IPC.setPinned,
+  DESKTOP_IPC.installUpdate,
+  DESKTOP_IPC.kivoBotSetState,
+  DESKTOP_IPC.kivoBotPcStatus,
+  DESKTOP_IPC.kivoBotPcPair,
+  DESKTOP_IPC.kivoBotPcUnlink,
+  DESKTOP_IPC.trustedOpen,
+  DESKTOP_IPC.openSetup,
+]
+
+export const absentRoutes = ABSENT.map((channel) =>
+  route(channel, {
+    run: () => {
+      throw refused()
+    },
+  }),
+)

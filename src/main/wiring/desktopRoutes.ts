@@ -1,0 +1,26 @@
+import { log } from '../core/log.ts'
+import type { DesktopRoutesDeps } from '../routes/desktop.ts'
+import type { Slots } from '../slots.ts'
+import { allowPageOpen } from './actions.ts'
+
+export function desktopRoutesDeps(slots: Slots): DesktopRoutesDeps {
+  const { basis, gestures, quietHours, windows } = slots
+  return {
+    lang: basis.lang,
+    siteOrigin: basis.site.origin,
+    appVersion: basis.appVersion,
+    isMainPage: (owner) => windows.windowOf(owner) !== undefined,
+    recentGesture: (owner) => gestures.recent(owner),
+    allowPageOpen: (owner) => allowPageOpen(slots, owner),
+    canOpenWindow: () => !windows.isFull,
+    focusWindowOf: (path) => slots.focusFolderWindow?.(path) ?? false,
+    openWindow: (path) => windows.open(path).showAndFocus(),
+    updateReady: () => slots.background?.updateReady,
+    setQuietHours: (owner, state) => {
+      const before = quietHours.quiet(Date.now())
+      quietHours.set(owner, state)
+      const after = quietHours.quiet(Date.now())
+      if (after !== before) log.info('heures calmes', after ? 'commencées' : 'finies')
+    },
+  }
+}

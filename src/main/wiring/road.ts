@@ -1,0 +1,23 @@
+import { type IpcMainEvent, type IpcMainInvokeEvent, ipcMain } from 'electron'
+
+import type { Message, RoadDeps } from '../routes/road.ts'
+import type { Slots } from '../slots.ts'
+
+function messageOf({ sender, senderFrame }: IpcMainEvent | IpcMainInvokeEvent, payload: unknown): Message {
+  return { sender: sender.id, frameUrl: senderFrame?.url, isMainFrame: senderFrame?.parent === null, payload }
+}
+
+export function roadDeps(slots: Slots): RoadDeps {
+  const { lang, site } = slots.basis
+  return {
+    lang,
+    allowedOrigins: site.allowedOrigins,
+    isSitePage: (id) => slots.windows.windowOf(id) !== undefined || slots.quickWindow?.isQuickSite(id) === true,
+    onRequest: (channel, answer) => {
+      ipcMain.handle(channel, (event, payload) => answer(messageOf(event, payload)))
+    },
+    onWord: (channel, hear) => {
+      ipcMain.on(channel, (event, payload) => hear(messageOf(event, payload)))
+    },
+  }
+}
