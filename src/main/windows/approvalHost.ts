@@ -1,5 +1,5 @@
+import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import { createLocalView, loadLocalPage, pushState } from './localView.ts'
-import type { ApprovalViewState } from './options.ts'
 import type { TitleStrip } from './titleStrip.ts'
 import type { ViewStack } from './viewStack.ts'
 import { isQuestionShown, pageOf, paletteOf, type WindowState } from './windowState.ts'

@@ -1,7 +1,8 @@
 import { type Session, WebContentsView } from 'electron'
-
+import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import { SHELL } from '../../shared/channels.ts'
 import { SHELL_ORIGIN } from '../../shared/config.ts'
+import type { LocalPageState } from '../../shared/localPage.ts'
 import { pageOf } from './windowState.ts'
 
 /** A page that crashed comes back after this; without its title strip a window could not even be moved. */
@@ -40,6 +41,6 @@ export function loadLocalPage(view: WebContentsView, page: string, query: Readon
 }
 
 /** The one message that pages of the application get: all they draw, each time. */
-export function pushState(view: WebContentsView | undefined, state: object): void {
+export function pushState(view: WebContentsView | undefined, state: LocalPageState | ApprovalViewState): void {
   pageOf(view)?.send(SHELL.state, state)
 }

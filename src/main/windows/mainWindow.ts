@@ -1,5 +1,6 @@
 import type { BaseWindow, NativeImage, View, WebContentsView } from 'electron'
 
+import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import type { Rect } from '../../shared/desktop.ts'
 import { HistoryDocs } from '../../shared/historyDocs.ts'
 import type { KivoActivity } from '../../shared/kivoActivity.ts'
@@ -9,7 +10,6 @@ import { type PageTitleBar, type TitleAction, type TitleClick, titleEventFor } f
 import { ApprovalHost } from './approvalHost.ts'
 import { createLocalView, loadLocalPage } from './localView.ts'
 import type {
-  ApprovalViewState,
   MainWindowOperations,
   MainWindowOptions,
   PreviewHost,

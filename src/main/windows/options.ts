@@ -1,5 +1,5 @@
 import type { BaseWindow, NativeImage, Session, View, WebContents, WebContentsView } from 'electron'
-
+import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import type { Rect } from '../../shared/desktop.ts'
 import type { KivoActivity } from '../../shared/kivoActivity.ts'
 import type { Palette } from '../../shared/palette.ts'
@@ -73,11 +73,6 @@ export interface RemoteIndicator {
   readonly state: '' | 'waiting' | 'reconnecting' | 'attached' | 'confirming'
   readonly client?: string
   readonly notice?: string
-}
-
-/** A question for the person, as the approval queue renders it. The window adds its colours and passes it on. */
-export interface ApprovalViewState {
-  readonly kind: 'approval'
 }
 
 /**

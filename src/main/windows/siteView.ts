@@ -1,20 +1,26 @@
 import { type Session, WebContentsView } from 'electron'
 
-import { type BridgeFacts, bridgeArgument } from './bridgeArgument.ts'
+import { bridgeArgument } from '../../shared/siteBridge.ts'
 
-export interface SiteViewOptions extends BridgeFacts {
+export interface SiteViewOptions {
   readonly session: Session
   readonly bridgeScript: string
+  readonly allowedOrigins: readonly string[]
+  readonly appVersion: string
+  /** The setting as it is now; the page is told of later changes. */
+  readonly notifications: boolean
   readonly devtools: boolean
+  readonly surface: 'main' | 'quick'
 }
 
 /** A view for the chat site: a page from outside, with the site's bridge and nothing else of the system. */
 export function createSiteView(options: SiteViewOptions): WebContentsView {
+  const { allowedOrigins: allowed, appVersion, notifications, surface } = options
   const view = new WebContentsView({
     webPreferences: {
       session: options.session,
       preload: options.bridgeScript,
-      additionalArguments: [bridgeArgument(options, process.platform)],
+      additionalArguments: [bridgeArgument({ allowed, os: process.platform, appVersion, notifications, surface })],
       sandbox: true,
       contextIsolation: true,
       nodeIntegration: false,

@@ -2,6 +2,7 @@ import { type NativeImage, nativeImage, nativeTheme } from 'electron'
 
 import { PRODUCT_NAME } from '../../shared/config.ts'
 import { type KivoActivity, sameActivity } from '../../shared/kivoActivity.ts'
+import type { TitleState } from '../../shared/localPage.ts'
 import type { SiteTheme } from '../../shared/siteReaders.ts'
 import { type PageTitleBar, samePageBar } from '../../shared/titleBar.ts'
 import { pushState } from './localView.ts'
@@ -26,7 +27,7 @@ export class TitleStrip {
   #pageTitle: string = PRODUCT_NAME
   #kivo: KivoActivity | null = null
   #recording: RecordingLight | null = null
-  #remote: RemoteIndicator | null = null
+  #remote: TitleState['remote'] = null
   #notice: string | null = null
   #updateVersion: string | null = null
   #menuOpen = false

@@ -1,13 +1,14 @@
 import { type BaseWindow, nativeTheme, type WebContents, type WebContentsView } from 'electron'
-
+import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import type { HistoryDocs } from '../../shared/historyDocs.ts'
+import type { OverlayMode } from '../../shared/localPage.ts'
 import { colorsFromSite, type Palette } from '../../shared/palette.ts'
 import type { SiteTheme } from '../../shared/siteReaders.ts'
 import type { PageTitleBar } from '../../shared/titleBar.ts'
-import type { ApprovalViewState, MainWindowOptions } from './options.ts'
+import type { MainWindowOptions } from './options.ts'
 
 /** Why the site cannot be seen. */
-export type Problem = 'offline' | 'unreachable' | 'crashed'
+export type Problem = Exclude<OverlayMode, 'splash'>
 
 /** What the areas of one main window have in common. Only the area named with a member changes it. */
 export interface WindowState {
@@ -18,7 +19,7 @@ export interface WindowState {
   readonly history: HistoryDocs
 
   /** What covers the site; changed by its loader. */
-  mode: 'splash' | 'none' | Problem
+  mode: OverlayMode | 'none'
   retrying: boolean
   /** Still there for a moment after the mode became none; changed by the overlay. */
   overlay: WebContentsView | undefined

@@ -1,4 +1,5 @@
 import { PRODUCT_NAME } from '../../shared/config.ts'
+import type { TitleState } from '../../shared/localPage.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { RecordingLight } from './options.ts'
@@ -47,10 +48,8 @@ const LABELS = [
   'remoteConfirming',
 ] as const
 
-export type TitleLabels = Readonly<Record<(typeof LABELS)[number] | 'recording' | 'recordingStop', string>>
-
 /** The texts of the title strip; its page fills their placeholders. */
-export function titleLabels(lang: Lang, light: RecordingLight | null): TitleLabels {
+export function titleLabels(lang: Lang, light: RecordingLight | null): TitleState['labels'] {
   const isSound = light === 'sound'
   return {
     ...(Object.fromEntries(LABELS.map((key) => [key, t(lang, `title.${key}`)])) as Record<
