@@ -1,5 +1,4 @@
-import type { OfferDetails, SessionDeleteDetails, TrustDetails } from './approval/details.ts'
-import type { ApprovalOption, PermissionDetails } from './approval/permission.ts'
+import type { ApprovalViewState } from './approval/kinds.ts'
 import { textOf } from './approval/visible.ts'
 import { isRecord, type JsonRecord } from './json.ts'
 import type { KivoActivity } from './kivoActivity.ts'
@@ -91,45 +90,7 @@ export interface QuickbarState extends Coloured {
   readonly lang: Lang
 }
 
-/** What a question shows, by kind. Every text from outside is already marked for hidden characters. */
-export type ApprovalDetails = { readonly options: readonly ApprovalOption[] } & (
-  | PermissionDetails
-  | { kind: 'refused'; title: string; reason: string }
-  | { kind: 'mode'; mode: string; kept?: true }
-  | { kind: 'keep'; mode: string }
-  | { kind: 'blur'; from: string; to: string }
-  | ({ kind: 'delete' } & SessionDeleteDetails)
-  | ({ kind: 'trust'; broad?: true } & TrustDetails)
-  | { kind: 'folder'; name: string; path: string; hidden: boolean; invited: boolean }
-  | { kind: 'origin'; origin: string; name: string; hidden: boolean }
-  | { kind: 'port'; address: string; name: string; hidden: boolean; network: boolean }
-  | { kind: 'pclink'; title: string; body: string }
-  | { kind: 'setting'; setting: string; title: string; body: string }
-  | {
-      kind: 'share'
-      stage: 'confirm' | 'blur'
-      name: string
-      session: string | undefined
-      mode: string
-      blur: string
-      hidden: boolean
-    }
-  | { kind: 'shareAttach'; name: string; session: string | undefined; client: string; hidden: boolean }
-  | { kind: 'remoteAnswered'; title: string; outcome: 'allowed' | 'refused' | 'cancelled' }
-  | { kind: 'pccode'; title: string; body: string; code: string }
-  | OfferDetails
-)
-
-/** The question on screen, as the queue renders it; the window adds its colours. */
-export interface ApprovalViewState extends PageState<'approval', string> {
-  readonly key: string
-  readonly position: number
-  readonly total: number
-  readonly folder: string
-  readonly details: ApprovalDetails
-  /** How long after it appears the question cannot be accepted. */
-  readonly armMs: number
-}
+/** A question for the person; the window adds its colours to what the queue rendered. */
 export type ApprovalState = ApprovalViewState & Coloured
 
 export interface ShareSource {

@@ -62,6 +62,8 @@ function drawLight(light: HTMLElement, text: string, tooltip: string, stop: stri
   if (!stopButton) return
   setText(stopButton, stop)
   setName(stopButton, stop)
+  // Two lights may be on, and both say "Stop".
+  stopButton.ariaDescription = text
 }
 
 function drawRemote(state: NonNullable<TitleState['remote']>, label: (key: TitleLabel) => string): void {
