@@ -36,3 +36,8 @@ export function byId<Kind extends Element>(id: string, kind: abstract new () => 
   if (!(found instanceof kind)) throw new Error(`#${id} introuvable`)
   return found
 }
+
+/** Leaves an unchanged text alone: a screen reader would read it out again at every state. */
+export function setText(element: Element, text: string): void {
+  if (element.textContent !== text) element.textContent = text
+}

@@ -1,5 +1,5 @@
 import type { OverlayMode, OverlayState } from '../../shared/localPage.ts'
-import { applyColors, applySystemTheme, byId, shellApi } from '../common/page.ts'
+import { applyColors, applySystemTheme, byId, setText, shellApi } from '../common/page.ts'
 import { SplashStatus } from './splashStatus.ts'
 
 /** What lies over the site: the symbol while it starts, or why it cannot be shown. */
@@ -27,11 +27,11 @@ function draw({ mode, lang, colors, labels, retrying, leaving }: OverlayState): 
   splash.alt = labels.splash
   message.hidden = starting
   if (!starting) {
-    title.textContent = labels.title
-    body.textContent = labels.body
+    setText(title, labels.title)
+    setText(body, labels.body)
     retry.disabled = retrying
     spinner.hidden = !retrying
-    retryLabel.textContent = retrying ? labels.retrying : labels.retry
+    setText(retryLabel, retrying ? labels.retrying : labels.retry)
     if (mode !== lastMode && !retrying) retry.focus({ preventScroll: true })
   }
   status.update(starting && !leaving, lang)

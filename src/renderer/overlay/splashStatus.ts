@@ -1,6 +1,6 @@
 import type { Lang } from '../../shared/texts/language.ts'
 import { wt } from '../../shared/texts/welcome.ts'
-import { byId } from '../common/page.ts'
+import { byId, setText } from '../common/page.ts'
 
 const SLOW_MS = 20_000
 
@@ -51,7 +51,7 @@ export class SplashStatus {
 
   #draw(): void {
     const slow = !this.#retry.hidden
-    this.#caption.textContent = wt(this.#lang, slow ? 'splash.slow' : 'splash.connecting')
-    this.#retry.textContent = wt(this.#lang, this.#retry.disabled ? 'splash.reconnecting' : 'splash.retry')
+    setText(this.#caption, wt(this.#lang, slow ? 'splash.slow' : 'splash.connecting'))
+    setText(this.#retry, wt(this.#lang, this.#retry.disabled ? 'splash.reconnecting' : 'splash.retry'))
   }
 }

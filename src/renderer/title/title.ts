@@ -1,7 +1,7 @@
 import { kivoIndicator } from '../../shared/kivoActivity.ts'
 import type { TitleLabel, TitleState } from '../../shared/localPage.ts'
 import type { PageKind, TitleAnchor, TitleControl } from '../../shared/titleBar.ts'
-import { applyColors, applySystemTheme, byId, shellApi } from '../common/page.ts'
+import { applyColors, applySystemTheme, byId, setText, shellApi } from '../common/page.ts'
 import { drawBadge } from './badge.ts'
 import { drawIcons } from './icons.ts'
 import { PageButtons } from './pageButtons.ts'
@@ -42,10 +42,10 @@ function anchorOf(element: Element): TitleAnchor {
   return { x: Math.round(x), width: Math.round(width) }
 }
 
-/** The text stands in the element's own span, beside its drawing. */
-function setText(element: Element, text: string): void {
+/** The text has a span of its own, beside the drawing. */
+function setLabel(element: Element, text: string): void {
   const span = element.querySelector(':scope > span')
-  if (span) span.textContent = text
+  if (span) setText(span, text)
 }
 
 function setName(element: HTMLElement, name: string, tooltip = name): void {
@@ -56,11 +56,11 @@ function setName(element: HTMLElement, name: string, tooltip = name): void {
 const withHint = (label: string, hint: string) => (hint ? `${label} (${hint})` : label)
 
 function drawLight(light: HTMLElement, text: string, tooltip: string, stop: string): void {
-  setText(light, text)
+  setLabel(light, text)
   light.title = tooltip
   const stopButton = light.querySelector('button')
   if (!stopButton) return
-  setText(stopButton, stop)
+  setLabel(stopButton, stop)
   setName(stopButton, stop)
   // Two lights may be on, and both say "Stop".
   stopButton.ariaDescription = text
@@ -114,24 +114,24 @@ function draw(state: TitleState): void {
     ['code', places.code],
   ] as const) {
     const checked = page?.surface === name
-    place.textContent = label(name)
+    setText(place, label(name))
     place.ariaChecked = String(checked)
     place.tabIndex = checked ? 0 : -1
   }
 
   const texts = [page?.title ?? '', page?.subtitle ?? '']
   for (const [index, element] of [title, subtitle].entries()) {
-    element.textContent = texts[index] ?? ''
+    setText(element, texts[index] ?? '')
     element.hidden = !texts[index]
   }
   centre.title = texts.filter(Boolean).join(' · ')
   pageButtons.draw(page?.actions ?? [])
   drawControl(search, page?.search)
   search.ariaLabel = search.title
-  setText(search, page?.search?.label ?? '')
+  setLabel(search, page?.search?.label ?? '')
   const keys = search.querySelector('kbd')
   if (keys) {
-    keys.textContent = page?.search?.hint ?? ''
+    setText(keys, page?.search?.hint ?? '')
     keys.hidden = !page?.search?.hint
   }
 
@@ -149,13 +149,12 @@ function draw(state: TitleState): void {
   })
   kivo.hidden = agent.state === ''
   kivo.dataset.state = agent.state
-  setText(kivo, agent.text)
+  setLabel(kivo, agent.text)
   setName(kivo, agent.text, agent.title)
-  notice.hidden = !state.notice
-  notice.textContent = state.notice
+  setText(notice, state.notice ?? '')
   notice.title = state.notice ?? ''
   update.hidden = !state.update
-  setText(update, label('updateShort'))
+  setLabel(update, label('updateShort'))
   setName(update, label('update'), `${label('update')} (${state.update})`)
 
   const modal = page?.modal === true
