@@ -1,0 +1,218 @@
+import { EventEmitter } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, isAbsolute, join } from 'node:path'
+import { browser } from './chromium/browser.ts'
+import { later, raise } from './events.ts'
+import { releaseLock, type SecondStart, takeLock } from './instance.ts'
+import { isPackaged, systemLanguages } from './system.ts'
+import { defaultUserAgent, setDefaultUserAgent } from './user-agent.ts'
+
+/** What the quit sequence needs of a window. */
+interface Closable {
+  close(): void
+  destroy(): void
+}
+
+const XDG: Record<string, [key: string, folder: string]> = {
+  desktop: ['XDG_DESKTOP_DIR', 'Desktop'],
+  documents: ['XDG_DOCUMENTS_DIR', 'Documents'],
+  downloads: ['XDG_DOWNLOAD_DIR', 'Downloads'],
+  music: ['XDG_MUSIC_DIR', 'Music'],
+  pictures: ['XDG_PICTURES_DIR', 'Pictures'],
+  videos: ['XDG_VIDEOS_DIR', 'Videos'],
+}
+
+function configFolder(): string {
+  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+}
+
+/** A folder of the person's, as the desktop's own settings name it. */
+function userFolder(key: string, usual: string): string {
+  const file = join(configFolder(), 'user-dirs.dirs')
+  const named = existsSync(file) ? new RegExp(`^${key}="(.*)"`, 'm').exec(readFileSync(file, 'utf8'))?.[1] : undefined
+  return named?.replace('$HOME', homedir()) ?? join(homedir(), usual)
+}
+
+/** The folder of the application: the nearest one above its main file that has a `package.json`. */
+function findRoot(file: string): string {
+  for (let folder = dirname(file); folder !== dirname(folder); folder = dirname(folder)) {
+    if (existsSync(join(folder, 'package.json'))) return folder
+  }
+  return dirname(file)
+}
+
+class App extends EventEmitter {
+  #root = process.cwd()
+  #name = 'Electron'
+  #version = '0.0.0'
+  #ready = false
+  #quitting = false
+  #over = false
+  #exitCode = 0
+  readonly #whenReady = Promise.withResolvers<void>()
+  readonly #paths = new Map<string, string>()
+  readonly #windows = new Set<Closable>()
+  /** Other starts that came before this one was ready. */
+  readonly #early: SecondStart[] = []
+
+  /** Called before the main file runs. */
+  begin(mainFile: string): void {
+    this.#root = findRoot(mainFile)
+    const file = join(this.#root, 'package.json')
+    if (!existsSync(file)) return
+    const { productName, name, version } = JSON.parse(readFileSync(file, 'utf8'))
+    this.#name = productName ?? name ?? this.#name
+    this.#version = version ?? this.#version
+  }
+
+  /** Called once the main file has run to its end. An application that quits before it is ready needs no browser. */
+  becomeReady(startBrowser: () => void): void {
+    if (this.#over || this.#quitting) return
+    startBrowser()
+    this.#ready = true
+    raise(this, 'ready', {}, {})
+    this.#whenReady.resolve()
+    later(() => {
+      for (const start of this.#early.splice(0)) this.#tellSecond(start)
+    })
+  }
+
+  isReady(): boolean {
+    return this.#ready
+  }
+
+  whenReady(): Promise<void> {
+    return this.#whenReady.promise
+  }
+
+  get isPackaged(): boolean {
+    return isPackaged()
+  }
+
+  getName(): string {
+    return this.#name
+  }
+
+  getVersion(): string {
+    return this.#version
+  }
+
+  getAppPath(): string {
+    return this.#root
+  }
+
+  get userAgentFallback(): string {
+    return defaultUserAgent()
+  }
+
+  set userAgentFallback(userAgent: string) {
+    setDefaultUserAgent(userAgent)
+  }
+
+  getPreferredSystemLanguages(): string[] {
+    return systemLanguages()
+  }
+
+  getLocale(): string {
+    return systemLanguages()[0] ?? 'en-US'
+  }
+
+  getPath(name: string): string {
+    const set = this.#paths.get(name)
+    if (set) return set
+    if (name === 'home') return homedir()
+    if (name === 'appData') return configFolder()
+    if (name === 'userData') return join(this.getPath('appData'), this.#name)
+    if (name === 'sessionData') return this.getPath('userData')
+    if (name === 'logs') return join(this.getPath('userData'), 'logs')
+    if (name === 'temp') return tmpdir()
+    if (name === 'exe') return process.execPath
+    const xdg = XDG[name]
+    if (!xdg) throw new Error(`Failed to get '${name}' path`)
+    return userFolder(...xdg)
+  }
+
+  setPath(name: string, path: string): void {
+    if (!isAbsolute(path)) throw new Error('Path must be absolute')
+    if (!existsSync(path)) throw new Error(`Failed to set path: ${path} does not exist`)
+    this.getPath(name)
+    this.#paths.set(name, path)
+  }
+
+  setAppUserModelId(_id: string): void {
+    // Only the taskbar of Windows knows such names.
+  }
+
+  enableSandbox(): void {
+    // Pages run in Chromium's sandbox anyway.
+  }
+
+  requestSingleInstanceLock(data: unknown = null): boolean {
+    const start = { argv: process.argv, cwd: process.cwd(), data }
+    return takeLock(this.getPath('userData'), start, (second) => {
+      if (this.#ready) this.#tellSecond(second)
+      else this.#early.push(second)
+    })
+  }
+
+  releaseSingleInstanceLock(): void {
+    releaseLock(this.getPath('userData'))
+  }
+
+  #tellSecond({ argv, cwd, data }: SecondStart): void {
+    raise(this, 'second-instance', {}, argv, cwd, data)
+  }
+
+  /** Windows report here when they open, when they are gone, and when one refuses to close. */
+  readonly windows = {
+    opened: (window: Closable): void => {
+      this.#windows.add(window)
+    },
+    gone: (window: Closable): void => {
+      if (!this.#windows.delete(window) || this.#windows.size > 0 || this.#over) return
+      if (this.#quitting) this.#leave()
+      else if (!this.emit('window-all-closed')) this.quit()
+    },
+    stays: (): void => {
+      this.#quitting = false
+    },
+  }
+
+  /** Asks everybody: the application, then each window, then the application again. Anyone can stop it. */
+  quit(): void {
+    if (this.#quitting || this.#over) return
+    if (raise(this, 'before-quit')) return
+    this.#quitting = true
+    if (this.#windows.size === 0) this.#leave()
+    for (const window of [...this.#windows]) window.close()
+  }
+
+  #leave(): void {
+    later(() => {
+      const stays = raise(this, 'will-quit')
+      // A `quit()` that a listener or its promise calls now is swallowed, as long as this one is not over.
+      later(() => {
+        if (stays) this.#quitting = false
+        else this.#end()
+      })
+    })
+  }
+
+  /** Ends without asking anybody. */
+  exit(code = 0): void {
+    this.#exitCode = code
+    this.#over = true
+    for (const window of [...this.#windows]) window.destroy()
+    later(() => this.#end())
+  }
+
+  #end(): void {
+    this.#over = true
+    raise(this, 'quit', {}, this.#exitCode)
+    releaseLock(this.getPath('userData'))
+    browser.close().finally(() => process.exit(this.#exitCode))
+  }
+}
+
+export const app = new App()

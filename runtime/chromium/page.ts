@@ -1,0 +1,517 @@
+import { randomBytes } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type BridgeConfig, type FromPage, prepareBridge, type ToPage } from '../page/bridge.ts'
+import { makeCodec } from '../page/codec.ts'
+import { makeCrossing } from '../page/crossing.ts'
+import { preparePage } from '../page/document.ts'
+import { fromChromium, toChromium } from '../protocol.ts'
+import { browser } from './browser.ts'
+
+export const codec = makeCodec()
+
+/** Names that no page can guess. */
+const SECRET = `knock${randomBytes(9).toString('hex')}`
+const WORLD = 'bridge'
+const TO_MAIN = 'toMain'
+const FROM_MAIN = 'fromMain'
+const START = 'startBridge'
+const HISTORY_RETRY_MS = 5
+const PART_CHARACTERS = 4_000_000
+
+/** One frame of a page. It stays the same through navigations; `document` counts them. */
+export class PageFrame {
+  readonly id: string
+  readonly parent: PageFrame | null
+  session: string
+  url = ''
+  document = 0
+  alive = true
+  /** Where scripts run: the page's own world and the isolated one. */
+  ownWorld = ''
+  bridgeWorld = ''
+  /** The page itself asked for the next navigation (a link, a form, a script). */
+  asked = false
+
+  constructor(id: string, parent: PageFrame | null, session: string) {
+    this.id = id
+    this.parent = parent
+    this.session = session
+  }
+}
+
+export interface HistoryEntry {
+  url: string
+  title: string
+}
+
+/** What a page tells its owner, in the order in which it happened. */
+export interface PageOwner {
+  started(frame: PageFrame, url: string, sameDocument: boolean): void
+  /** Asked before the request leaves; false keeps the old document. */
+  mayNavigate(frame: PageFrame, url: string): boolean
+  mayRedirect(frame: PageFrame, url: string): boolean
+  navigated(frame: PageFrame): void
+  navigatedWithin(frame: PageFrame): void
+  /** The main frame shows an error page in place of its address. */
+  failed(url: string, name: string): void
+  contentLoaded(): void
+  loaded(): void
+  loading(on: boolean): void
+  heard(frame: PageFrame, message: FromPage): void
+  crashed(): void
+  gone(): void
+  /** The page guards its unload; true lets it go all the same. */
+  leaves(): boolean
+  opens(url: string, name: string, features: string): void
+}
+
+export interface PageOptions {
+  context: Promise<string | undefined>
+  /** The text of the bridge script, if the page has one. */
+  bridge: string | undefined
+  config: Pick<BridgeConfig, 'argv' | 'schemes'>
+  width: number
+  height: number
+  dark: boolean
+  transparent: boolean
+  userAgent: string
+}
+
+export interface PausedRequest {
+  requestId: string
+  request: { url: string; method: string; headers: Record<string, string>; postData?: string; hasPostData?: boolean }
+  frameId: string
+  resourceType: string
+  redirectedRequestId?: string
+}
+
+interface FrameInfo {
+  id: string
+  parentId?: string
+  url: string
+  urlFragment?: string
+  unreachableUrl?: string
+}
+
+/** Every page by its frames, for requests that name only a frame. */
+const pages = new Map<string, Page>()
+/** Sessions of new targets, until the answer tells whose they are. */
+const sessions = new Map<string, string>()
+
+export function pageOfFrame(frame: string): Page | undefined {
+  return pages.get(frame)
+}
+
+/** Called once, before the first page. */
+export function acceptPages(): void {
+  browser.tell('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  })
+}
+
+export function attached(params: {
+  sessionId: string
+  targetInfo: { targetId: string; openerId?: string; type: string }
+}): void {
+  const { sessionId, targetInfo } = params
+  // A page that another one opens never comes to life: its opener's guard was asked, and the application opens what it wants.
+  if (targetInfo.openerId) {
+    browser.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
+    browser.tell('Target.closeTarget', { targetId: targetInfo.targetId })
+    return
+  }
+  sessions.set(targetInfo.targetId, sessionId)
+}
+
+/** One page of Chromium: its frames, its documents, its scripts. All that it tells comes in order, one after the other. */
+export class Page {
+  readonly #owner: PageOwner
+  readonly #options: PageOptions
+  readonly #frames = new Map<string, PageFrame>()
+  readonly #contexts = new Map<string, { frame: PageFrame; document: number }>()
+  readonly #parts = new Map<string, string>()
+  readonly #turns: (() => void | Promise<void>)[] = []
+  #turning = false
+  #target = ''
+  #session = ''
+  #closed = false
+  #failing = ''
+  #toRun: { name: string; source: string } | undefined
+  /** Resolves when the page exists. */
+  #open: Promise<void> | undefined
+  main: PageFrame | undefined
+  history: { index: number; entries: HistoryEntry[] } = { index: -1, entries: [] }
+
+  constructor(owner: PageOwner, options: PageOptions) {
+    this.#owner = owner
+    this.#options = options
+  }
+
+  /** Loads an address. The page is made with the first one, so that its history begins there. */
+  load(address: string): void {
+    const url = toChromium(address)
+    if (!this.#open) {
+      this.#open = this.#create(url)
+      return
+    }
+    this.#open.then(() => this.tell('Page.navigate', { url }))
+  }
+
+  async #create(url: string): Promise<void> {
+    const browserContextId = await this.#options.context
+    const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', {
+      url,
+      newWindow: true,
+      browserContextId,
+    })
+    const session = sessions.get(targetId) ?? ''
+    sessions.delete(targetId)
+    this.#target = targetId
+    this.#session = session
+    if (this.#closed) {
+      browser.tell('Target.closeTarget', { targetId })
+      return
+    }
+    this.main = this.#addFrame(targetId, null, session)
+    this.#prepare(session, true)
+  }
+
+  #addFrame(id: string, parent: PageFrame | null, session: string): PageFrame {
+    const frame = new PageFrame(id, parent, session)
+    this.#frames.set(id, frame)
+    pages.set(id, this)
+    return frame
+  }
+
+  /** Everything must be in place before the first script of the page or of a frame from another site. */
+  #prepare(session: string, isPage: boolean): void {
+    browser.listen(session, (method, params) => this.#hear(session, method, params))
+    const tell = (method: string, params: object = {}) => browser.tell(method, params, session)
+    const { bridge, config } = this.#options
+    tell('Page.enable')
+    tell('Runtime.enable')
+    tell('Inspector.enable')
+    if (isPage) {
+      this.#sizeUp()
+      if (this.#options.transparent) this.#clearBackground()
+    }
+    tell('Emulation.setUserAgentOverride', { userAgent: this.#options.userAgent })
+    this.#colour(session)
+    // Lets a bridge script hand a function to the page's world.
+    if (bridge?.includes('executeInMainWorld')) tell('Debugger.enable')
+    tell('Runtime.addBinding', { name: TO_MAIN, executionContextName: WORLD })
+    tell('Page.addScriptToEvaluateOnNewDocument', { source: `(${preparePage})('${SECRET}', ${makeCrossing})` })
+    const settings: BridgeConfig = {
+      ...config,
+      secret: SECRET,
+      toMain: TO_MAIN,
+      fromMain: FROM_MAIN,
+      start: START,
+      platform: process.platform,
+      arch: process.arch,
+      versions: { ...process.versions },
+    }
+    tell('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: WORLD,
+      source: `(${prepareBridge})(${JSON.stringify(settings)}, (${makeCodec})(), ${makeCrossing})`,
+    })
+    if (bridge) {
+      tell('Page.addScriptToEvaluateOnNewDocument', {
+        worldName: WORLD,
+        source: `${START}((require, module, exports, process, location) => {${bridge}\n})`,
+      })
+    }
+    tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    })
+    tell('Runtime.runIfWaitingForDebugger')
+  }
+
+  tell(method: string, params: object = {}): void {
+    this.#open?.then(() => browser.tell(method, params, this.#session)).catch(() => {})
+  }
+
+  async ask<Result>(method: string, params: object = {}): Promise<Result> {
+    this.#open ??= this.#create('about:blank')
+    await this.#open
+    return browser.ask<Result>(method, params, this.#session)
+  }
+
+  resize(width: number, height: number): void {
+    if (this.#options.width === width && this.#options.height === height) return
+    Object.assign(this.#options, { width, height })
+    if (this.#session) this.#sizeUp()
+  }
+
+  #sizeUp(): void {
+    const { width, height } = this.#options
+    browser.tell(
+      'Emulation.setDeviceMetricsOverride',
+      { width: Math.max(1, width), height: Math.max(1, height), deviceScaleFactor: 1, mobile: false },
+      this.#session,
+    )
+  }
+
+  setTransparent(transparent: boolean): void {
+    if (this.#options.transparent === transparent) return
+    this.#options.transparent = transparent
+    if (this.#session) this.#clearBackground()
+  }
+
+  #clearBackground(): void {
+    const color = this.#options.transparent ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {}
+    browser.tell('Emulation.setDefaultBackgroundColorOverride', color, this.#session)
+  }
+
+  setDark(dark: boolean): void {
+    this.#options.dark = dark
+    for (const session of new Set([...this.#frames.values()].map((frame) => frame.session))) this.#colour(session)
+  }
+
+  #colour(session: string): void {
+    const value = this.#options.dark ? 'dark' : 'light'
+    browser.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] }, session)
+  }
+
+  /** Runs code in a frame, in the page's own world or in the isolated one. */
+  async evaluate(expression: string, world: 'own' | 'bridge', gesture = false, frame = this.main): Promise<unknown> {
+    this.#open ??= this.#create('about:blank')
+    await this.#open
+    const target = frame ?? this.main
+    const uniqueContextId = world === 'own' ? target?.ownWorld : target?.bridgeWorld
+    const { result, exceptionDetails } = await browser.ask<{
+      result: { value?: unknown }
+      exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
+    }>(
+      'Runtime.evaluate',
+      {
+        expression,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: gesture,
+        ...(uniqueContextId ? { uniqueContextId } : {}),
+      },
+      target?.session,
+    )
+    if (!exceptionDetails) return result.value
+    const { exception, text } = exceptionDetails
+    throw new Error(exception?.description ?? String(exception?.value ?? text))
+  }
+
+  /** Tells the bridge script of a frame something. Nobody hears it where no document is. */
+  send(frame: PageFrame, message: ToPage): void {
+    const text = codec.encode(message)
+    for (let at = 0; at < text.length; at += PART_CHARACTERS) {
+      const end = at + PART_CHARACTERS
+      const part = JSON.stringify(text.slice(at, end))
+      browser.tell(
+        'Runtime.evaluate',
+        { expression: `${FROM_MAIN}(${part}, ${end < text.length})`, uniqueContextId: frame.bridgeWorld },
+        frame.session,
+      )
+    }
+  }
+
+  /** Ends the page: at once, or after asking it. */
+  close(ask: boolean): void {
+    if (!this.#open) {
+      this.#end()
+      return
+    }
+    if (ask) {
+      this.tell('Page.close')
+      return
+    }
+    this.#closed = true
+    if (this.#target) browser.tell('Target.closeTarget', { targetId: this.#target })
+    this.#end()
+  }
+
+  #end(): void {
+    for (const frame of this.#frames.values()) {
+      frame.alive = false
+      pages.delete(frame.id)
+      browser.forget(frame.session)
+    }
+    this.#frames.clear()
+    this.#turn(() => this.#owner.gone())
+  }
+
+  /** A request of this page for a document waits for the guards, after everything that happened before it. */
+  async allows(paused: PausedRequest): Promise<boolean> {
+    const frame = this.#frames.get(paused.frameId)
+    if (paused.resourceType !== 'Document' || !frame) return true
+    return new Promise((resolve) => {
+      this.#turn(() => {
+        const url = fromChromium(paused.request.url)
+        const asked = frame.asked
+        frame.asked = false
+        if (paused.redirectedRequestId) resolve(this.#owner.mayRedirect(frame, url))
+        else resolve(!asked || this.#owner.mayNavigate(frame, url))
+      })
+    })
+  }
+
+  #turn(work: () => void | Promise<void>): void {
+    this.#turns.push(work)
+    if (!this.#turning) this.#takeTurns()
+  }
+
+  async #takeTurns(): Promise<void> {
+    this.#turning = true
+    for (let work = this.#turns.shift(); work; work = this.#turns.shift()) {
+      try {
+        const pending = work()
+        if (pending) await pending
+      } catch {
+        // The page went away in the middle: what it still had to tell has no meaning any more.
+      }
+    }
+    this.#turning = false
+  }
+
+  #hear(session: string, method: string, params: unknown): void {
+    const handler = this.#handlers[method]
+    if (handler) this.#turn(() => handler(params as never, session))
+  }
+
+  readonly #handlers: Record<string, (params: never, session: string) => void | Promise<void>> = {
+    'Target.attachedToTarget': ({ sessionId, targetInfo }: { sessionId: string; targetInfo: { targetId: string } }) => {
+      const frame = this.#frames.get(targetInfo.targetId)
+      if (frame) frame.session = sessionId
+      this.#prepare(sessionId, false)
+    },
+    'Page.frameAttached': (params: { frameId: string; parentFrameId: string }, session) => {
+      if (this.#frames.has(params.frameId)) return
+      this.#addFrame(params.frameId, this.#frames.get(params.parentFrameId) ?? null, session)
+    },
+    'Page.frameDetached': ({ frameId, reason }: { frameId: string; reason: string }) => {
+      const frame = this.#frames.get(frameId)
+      if (!frame || reason === 'swap') return
+      frame.alive = false
+      this.#frames.delete(frameId)
+      pages.delete(frameId)
+    },
+    'Page.frameRequestedNavigation': ({ frameId, disposition }: { frameId: string; disposition: string }) => {
+      const frame = this.#frames.get(frameId)
+      if (frame && disposition === 'currentTab') frame.asked = true
+    },
+    'Page.frameStartedNavigating': (params: { frameId: string; url: string; navigationType: string }) => {
+      const frame = this.#frames.get(params.frameId)
+      const sameDocument = /^(sameDocument|historySameDocument)$/.test(params.navigationType)
+      if (frame) this.#owner.started(frame, fromChromium(params.url), sameDocument)
+    },
+    'Page.frameNavigated': async ({ frame: info }: { frame: FrameInfo }, session) => {
+      const frame =
+        this.#frames.get(info.id) ?? this.#addFrame(info.id, this.#frames.get(info.parentId ?? '') ?? null, session)
+      frame.session = session
+      frame.url = fromChromium(info.unreachableUrl ?? `${info.url}${info.urlFragment ?? ''}`)
+      frame.document++
+      frame.asked = false
+      if (frame !== this.main) {
+        this.#owner.navigated(frame)
+        return
+      }
+      await this.#readHistory()
+      this.#failing = info.unreachableUrl ? frame.url : ''
+      if (!this.#failing) this.#owner.navigated(frame)
+    },
+    'Page.navigatedWithinDocument': async ({ frameId, url }: { frameId: string; url: string }) => {
+      const frame = this.#frames.get(frameId)
+      if (!frame) return
+      frame.url = fromChromium(url)
+      if (frame === this.main) await this.#readHistory()
+      this.#owner.navigatedWithin(frame)
+    },
+    'Page.frameStartedLoading': ({ frameId }: { frameId: string }) => {
+      if (frameId === this.main?.id) this.#owner.loading(true)
+    },
+    'Page.frameStoppedLoading': ({ frameId }: { frameId: string }) => {
+      if (frameId === this.main?.id) this.#owner.loading(false)
+    },
+    'Page.domContentEventFired': async (_: unknown, session) => {
+      if (session !== this.#session) return
+      if (this.#failing) {
+        const name = await this.evaluate('globalThis.loadTimeDataRaw?.errorCode', 'own').catch(() => undefined)
+        this.#owner.failed(this.#failing, typeof name === 'string' ? name : 'ERR_FAILED')
+      }
+      this.#owner.contentLoaded()
+    },
+    'Page.loadEventFired': (_: unknown, session) => {
+      if (session === this.#session) this.#owner.loaded()
+    },
+    'Page.windowOpen': (params: { url: string; windowName: string; windowFeatures: string[] }) => {
+      this.#owner.opens(fromChromium(params.url), params.windowName, params.windowFeatures.join(','))
+    },
+    'Page.javascriptDialogOpening': ({ type }: { type: string }, session) => {
+      const accept = type !== 'beforeunload' || this.#owner.leaves()
+      browser.tell('Page.handleJavaScriptDialog', { accept }, session)
+    },
+    'Runtime.executionContextCreated': (
+      params: {
+        context: { id: number; uniqueId: string; name: string; auxData: { isDefault: boolean; frameId: string } }
+      },
+      session,
+    ) => {
+      const { id, uniqueId, name, auxData } = params.context
+      const frame = this.#frames.get(auxData.frameId)
+      if (!frame) return
+      if (auxData.isDefault) frame.ownWorld = uniqueId
+      if (name !== WORLD) return
+      frame.bridgeWorld = uniqueId
+      this.#contexts.set(`${session} ${id}`, { frame, document: frame.document })
+    },
+    'Runtime.executionContextDestroyed': ({ executionContextId }: { executionContextId: number }, session) => {
+      this.#contexts.delete(`${session} ${executionContextId}`)
+    },
+    'Runtime.bindingCalled': (params: { payload: string; executionContextId: number }, session) => {
+      const key = `${session} ${params.executionContextId}`
+      const context = this.#contexts.get(key)
+      if (!context) return
+      const text = (this.#parts.get(key) ?? '') + params.payload.slice(1)
+      if (params.payload.startsWith('+')) {
+        this.#parts.set(key, text)
+        return
+      }
+      this.#parts.delete(key)
+      const message = codec.decode(text) as FromPage
+      if (message.kind === 'run') this.#toRun = message
+      else this.#owner.heard(context.frame, message)
+    },
+    'Debugger.paused': async (_: unknown, session) => {
+      const run = this.#toRun
+      this.#toRun = undefined
+      const frame = [...this.#frames.values()].find((candidate) => candidate.session === session && !candidate.parent)
+      if (run) {
+        // Going on before the answer could overtake the function.
+        const expression = `${run.name}(${run.source})`
+        await browser.ask('Runtime.evaluate', { expression, uniqueContextId: frame?.ownWorld }, session).catch(() => {})
+      }
+      browser.tell('Debugger.resume', {}, session)
+    },
+    'Inspector.targetCrashed': (_: unknown, session) => {
+      if (session === this.#session) this.#owner.crashed()
+    },
+    'Inspector.detached': (_: unknown, session) => {
+      if (session === this.#session && this.#frames.size > 0) this.#end()
+    },
+  }
+
+  async #readHistory(): Promise<void> {
+    type History = { currentIndex: number; entries: HistoryEntry[] }
+    const ask = () => browser.ask<History>('Page.getNavigationHistory', {}, this.#session)
+    // While a page changes its process nobody answers for it, for some milliseconds.
+    const again = () => sleep(HISTORY_RETRY_MS).then(ask)
+    const { currentIndex, entries } = await ask().catch(again).catch(again).catch(again)
+    this.history = {
+      index: currentIndex,
+      entries: entries.map(({ url, title }) => ({ url: fromChromium(url), title })),
+    }
+  }
+}

@@ -1,0 +1,42 @@
+import type { PageFrame } from './chromium/page.ts'
+
+const known = new WeakMap<PageFrame, WebFrameMain>()
+
+/** A frame as the application sees it. */
+export class WebFrameMain {
+  readonly #frame: PageFrame
+
+  constructor(frame: PageFrame) {
+    this.#frame = frame
+  }
+
+  get url(): string {
+    return this.#frame.url
+  }
+
+  get origin(): string {
+    const parts = /^([a-z][a-z0-9+.-]*:)\/\/([^/?#]*)/i.exec(this.#frame.url)
+    return parts ? `${parts[1]}//${parts[2]}` : 'null'
+  }
+
+  get parent(): WebFrameMain | null {
+    return this.#frame.parent ? frameMain(this.#frame.parent) : null
+  }
+
+  get top(): WebFrameMain | null {
+    return this.parent?.top ?? this
+  }
+
+  isDestroyed(): boolean {
+    return !this.#frame.alive
+  }
+}
+
+/** The same object for the same frame, always. */
+export function frameMain(frame: PageFrame): WebFrameMain {
+  const found = known.get(frame)
+  if (found) return found
+  const made = new WebFrameMain(frame)
+  known.set(frame, made)
+  return made
+}

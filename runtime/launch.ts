@@ -1,0 +1,29 @@
+/**
+ * Runs an Electron application on an installed Chromium: `node runtime/launch.ts dist/main/index.js [arguments]`.
+ * From here on `electron` means `runtime/index.ts`, for the application and for the packages it uses.
+ */
+import { registerHooks } from 'node:module'
+import { join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { isPackaged } from './system.ts'
+
+const [node = process.execPath, , main, ...args] = process.argv
+if (!main) {
+  console.error('Usage: node runtime/launch.ts MAIN_FILE [arguments]')
+  process.exit(2)
+}
+const file = resolve(main)
+const platform = pathToFileURL(join(import.meta.dirname, 'index.ts')).href
+
+registerHooks({
+  resolve: (specifier, context, next) =>
+    specifier === 'electron'
+      ? { url: platform, format: 'module-typescript', shortCircuit: true }
+      : next(specifier, context),
+})
+
+// As Electron has it: an installed application is its own program, another one is the first argument.
+process.argv = isPackaged() ? [node, ...args] : [node, file, ...args]
+
+const { start } = await import('./start.ts')
+await start(file)

@@ -1,0 +1,213 @@
+import type { Codec } from './codec.ts'
+import type { makeCrossing } from './crossing.ts'
+import type { PageServices } from './document.ts'
+
+export interface BridgeConfig {
+  /** The secret event that opens the line to the page's own world. */
+  secret: string
+  /** The names of the functions over which the main process and this world talk. */
+  toMain: string
+  fromMain: string
+  start: string
+  argv: string[]
+  platform: string
+  arch: string
+  versions: Record<string, string | undefined>
+  /** The application's own schemes, under which it knows its pages. */
+  schemes: string[]
+}
+
+/** What this world tells the main process. */
+export type FromPage =
+  | { kind: 'send'; channel: string; args: unknown[] }
+  | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
+  | { kind: 'run'; name: string; source: string }
+  | { kind: 'title'; title: string }
+
+/** What the main process tells this world. */
+export type ToPage =
+  | { kind: 'message'; channel: string; args: unknown[] }
+  | { kind: 'answer'; id: number; value: unknown }
+  | { kind: 'answer'; id: number; error: string }
+
+/**
+ * Runs in the isolated world of every frame: it carries messages and gives the bridge script what it may `require`.
+ * Self-contained: it runs as text.
+ */
+export function prepareBridge(config: BridgeConfig, codec: Codec, crossing: typeof makeCrossing): void {
+  type Listener = (event: object, ...args: unknown[]) => void
+  type Send = (text: string) => void
+  const world = globalThis as unknown as Record<string, unknown>
+  const PART_CHARACTERS = 4_000_000
+
+  function tell(message: FromPage): void {
+    const text = codec.encode(message)
+    const send = world[config.toMain] as Send
+    for (let at = 0; at < text.length; at += PART_CHARACTERS) {
+      const end = at + PART_CHARACTERS
+      send(`${end < text.length ? '+' : '.'}${text.slice(at, end)}`)
+    }
+  }
+
+  // The line to the page's own world.
+  const line = document.createElement('i')
+  const { pack, unpack } = crossing(line, 'to-bridge', 'to-page')
+  let services: PageServices | undefined
+  line.addEventListener(
+    'services',
+    (event) => {
+      services = unpack((event as CustomEvent).detail) as PageServices
+    },
+    { once: true },
+  )
+  dispatchEvent(new MouseEvent(config.secret, { relatedTarget: line }))
+  void pack
+
+  // Messages.
+  const listeners = new Map<string, { listener: Listener; once: boolean }[]>()
+  const open = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  let last = 0
+  let parts = ''
+
+  function hear(message: ToPage): void {
+    if (message.kind === 'message') {
+      const heard = listeners.get(message.channel) ?? []
+      listeners.set(
+        message.channel,
+        heard.filter(({ once }) => !once),
+      )
+      for (const { listener } of heard) {
+        // One listener that throws must not keep the message from the next.
+        try {
+          listener({ sender: ipcRenderer, ports: [] }, ...message.args)
+        } catch (error) {
+          reportError(error)
+        }
+      }
+      return
+    }
+    const call = open.get(message.id)
+    open.delete(message.id)
+    if ('error' in message) call?.reject(new Error(message.error))
+    else call?.resolve(message.value)
+  }
+
+  world[config.fromMain] = (text: string, more: boolean) => {
+    parts += text
+    if (more) return
+    const whole = parts
+    parts = ''
+    hear(codec.decode(whole) as ToPage)
+  }
+
+  const ipcRenderer = {
+    send(channel: string, ...args: unknown[]) {
+      tell({ kind: 'send', channel, args })
+    },
+    invoke(channel: string, ...args: unknown[]): Promise<unknown> {
+      return new Promise((resolve, reject) => {
+        const id = ++last
+        tell({ kind: 'invoke', id, channel, args })
+        open.set(id, { resolve, reject })
+      })
+    },
+    on(channel: string, listener: Listener) {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), { listener, once: false }])
+      return ipcRenderer
+    },
+    once(channel: string, listener: Listener) {
+      listeners.set(channel, [...(listeners.get(channel) ?? []), { listener, once: true }])
+      return ipcRenderer
+    },
+    off(channel: string, listener: Listener) {
+      const heard = listeners.get(channel) ?? []
+      const at = heard.findLastIndex((entry) => entry.listener === listener)
+      if (at >= 0) listeners.set(channel, heard.toSpliced(at, 1))
+      return ipcRenderer
+    },
+    removeListener: (channel: string, listener: Listener) => ipcRenderer.off(channel, listener),
+    removeAllListeners(channel: string) {
+      listeners.delete(channel)
+      return ipcRenderer
+    },
+  }
+
+  const contextBridge = {
+    exposeInMainWorld(key: string, value: unknown) {
+      if (key in window) throw new Error(`Cannot bind an API on top of an existing property on the window object`)
+      services?.expose(key, value)
+    },
+    executeInMainWorld({ func, args = [] }: { func: (...args: never[]) => unknown; args?: unknown[] }): unknown {
+      const name = `${config.secret}${++last}`
+      services?.expect(name)
+      tell({ kind: 'run', name, source: func.toString() })
+      // The main process sees this stop, hands the function to the page's world, and lets this script go on.
+      // biome-ignore lint/suspicious/noDebugger: it is the only way to wait for the main process without giving the page a turn.
+      debugger
+      const run = services?.received()
+      if (!run) throw new Error('The function could not be handed to the page')
+      return run(...args)
+    },
+  }
+
+  /** `location` as the application knows it, for pages of its own schemes. */
+  function ownLocation(): unknown {
+    const scheme = config.schemes.find((name) => location.hostname.endsWith(`.${name}.invalid`))
+    if (!scheme || location.protocol !== 'https:') return location
+    const host = location.host.slice(0, -`.${scheme}.invalid`.length)
+    const origin = `${scheme}://${host}`
+    const href = () => `${origin}${location.pathname}${location.search}${location.hash}`
+    return {
+      protocol: `${scheme}:`,
+      host,
+      hostname: host,
+      port: '',
+      origin,
+      get href() {
+        return href()
+      },
+      get pathname() {
+        return location.pathname
+      },
+      get search() {
+        return location.search
+      },
+      get hash() {
+        return location.hash
+      },
+      reload: () => location.reload(),
+      toString: href,
+    }
+  }
+
+  const modules: Record<string, unknown> = { electron: { ipcRenderer, contextBridge } }
+  const { argv, platform, arch, versions } = config
+  const isMainFrame = window.top === window
+  const processRecord = { argv, platform, arch, versions, type: 'renderer', sandboxed: true, isMainFrame, env: {} }
+
+  world[config.start] = (script: (...scope: unknown[]) => void) => {
+    if (!isMainFrame) return
+    const module = { exports: {} }
+    const require = (name: string) => {
+      if (modules[name]) return modules[name]
+      throw new Error(`module not found: ${name}`)
+    }
+    script(require, module, module.exports, processRecord, ownLocation())
+  }
+
+  // A page's title is what its `title` element says; it may come, change and go at any time.
+  if (!isMainFrame) return
+  let title = ''
+  const watchTitle = () => {
+    if (document.title === title) return
+    title = document.title
+    tell({ kind: 'title', title })
+  }
+  const watchHead = () => {
+    watchTitle()
+    if (document.head) {
+      new MutationObserver(watchTitle).observe(document.head, { childList: true, subtree: true, characterData: true })
+    }
+  }
+  document.addEventListener('DOMContentLoaded', watchHead)
+}

@@ -1,0 +1,51 @@
+import type { makeCrossing } from './crossing.ts'
+
+type Run = (...args: unknown[]) => unknown
+
+/** What the page's own world does for the bridge script. */
+export interface PageServices {
+  expose(key: string, value: unknown): void
+  expect(name: string): void
+  received(): Run | undefined
+}
+
+/**
+ * Runs in the page's own world, before its first script. The isolated world knocks once with an event of a secret name
+ * and brings the element over which both talk from then on. Self-contained: it runs as text.
+ */
+export function preparePage(secret: string, crossing: typeof makeCrossing): void {
+  const { defineProperty, freeze, values } = Object
+
+  function deepFreeze(value: unknown): unknown {
+    if ((typeof value !== 'object' && typeof value !== 'function') || value === null) return value
+    if (ArrayBuffer.isView(value)) return value
+    for (const item of values(value)) deepFreeze(item)
+    return freeze(value)
+  }
+
+  let run: Run | undefined
+  const services: PageServices = {
+    expose(key, value) {
+      defineProperty(globalThis, key, { value: deepFreeze(value), enumerable: true })
+    },
+    /** Under that name the main process hands over one function; a page's policy would forbid it to anybody else. */
+    expect(name) {
+      const take = (given: Run): void => {
+        Reflect.deleteProperty(globalThis, name)
+        run = given
+      }
+      defineProperty(globalThis, name, { configurable: true, value: take })
+    },
+    received: () => run,
+  }
+
+  function connect(event: Event): void {
+    event.stopImmediatePropagation()
+    const line = (event as MouseEvent).relatedTarget
+    if (!line) return
+    const { pack } = crossing(line, 'to-page', 'to-bridge')
+    line.dispatchEvent(new CustomEvent('services', { detail: pack(services) }))
+  }
+
+  addEventListener(secret, connect, { capture: true, once: true })
+}

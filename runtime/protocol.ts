@@ -1,0 +1,45 @@
+import type { CustomScheme } from 'electron'
+
+/**
+ * An installed Chromium knows no schemes but its own. A page of `kivo-x://app/a` lives at `https://app.kivo-x.invalid/a`
+ * inside it; everything that the application sees or says is translated here.
+ */
+const schemes = new Set<string>()
+const SUFFIX = '.invalid'
+
+export const protocol = {
+  registerSchemesAsPrivileged(custom: CustomScheme[]): void {
+    for (const { scheme } of custom) schemes.add(scheme)
+  },
+}
+
+export function isOwnScheme(scheme: string): boolean {
+  return schemes.has(scheme)
+}
+
+export function ownSchemes(): string[] {
+  return [...schemes]
+}
+
+/** The address under which Chromium finds a page. */
+export function toChromium(address: string): string {
+  const parts = /^([a-z][a-z0-9+.-]*):\/\/([^/?#]*)(.*)$/is.exec(address)
+  const scheme = parts?.[1]?.toLowerCase()
+  if (!parts || !scheme || !schemes.has(scheme)) return address
+  return `https://${parts[2] || 'none'}.${scheme}${SUFFIX}${parts[3]}`
+}
+
+/** The address that the application knows. */
+export function fromChromium(address: string): string {
+  const parts = /^https:\/\/([^/?#]*)\.([a-z0-9+-]+)\.invalid(.*)$/s.exec(address)
+  if (!parts?.[2] || !schemes.has(parts[2])) return address
+  return `${parts[2]}://${parts[1] === 'none' ? '' : parts[1]}${parts[3]}`
+}
+
+/** A page's policy names sources of these schemes; Chromium must find them under their other address. */
+export function policyToChromium(policy: string): string {
+  return policy.replace(/(?<=[\s;]|^)([a-z][a-z0-9+.-]*):(\/\/[^\s;]+)?(?=[\s;]|$)/g, (source, scheme, host) => {
+    if (!schemes.has(scheme)) return source
+    return host ? toChromium(source) : `https://*.${scheme}${SUFFIX}`
+  })
+}

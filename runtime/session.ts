@@ -1,0 +1,67 @@
+import { EventEmitter } from 'node:events'
+import { browser } from './chromium/browser.ts'
+import { isOwnScheme } from './protocol.ts'
+import { defaultUserAgent } from './user-agent.ts'
+
+type SchemeHandler = (request: Request) => Response | Promise<Response>
+
+const sessions = new Map<string, Session>()
+let persistent: string | undefined
+
+/** Cookies, storage and rules that some pages share. */
+export class Session extends EventEmitter {
+  /** Chromium's name for it; the profile itself has none. */
+  readonly context: Promise<string | undefined>
+  readonly schemes = new Map<string, SchemeHandler>()
+  #userAgent = defaultUserAgent()
+
+  constructor(persists: boolean) {
+    super()
+    this.context = persists
+      ? Promise.resolve(undefined)
+      : browser
+          .ask<{ browserContextId: string }>('Target.createBrowserContext', { disposeOnDetach: true })
+          .then(({ browserContextId }) => browserContextId)
+    this.context.catch(() => {})
+  }
+
+  readonly protocol = {
+    handle: (scheme: string, handler: SchemeHandler): void => {
+      if (!isOwnScheme(scheme))
+        throw new Error(`The scheme ${scheme} was not registered before the application was ready`)
+      if (this.schemes.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`)
+      this.schemes.set(scheme, handler)
+    },
+    unhandle: (scheme: string): void => {
+      this.schemes.delete(scheme)
+    },
+    isProtocolHandled: (scheme: string): boolean => this.schemes.has(scheme),
+  }
+
+  setUserAgent(userAgent: string): void {
+    this.#userAgent = userAgent
+  }
+
+  getUserAgent(): string {
+    return this.#userAgent
+  }
+}
+
+/** The same object for the same name. Names with `persist:` are kept on disk; one browser can keep one such name. */
+function fromPartition(name: string): Session {
+  const found = sessions.get(name)
+  if (found) return found
+  const persists = name.startsWith('persist:')
+  if (persists && persistent) throw new Error(`${persistent} is kept on disk already: ${name} would share its cookies`)
+  if (persists) persistent = name
+  const made = new Session(persists)
+  sessions.set(name, made)
+  return made
+}
+
+export const session = {
+  fromPartition,
+  get defaultSession(): Session {
+    return fromPartition('')
+  },
+}

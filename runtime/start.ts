@@ -1,0 +1,50 @@
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { app } from './app.ts'
+import { browser } from './chromium/browser.ts'
+import { watchRequests } from './chromium/requests.ts'
+import { fromChromium } from './protocol.ts'
+import { systemLanguages } from './system.ts'
+import { chromiumVersion } from './user-agent.ts'
+import { contentsOfPage } from './web-contents.ts'
+
+/** What Electron adds to Node's `process`. */
+function completeProcess(root: string): void {
+  const { version } = createRequire(import.meta.url)('electron/package.json') as { version: string }
+  const versions = Object.defineProperty({ ...process.versions, electron: version }, 'chrome', {
+    get: chromiumVersion,
+    enumerable: true,
+  })
+  Object.defineProperty(process, 'versions', { value: versions })
+  Object.defineProperty(process, 'resourcesPath', { value: join(root, 'resources') })
+  Object.defineProperty(process, 'type', { value: 'browser' })
+}
+
+function startBrowser(): void {
+  browser.onLost = (reason) => {
+    console.error(reason)
+    process.exit(1)
+  }
+  watchRequests(async (page, { request }) => {
+    const url = fromChromium(request.url)
+    const handler = contentsOfPage(page)?.session.schemes.get(url.slice(0, url.indexOf(':')))
+    if (!handler) return undefined
+    const body = request.postData === undefined ? null : request.postData
+    return handler(new Request(url, { method: request.method, headers: request.headers, body }))
+  })
+  browser.start({ profile: join(app.getPath('sessionData'), 'Chromium'), languages: systemLanguages() })
+}
+
+/** Runs the application's main file, then tells it that everything is ready. The process lives until it quits. */
+export async function start(file: string): Promise<void> {
+  setInterval(() => {}, 2 ** 30)
+  app.begin(file)
+  completeProcess(app.getAppPath())
+  process.on('uncaughtException', (error) => {
+    // An application that hears these itself decides alone.
+    if (process.listenerCount('uncaughtException') === 1) console.error('Uncaught exception:', error)
+  })
+  await import(pathToFileURL(file).href)
+  app.becomeReady(startBrowser)
+}

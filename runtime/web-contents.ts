@@ -1,0 +1,265 @@
+import { EventEmitter } from 'node:events'
+import { readFileSync } from 'node:fs'
+import type { WebPreferences, WindowOpenHandlerResponse } from 'electron'
+import { app } from './app.ts'
+import { Page, type PageFrame, type PageOwner } from './chromium/page.ts'
+import { later, raise } from './events.ts'
+import { frameMain, type WebFrameMain } from './frames.ts'
+import { receive } from './messages.ts'
+import { nativeTheme } from './native-theme.ts'
+import { netErrorNumber } from './net-errors.ts'
+import type { FromPage } from './page/bridge.ts'
+import { ownSchemes } from './protocol.ts'
+import { type Session, session } from './session.ts'
+
+export type Preferences = Omit<WebPreferences, 'session'> & { session?: Session }
+
+interface OpenDetails {
+  url: string
+  frameName: string
+  features: string
+  disposition: string
+}
+
+/** What the window of a contents does for it. */
+export interface Host {
+  focus(contents: WebContents): void
+  hasFocus(contents: WebContents): boolean
+}
+
+interface Load {
+  url: string
+  started: boolean
+  resolve(): void
+  reject(error: Error): void
+}
+
+const all = new Map<number, WebContents>()
+let lastId = 0
+
+function loadError(name: string, number: number, url: string): Error {
+  return Object.assign(new Error(`${name} (${number}) loading '${url}'`), { errno: number, code: name, url })
+}
+
+/** A page as the application knows it. Whatever can be asked is answered at once, from what the page last told. */
+export class WebContents extends EventEmitter {
+  readonly id: number = ++lastId
+  readonly session: Session
+  /** Set by the view or window that shows it. */
+  host: Host | undefined
+  readonly page: Page
+  #destroyed = false
+  #crashed = false
+  #loading = false
+  #title = ''
+  /** The address of a load that the application began and that has not come yet. */
+  #pendingUrl = ''
+  #load: Load | undefined
+  #openHandler: ((details: OpenDetails) => WindowOpenHandlerResponse) | undefined
+
+  constructor(preferences: Preferences = {}, transparent = false) {
+    super()
+    this.session =
+      preferences.session ??
+      (preferences.partition === undefined ? session.defaultSession : session.fromPartition(preferences.partition))
+    this.page = new Page(this.#owner(), {
+      context: this.session.context,
+      bridge: preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined,
+      config: { argv: [process.execPath, ...(preferences.additionalArguments ?? [])], schemes: ownSchemes() },
+      width: 800,
+      height: 600,
+      dark: nativeTheme.shouldUseDarkColors,
+      transparent,
+      userAgent: this.session.getUserAgent(),
+    })
+    all.set(this.id, this)
+    raise(app, 'web-contents-created', {}, this)
+  }
+
+  #owner(): PageOwner {
+    const details = (frame: PageFrame, url: string, isSameDocument: boolean) => ({
+      url,
+      isSameDocument,
+      isMainFrame: frame === this.page.main,
+      frame: frameMain(frame),
+    })
+    return {
+      started: (frame, url, sameDocument) => {
+        const isMainFrame = frame === this.page.main
+        if (isMainFrame && !sameDocument && this.#load) {
+          if (this.#load.started) this.#settle('ERR_ABORTED', url)
+          else this.#load.started = true
+        }
+        raise(this, 'did-start-navigation', details(frame, url, sameDocument), url, sameDocument, isMainFrame, 0, 0)
+      },
+      mayNavigate: (frame, url) => {
+        const refused = raise(this, 'will-frame-navigate', details(frame, url, false))
+        if (refused) return false
+        return frame !== this.page.main || !raise(this, 'will-navigate', details(frame, url, false), url)
+      },
+      mayRedirect: (frame, url) => {
+        const isMainFrame = frame === this.page.main
+        if (raise(this, 'will-redirect', details(frame, url, false), url, false, isMainFrame, 0, 0)) return false
+        raise(this, 'did-redirect-navigation', details(frame, url, false), url, false, isMainFrame, 0, 0)
+        return true
+      },
+      navigated: (frame) => {
+        const isMainFrame = frame === this.page.main
+        if (isMainFrame) {
+          this.#pendingUrl = ''
+          this.#crashed = false
+        }
+        raise(this, 'did-frame-navigate', {}, frame.url, 200, '', isMainFrame, 0, 0)
+        if (isMainFrame) raise(this, 'did-navigate', {}, frame.url, 200, '')
+      },
+      navigatedWithin: (frame) => {
+        raise(this, 'did-navigate-in-page', {}, frame.url, frame === this.page.main, 0, 0)
+      },
+      failed: (url, name) => {
+        this.#pendingUrl = ''
+        this.#crashed = false
+        const number = netErrorNumber(name)
+        raise(this, 'did-fail-load', {}, number, name, url, true, 0, 0)
+        this.#settle(name, url)
+      },
+      contentLoaded: () => raise(this, 'dom-ready'),
+      loaded: () => {
+        raise(this, 'did-finish-load')
+        this.#settle()
+      },
+      loading: (on) => {
+        if (this.#loading === on) return
+        this.#loading = on
+        if (!on) this.#pendingUrl = ''
+        raise(this, on ? 'did-start-loading' : 'did-stop-loading')
+        if (!on) this.#settle('ERR_ABORTED', this.#load?.url)
+      },
+      heard: (frame, message) => this.#heard(frame, message),
+      crashed: () => {
+        this.#crashed = true
+        this.#settle('ERR_FAILED', this.#load?.url)
+        raise(this, 'render-process-gone', {}, { reason: 'crashed', exitCode: 5 })
+      },
+      gone: () => {
+        if (this.#destroyed) return
+        this.#destroyed = true
+        all.delete(this.id)
+        this.#settle('ERR_FAILED', this.#load?.url)
+        raise(this, 'destroyed')
+      },
+      leaves: () => raise(this, 'will-prevent-unload'),
+      opens: (url, frameName, features) => {
+        const answer = this.#openHandler?.({ url, frameName, features, disposition: 'foreground-tab' })
+        if (answer?.action === 'allow') throw new Error('The runtime opens no windows on behalf of pages')
+      },
+    }
+  }
+
+  #heard(frame: PageFrame, message: FromPage): void {
+    if (message.kind === 'title') {
+      this.#title = message.title
+      raise(this, 'page-title-updated', {}, message.title, true)
+      return
+    }
+    receive(this, this.page, frame, message)
+  }
+
+  /** Ends the promise of `loadURL`: well, or with the name of an error. */
+  #settle(error?: string, url = ''): void {
+    const load = this.#load
+    this.#load = undefined
+    if (!error) load?.resolve()
+    else load?.reject(loadError(error, netErrorNumber(error), url))
+  }
+
+  loadURL(url: string): Promise<void> {
+    this.#settle('ERR_ABORTED', this.#load?.url)
+    this.#pendingUrl = url
+    const promise = new Promise<void>((resolve, reject) => {
+      this.#load = { url, started: false, resolve, reject }
+    })
+    later(() => {
+      if (this.#loading) return
+      this.#loading = true
+      raise(this, 'did-start-loading')
+    })
+    this.page.load(url)
+    return promise
+  }
+
+  getURL(): string {
+    return this.#pendingUrl || this.page.main?.url || ''
+  }
+
+  getTitle(): string {
+    return this.#title || this.getURL()
+  }
+
+  get mainFrame(): WebFrameMain {
+    if (!this.page.main) throw new Error('The page has no frame yet')
+    return frameMain(this.page.main)
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed
+  }
+
+  isCrashed(): boolean {
+    return this.#crashed
+  }
+
+  isLoading(): boolean {
+    return this.#loading
+  }
+
+  isFocused(): boolean {
+    return this.host?.hasFocus(this) ?? false
+  }
+
+  focus(): void {
+    this.host?.focus(this)
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    const { main } = this.page
+    if (main) this.page.send(main, { kind: 'message', channel, args })
+  }
+
+  executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    return this.page.evaluate(code, 'own', userGesture)
+  }
+
+  reload(): void {
+    this.page.tell('Page.reload')
+  }
+
+  reloadIgnoringCache(): void {
+    this.page.tell('Page.reload', { ignoreCache: true })
+  }
+
+  stop(): void {
+    this.page.tell('Page.stopLoading')
+  }
+
+  /** The page may guard its unload only when it is asked to wait for that. */
+  close(options?: { waitForBeforeUnload?: boolean }): void {
+    if (!this.#destroyed) this.page.close(options?.waitForBeforeUnload === true)
+  }
+
+  setWindowOpenHandler(handler: (details: OpenDetails) => WindowOpenHandlerResponse): void {
+    this.#openHandler = handler
+  }
+}
+
+export const webContents = {
+  fromId: (id: number): WebContents | undefined => all.get(id),
+  getAllWebContents: (): WebContents[] => [...all.values()],
+}
+
+export function contentsOfPage(page: Page): WebContents | undefined {
+  return [...all.values()].find((contents) => contents.page === page)
+}
+
+nativeTheme.on('updated', () => {
+  for (const contents of all.values()) contents.page.setDark(nativeTheme.shouldUseDarkColors)
+})

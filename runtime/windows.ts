@@ -1,0 +1,374 @@
+import { EventEmitter } from 'node:events'
+import type { BaseWindowConstructorOptions, BrowserWindowConstructorOptions } from 'electron'
+import { app } from './app.ts'
+import type { DeskWindow, Rect } from './desk/model.ts'
+import { addToDesk, deskChanged } from './desk-host.ts'
+import { later, raise } from './events.ts'
+import { system } from './system.ts'
+import { View, WebContentsView } from './views.ts'
+import type { Preferences, WebContents } from './web-contents.ts'
+
+/** The height of the frame that the desk draws above the content. */
+const TITLE_HEIGHT = 30
+
+type State = DeskWindow['state']
+
+type BrowserWindowOptions = Omit<BrowserWindowConstructorOptions, 'webPreferences'> & { webPreferences?: Preferences }
+
+/** From bottom to top. */
+const stack: BaseWindow[] = []
+let focused: BaseWindow | undefined
+let lastId = 0
+
+function setFocused(window: BaseWindow | undefined): void {
+  const before = focused
+  if (before === window) return
+  focused = window
+  deskChanged()
+  later(() => {
+    if (before && !before.isDestroyed()) raise(before, 'blur')
+    if (window && !window.isDestroyed()) raise(window, 'focus')
+  })
+}
+
+function topmost(): BaseWindow | undefined {
+  return stack.findLast((window) => window.isVisible() && !window.isMinimized())
+}
+
+export class BaseWindow extends EventEmitter {
+  readonly id: number = ++lastId
+  contentView: View
+  readonly #options: BaseWindowConstructorOptions
+  #title: string
+  #bounds: Rect
+  #state: State = 'normal'
+  #shown = false
+  #destroyed = false
+  #closing = false
+  #background: string
+  /** The contents that has the keyboard when the window has it. */
+  #keyboard: WebContents | undefined
+
+  constructor(options: BaseWindowConstructorOptions = {}) {
+    super()
+    this.#options = options
+    this.#title = options.title ?? app.getName()
+    this.#background = options.backgroundColor ?? '#ffffff'
+    const { width = 800, height = 600 } = options
+    const frame = options.useContentSize ? this.#frameHeight() : 0
+    this.#bounds = {
+      x: options.x ?? Math.round((system.screen.width - width) / 2),
+      y: options.y ?? Math.round((system.screen.height - height) / 2),
+      width,
+      height: height + frame,
+    }
+    this.contentView = new View()
+    this.contentView.window = this
+    stack.push(this)
+    app.windows.opened(this)
+    this.#place()
+    if (options.show !== false) this.show()
+  }
+
+  static getAllWindows(): BaseWindow[] {
+    return [...stack].sort((a, b) => a.id - b.id)
+  }
+
+  static getFocusedWindow(): BaseWindow | null {
+    return focused ?? null
+  }
+
+  static fromId(id: number): BaseWindow | null {
+    return stack.find((window) => window.id === id) ?? null
+  }
+
+  #frameHeight(): number {
+    const { frame = true, titleBarStyle = 'default' } = this.#options
+    return frame && titleBarStyle === 'default' ? TITLE_HEIGHT : 0
+  }
+
+  /** The content in the window, the root view in the content. */
+  #place(): void {
+    const { width, height } = this.getBounds()
+    this.contentView.setBounds({ x: 0, y: 0, width, height: height - this.#frameHeight() })
+    deskChanged()
+  }
+
+  #alive(): void {
+    if (this.#destroyed) throw new TypeError('Object has been destroyed')
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed
+  }
+
+  show(): void {
+    this.#alive()
+    this.showInactive()
+    this.focus()
+  }
+
+  showInactive(): void {
+    this.#alive()
+    if (this.#shown) return
+    this.#shown = true
+    this.contentView.refresh()
+    deskChanged()
+    later(() => raise(this, 'show'))
+  }
+
+  hide(): void {
+    this.#alive()
+    if (!this.#shown) return
+    this.#shown = false
+    if (focused === this) setFocused(topmost())
+    this.contentView.refresh()
+    deskChanged()
+    later(() => raise(this, 'hide'))
+  }
+
+  isVisible(): boolean {
+    this.#alive()
+    return this.#shown
+  }
+
+  focus(): void {
+    this.#alive()
+    if (!this.#shown || this.#state === 'minimized') return
+    stack.splice(stack.indexOf(this), 1)
+    stack.push(this)
+    setFocused(this)
+    deskChanged()
+  }
+
+  isFocused(): boolean {
+    this.#alive()
+    return focused === this
+  }
+
+  /** A page that takes the keyboard brings its window to the front, as on a real system. */
+  giveKeyboard(contents: WebContents): void {
+    if (this.#destroyed) return
+    const before = this.#keyboard
+    this.#keyboard = contents
+    this.focus()
+    if (before === contents) return
+    later(() => {
+      if (before && !before.isDestroyed()) raise(before, 'blur')
+      if (!contents.isDestroyed()) raise(contents, 'focus')
+    })
+  }
+
+  hasKeyboard(contents: WebContents): boolean {
+    return focused === this && this.#keyboard === contents
+  }
+
+  isMinimized(): boolean {
+    return this.#state === 'minimized'
+  }
+
+  isMaximized(): boolean {
+    return this.#state === 'maximized'
+  }
+
+  isFullScreen(): boolean {
+    return this.#state === 'fullscreen'
+  }
+
+  #enter(state: State, event: string): void {
+    this.#alive()
+    if (this.#state === state) return
+    this.#state = state
+    this.#place()
+    this.contentView.refresh()
+    later(() => raise(this, event))
+    if (state !== 'minimized') this.focus()
+    else if (focused === this) setFocused(topmost())
+  }
+
+  minimize(): void {
+    this.#enter('minimized', 'minimize')
+  }
+
+  maximize(): void {
+    this.#enter('maximized', 'maximize')
+  }
+
+  unmaximize(): void {
+    if (this.#state === 'maximized') this.#enter('normal', 'unmaximize')
+  }
+
+  restore(): void {
+    if (this.#state === 'minimized') this.#enter('normal', 'restore')
+  }
+
+  setFullScreen(on: boolean): void {
+    if (on) this.#enter('fullscreen', 'enter-full-screen')
+    else if (this.#state === 'fullscreen') this.#enter('normal', 'leave-full-screen')
+  }
+
+  getNormalBounds(): Rect {
+    return { ...this.#bounds }
+  }
+
+  getBounds(): Rect {
+    this.#alive()
+    const { width, height } = system.screen
+    const fills = this.#state === 'maximized' || this.#state === 'fullscreen'
+    return fills ? { x: 0, y: 0, width, height } : { ...this.#bounds }
+  }
+
+  setBounds(bounds: Partial<Rect>): void {
+    this.#alive()
+    const before = this.#bounds
+    const wanted = { ...before, ...bounds }
+    const { minWidth = 0, minHeight = 0 } = this.#options
+    this.#bounds = { ...wanted, width: Math.max(minWidth, wanted.width), height: Math.max(minHeight, wanted.height) }
+    this.#place()
+    const after = this.#bounds
+    if (before.x !== after.x || before.y !== after.y) later(() => raise(this, 'move'))
+    if (before.width !== after.width || before.height !== after.height) later(() => raise(this, 'resize'))
+  }
+
+  getContentSize(): [width: number, height: number] {
+    const { width, height } = this.contentView.getBounds()
+    return [width, height]
+  }
+
+  getTitle(): string {
+    return this.#title
+  }
+
+  setTitle(title: string): void {
+    this.#title = title
+    deskChanged()
+  }
+
+  setBackgroundColor(color: string): void {
+    this.#background = color
+    deskChanged()
+  }
+
+  removeMenu(): void {
+    // The desk draws no menu bars.
+  }
+
+  /** Asks the application, which may keep the window; then it is gone. */
+  close(): void {
+    if (this.#destroyed || this.#closing) return
+    this.#closing = true
+    later(() => {
+      this.#closing = false
+      if (this.#destroyed) return
+      if (raise(this, 'close')) {
+        app.windows.stays()
+        return
+      }
+      this.leave()
+    })
+  }
+
+  /** What follows once nobody keeps the window. */
+  protected leave(): void {
+    this.destroy()
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    stack.splice(stack.indexOf(this), 1)
+    if (focused === this) setFocused(topmost())
+    deskChanged()
+    later(() => {
+      raise(this, 'closed')
+      app.windows.gone(this)
+    })
+  }
+
+  /** For the desk. */
+  describe(): DeskWindow {
+    const bounds = this.getBounds()
+    const top = this.#frameHeight()
+    const { frame = true, titleBarOverlay, parent, resizable = true } = this.#options
+    const overlay = typeof titleBarOverlay === 'object' ? titleBarOverlay : undefined
+    return {
+      id: this.id,
+      title: this.#title,
+      bounds,
+      content: { x: 0, y: top, width: bounds.width, height: bounds.height - top },
+      visible: this.#shown,
+      state: this.#state,
+      focused: focused === this,
+      onTop: this.#options.alwaysOnTop === true,
+      frame: top > 0 ? 'system' : frame && titleBarOverlay ? 'buttons' : 'none',
+      ...(overlay && {
+        buttons: {
+          color: overlay.color ?? '#00000000',
+          symbolColor: overlay.symbolColor ?? '#000000',
+          height: overlay.height ?? TITLE_HEIGHT,
+        },
+      }),
+      background: this.#background,
+      ...(parent && { parent: parent.id }),
+      resizable,
+      views: this.contentView.describe(),
+    }
+  }
+}
+
+/** A window that is one page. */
+export class BrowserWindow extends BaseWindow {
+  readonly webContents: WebContents
+
+  constructor(options: BrowserWindowOptions = {}) {
+    super({ ...options, show: false })
+    const view = new WebContentsView({ webPreferences: options.webPreferences })
+    this.webContents = view.webContents
+    this.contentView.addChildView(view)
+    const fill = () => {
+      const [width, height] = this.getContentSize()
+      view.setBounds({ x: 0, y: 0, width, height })
+    }
+    fill()
+    this.contentView.onBounds = fill
+    this.webContents.once('did-finish-load', () => raise(this, 'ready-to-show'))
+    this.webContents.on('destroyed', () => this.destroy())
+    if (options.show !== false) this.show()
+  }
+
+  static override getAllWindows(): BrowserWindow[] {
+    return BaseWindow.getAllWindows().filter((window) => window instanceof BrowserWindow)
+  }
+
+  static fromWebContents(contents: WebContents): BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null
+  }
+
+  loadURL(url: string): Promise<void> {
+    return this.webContents.loadURL(url)
+  }
+
+  protected override leave(): void {
+    this.webContents.close({ waitForBeforeUnload: true })
+  }
+
+  override destroy(): void {
+    if (!this.webContents.isDestroyed()) this.webContents.close()
+    super.destroy()
+  }
+}
+
+addToDesk({
+  state: () => ({ size: { ...system.screen }, windows: stack.map((window) => window.describe()) }),
+  act(act) {
+    if (!('window' in act)) return
+    const window = BaseWindow.fromId(act.window)
+    if (!window) return
+    if (act.act === 'activate') window.focus()
+    if (act.act === 'close') window.close()
+    if (act.act === 'minimize') window.minimize()
+    if (act.act === 'maximize') window.maximize()
+    if (act.act === 'restore') window.isMinimized() ? window.restore() : window.unmaximize()
+    if (act.act === 'place') window.setBounds(act.bounds)
+  },
+})
