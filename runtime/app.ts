@@ -3,6 +3,8 @@ import { existsSync, readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { browser } from './chromium/browser.ts'
+import { isWatched } from './desk-host.ts'
+import { errorsRead } from './dialog.ts'
 import { later, raise } from './events.ts'
 import { releaseLock, type SecondStart, takeLock } from './instance.ts'
 import { isPackaged, systemLanguages } from './system.ts'
@@ -211,7 +213,9 @@ class App extends EventEmitter {
     this.#over = true
     raise(this, 'quit', {}, this.#exitCode)
     releaseLock(this.getPath('userData'))
-    browser.close().finally(() => process.exit(this.#exitCode))
+    // A box that tells of an error stays until it was read, if there is anybody to read it.
+    const read = isWatched() ? errorsRead() : Promise.resolve()
+    read.then(() => browser.close()).finally(() => process.exit(this.#exitCode))
   }
 }
 

@@ -32,6 +32,11 @@ export function deskChanged(): void {
   })
 }
 
+/** Whether anybody sees the desk now. */
+export function isWatched(): boolean {
+  return listeners.size > 0
+}
+
 /** Called once by the owner of the pages. */
 export function servePages(served: DeskPages): void {
   pages = served

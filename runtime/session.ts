@@ -5,6 +5,15 @@ import { defaultUserAgent } from './user-agent.ts'
 
 type SchemeHandler = (request: Request) => Response | Promise<Response>
 
+type PermissionCheck = (contents: object | null, permission: string, origin: string, details: object) => boolean
+
+type PermissionRequest = (
+  contents: object,
+  permission: string,
+  callback: (allowed: boolean) => void,
+  details: object,
+) => void
+
 const sessions = new Map<string, Session>()
 let persistent: string | undefined
 
@@ -36,6 +45,18 @@ export class Session extends EventEmitter {
       this.schemes.delete(scheme)
     },
     isProtocolHandled: (scheme: string): boolean => this.schemes.has(scheme),
+  }
+
+  /** Asked for every permission that a page wants to use. */
+  permissionCheck: PermissionCheck | undefined
+  permissionRequest: PermissionRequest | undefined
+
+  setPermissionCheckHandler(handler: PermissionCheck | null): void {
+    this.permissionCheck = handler ?? undefined
+  }
+
+  setPermissionRequestHandler(handler: PermissionRequest | null): void {
+    this.permissionRequest = handler ?? undefined
   }
 
   setUserAgent(userAgent: string): void {

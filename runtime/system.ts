@@ -15,7 +15,10 @@ class System extends EventEmitter {
 
 export const system = new System()
 
-/** The Chromium session of everything that a person keeps: `ELECTRON_FORCE_IS_PACKAGED` stands for an installed application. */
+/** Where the person's pointer last was on the desk. */
+export const pointer = { x: 0, y: 0 }
+
+/** `ELECTRON_FORCE_IS_PACKAGED` lets an application run as if it were installed. */
 export function isPackaged(): boolean {
   return process.env.ELECTRON_FORCE_IS_PACKAGED === 'true'
 }

@@ -1,0 +1,87 @@
+import { readFileSync } from 'node:fs'
+import { createCanvas, Image } from '@napi-rs/canvas'
+
+interface Size {
+  width: number
+  height: number
+}
+
+function decode(bytes: Buffer): Image | undefined {
+  try {
+    const image = new Image()
+    image.src = bytes
+    return image.width > 0 ? image : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** A picture that answers at once. What cannot be read is an empty one. */
+export class NativeImage {
+  readonly #image: Image | undefined
+  readonly #size: Size
+
+  constructor(image?: Image, size: Size = { width: image?.width ?? 0, height: image?.height ?? 0 }) {
+    this.#image = image
+    this.#size = size
+  }
+
+  isEmpty(): boolean {
+    return this.#image === undefined
+  }
+
+  getSize(): Size {
+    return { ...this.#size }
+  }
+
+  /** With one side given, the other follows. */
+  resize(wanted: { width?: number; height?: number }): NativeImage {
+    const { width, height } = this.#size
+    if (!this.#image) return this
+    const scale = wanted.width ? wanted.width / width : (wanted.height ?? height) / height
+    return new NativeImage(this.#image, {
+      width: Math.round(wanted.width ?? width * scale),
+      height: Math.round(wanted.height ?? height * scale),
+    })
+  }
+
+  #draw() {
+    const canvas = createCanvas(Math.max(1, this.#size.width), Math.max(1, this.#size.height))
+    if (this.#image) canvas.getContext('2d').drawImage(this.#image, 0, 0, this.#size.width, this.#size.height)
+    return canvas
+  }
+
+  toPNG(): Buffer {
+    return this.#image ? this.#draw().toBuffer('image/png') : Buffer.alloc(0)
+  }
+
+  toJPEG(quality: number): Buffer {
+    return this.#image ? this.#draw().toBuffer('image/jpeg', quality) : Buffer.alloc(0)
+  }
+
+  toDataURL(): string {
+    return `data:image/png;base64,${this.toPNG().toString('base64')}`
+  }
+
+  setTemplateImage(_on: boolean): void {
+    // Only the menu bar of macOS colours pictures by itself.
+  }
+}
+
+function createFromBuffer(bytes: Buffer): NativeImage {
+  return new NativeImage(decode(bytes))
+}
+
+export const nativeImage = {
+  createEmpty: () => new NativeImage(),
+  createFromBuffer,
+  createFromDataURL: (address: string) =>
+    createFromBuffer(Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')),
+  createFromPath(path: string): NativeImage {
+    try {
+      return createFromBuffer(readFileSync(path))
+    } catch {
+      return new NativeImage()
+    }
+  },
+}

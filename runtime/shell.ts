@@ -1,0 +1,37 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { Shell } from 'electron'
+
+/** Some systems keep the program that opens something running: after that time it has not failed. */
+const OPENED_MS = 3000
+
+/** Lets the system open an address or a file with whatever the person uses for it. */
+function open(target: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const command = process.platform === 'darwin' ? 'open' : 'xdg-open'
+    const child = spawn(command, [target], { stdio: 'ignore', detached: true })
+    const timer = setTimeout(resolve, OPENED_MS)
+    child.on('error', reject)
+    child.on('exit', (code) => {
+      clearTimeout(timer)
+      if (code === 0) resolve()
+      else reject(new Error(`Failed to open: ${command} ended with ${code}`))
+    })
+    child.unref()
+  })
+}
+
+export const shell = {
+  openExternal: (url: string) => open(url),
+  async openPath(path: string): Promise<string> {
+    if (!existsSync(path)) return 'Failed to open path'
+    return open(path).then(
+      () => '',
+      (error: Error) => error.message,
+    )
+  },
+  showItemInFolder(path: string): void {
+    open(dirname(path)).catch(() => {})
+  },
+} satisfies Partial<Shell>
