@@ -2,89 +2,140 @@
  * Carries values between the two worlds of a page: the page's own and the isolated one of the bridge script.
  * Both run this function over the same element, which stands in no document, so that nothing else can reach it.
  * Data is copied; functions and promises become stand-ins that work across. Self-contained: it runs as text.
+ *
+ * A page may change every prototype of its world, and what crosses must not come into its hands by that. So nothing here
+ * calls a method through a prototype once the page runs: no `map`, no spread, no `for … of`.
  */
 export function makeCrossing(line: EventTarget, mine: string, theirs: string) {
+  type Run = (...args: unknown[]) => unknown
   type Answer = { value: unknown } | { error: string }
-  const { CustomEvent, Promise: PagePromise, Error: PageError } = globalThis
+  /** What one side tells the other: a call, its answer, the outcome of a promise, or that a function is needed no more. */
+  interface Told {
+    call?: number
+    args?: unknown[]
+    answer?: Answer
+    settle?: number
+    value?: unknown
+    error?: string
+    forget?: number
+  }
+  type Settler = { resolve(value: unknown): void; reject(error: Error): void }
+  const { CustomEvent, Promise: PagePromise, Error: PageError, String: toText } = globalThis
+  const { assign, create, defineProperty, getOwnPropertyDescriptor, hasOwn, keys } = Object
+  const { toString: kindOf } = Object.prototype
+  const { then } = Promise.prototype
+  const { isArray } = Array
+  const { apply } = Reflect
+  const readDetail = getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')?.get as () => Told
   const dispatch = line.dispatchEvent.bind(line)
-  const functions = new Map<number, (...args: unknown[]) => unknown>()
-  const settlers = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const functions: Record<number, Run> = create(null)
+  const settlers: Record<number, Settler> = create(null)
   const stale = new FinalizationRegistry<number>((id) => tell({ forget: id }))
+  const register = stale.register.bind(stale)
   let last = 0
   let answer: Answer = { value: undefined }
 
-  function tell(detail: object): void {
+  function tell(detail: Told): void {
     dispatch(new CustomEvent(theirs, { detail }))
   }
 
   function message(error: unknown): string {
-    return error instanceof Error || (typeof error === 'object' && error !== null && 'message' in error)
-      ? String(error.message)
-      : String(error)
+    return error instanceof PageError || (typeof error === 'object' && error !== null && 'message' in error)
+      ? toText(error.message)
+      : toText(error)
+  }
+
+  /** Sets a member of its own, whatever the prototypes say about members of that name. */
+  function put(target: object, key: string | number, value: unknown): void {
+    const member: PropertyDescriptor = create(null)
+    member.value = value
+    member.writable = member.enumerable = member.configurable = true
+    defineProperty(target, key, member)
+  }
+
+  function each(list: readonly unknown[], change: (item: unknown) => unknown): unknown[] {
+    const changed: unknown[] = []
+    for (let at = 0; at < list.length; at++) put(changed, at, change(list[at]))
+    return changed
+  }
+
+  function eachMember(value: object, change: (item: unknown) => unknown): object {
+    const changed = {}
+    const names = keys(value)
+    for (let at = 0; at < names.length; at++) {
+      const name = names[at] as string
+      put(changed, name, change((value as Record<string, unknown>)[name]))
+    }
+    return changed
   }
 
   /** Arrays and plain records are rebuilt item by item; what else there is the browser copies by itself. */
   function pack(value: unknown): unknown {
     if (typeof value === 'function') {
-      functions.set(++last, value as (...args: unknown[]) => unknown)
+      functions[++last] = value as Run
       return ['function', last]
     }
     if (typeof value !== 'object' || value === null) return value
-    if (Array.isArray(value)) return ['array', value.map(pack)]
+    if (isArray(value)) return ['array', each(value, pack)]
     if (value instanceof PagePromise) {
       const id = ++last
-      value.then(
-        (result) => tell({ settle: id, value: pack(result) }),
-        (error) => tell({ settle: id, error: message(error) }),
-      )
+      apply(then, value, [
+        (result: unknown) => tell({ settle: id, value: pack(result) }),
+        (error: unknown) => tell({ settle: id, error: message(error) }),
+      ])
       return ['promise', id]
     }
     if (value instanceof PageError) return ['error', value.message]
-    const kind = Object.prototype.toString.call(value)
-    if (kind !== '[object Object]') return ['copy', value]
-    return ['record', Object.entries(value).map(([key, item]) => [key, pack(item)])]
+    if (apply(kindOf, value, []) !== '[object Object]') return ['copy', value]
+    return ['record', eachMember(value, pack)]
   }
 
   function unpack(packed: unknown): unknown {
-    if (!Array.isArray(packed)) return packed
-    const [kind, data] = packed
-    if (kind === 'array') return data.map(unpack)
-    if (kind === 'record') {
-      return Object.fromEntries(data.map(([key, item]: [string, unknown]) => [key, unpack(item)]))
-    }
+    if (!isArray(packed)) return packed
+    const kind = packed[0]
+    const data = packed[1]
+    if (kind === 'array') return each(data, unpack)
+    if (kind === 'record') return eachMember(data, unpack)
     if (kind === 'error') return new PageError(data)
     if (kind === 'copy') return data
-    if (kind === 'promise') return new PagePromise((resolve, reject) => settlers.set(data, { resolve, reject }))
-    const standIn = (...args: unknown[]): unknown => {
-      tell({ call: data, args: args.map(pack) })
-      const given = answer
-      if ('error' in given) throw new PageError(given.error)
-      return unpack(given.value)
+    if (kind === 'promise') {
+      return new PagePromise((resolve, reject) => {
+        settlers[data] = { resolve, reject }
+      })
     }
-    stale.register(standIn, data)
+    const standIn = (...args: unknown[]): unknown => {
+      tell({ call: data, args: each(args, pack) })
+      const given = answer
+      if (hasOwn(given, 'error')) throw new PageError((given as { error: string }).error)
+      return unpack((given as { value: unknown }).value)
+    }
+    register(standIn, data)
     return standIn
   }
 
   function run(id: number, args: unknown[]): Answer {
     try {
-      return { value: pack(functions.get(id)?.(...args.map(unpack))) }
+      const called = functions[id]
+      return { value: called && pack(apply(called, undefined, each(args, unpack))) }
     } catch (error) {
       return { error: message(error) }
     }
   }
 
   line.addEventListener(mine, (event) => {
-    const { detail } = event as CustomEvent
-    if ('answer' in detail) answer = detail.answer
-    else if ('call' in detail) tell({ answer: run(detail.call, detail.args) })
-    else if ('forget' in detail) functions.delete(detail.forget)
-    else if ('settle' in detail) {
-      const settler = settlers.get(detail.settle)
-      settlers.delete(detail.settle)
-      if ('error' in detail) settler?.reject(new PageError(detail.error))
-      else settler?.resolve(unpack(detail.value))
+    const told = apply(readDetail, event, [])
+    // Named members alone: a page may give every record the others.
+    const own: Told = assign(create(null), told)
+    if (own.answer) answer = own.answer
+    else if (own.call !== undefined) tell({ answer: run(own.call, own.args ?? []) })
+    else if (own.forget !== undefined) delete functions[own.forget]
+    else if (own.settle !== undefined) {
+      const settler = settlers[own.settle]
+      delete settlers[own.settle]
+      if (own.error === undefined) settler?.resolve(unpack(own.value))
+      else settler?.reject(new PageError(own.error))
     }
   })
 
-  return { pack, unpack, functions }
+  return { pack, unpack }
 }
