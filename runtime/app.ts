@@ -112,6 +112,15 @@ class App extends EventEmitter {
     setDefaultUserAgent(userAgent)
   }
 
+  focus(): void {
+    // Only macOS has an application in front as such; elsewhere its windows are.
+  }
+
+  getLoginItemSettings(): { openAtLogin: boolean } {
+    // Linux has no such list: whoever wants to start at login writes a file.
+    return { openAtLogin: false }
+  }
+
   getPreferredSystemLanguages(): string[] {
     return systemLanguages()
   }

@@ -12,5 +12,5 @@ export const screen = {
   getAllDisplays: () => [display()],
   getPrimaryDisplay: display,
   getDisplayNearestPoint: (_point: Point) => display(),
-  getCursorScreenPoint: () => ({ ...pointer }),
+  getCursorScreenPoint: () => ({ x: pointer.x, y: pointer.y }),
 } satisfies Partial<Screen>

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { browser } from './chromium/browser.ts'
+import { fetchIn } from './chromium/fetcher.ts'
 import { isOwnScheme } from './protocol.ts'
 import { defaultUserAgent } from './user-agent.ts'
 
@@ -57,6 +58,11 @@ export class Session extends EventEmitter {
 
   setPermissionRequestHandler(handler: PermissionRequest | null): void {
     this.permissionRequest = handler ?? undefined
+  }
+
+  /** Without `credentials: 'include'` no cookies go or come. */
+  fetch(url: string, init: RequestInit = {}): Promise<Response> {
+    return fetchIn(this.context, this.#userAgent, url, { credentials: 'omit', ...init })
   }
 
   setUserAgent(userAgent: string): void {

@@ -16,7 +16,7 @@ class System extends EventEmitter {
 export const system = new System()
 
 /** Where the person's pointer last was on the desk. */
-export const pointer = { x: 0, y: 0 }
+export const pointer = { x: 0, y: 0, cursor: 'default' }
 
 /** `ELECTRON_FORCE_IS_PACKAGED` lets an application run as if it were installed. */
 export function isPackaged(): boolean {

@@ -72,6 +72,12 @@ export class View {
     return this.window ?? this.#parent?.getWindow()
   }
 
+  /** Whether the person could see it; undefined outside of a window. */
+  isSeen(): boolean | undefined {
+    const around = this.window ? this.window.showsPages() : this.#parent?.isSeen()
+    return around && this.#visible
+  }
+
   /** Called when something changed that the pages below must know: their size, or whether anybody can see them. */
   refresh(): void {
     for (const child of this.children) child.refresh()
@@ -118,6 +124,8 @@ export class WebContentsView extends View {
     super.refresh()
     const { width, height } = this.getBounds()
     if (width > 0 && height > 0) this.webContents.page.resize(width, height)
+    const seen = this.isSeen()
+    if (seen !== undefined) this.webContents.page.setVisible(seen)
   }
 
   protected override describeContents(): Pick<DeskView, 'contents' | 'transparent'> | undefined {

@@ -3,14 +3,18 @@ import { readFileSync } from 'node:fs'
 import type { WebPreferences, WindowOpenHandlerResponse } from 'electron'
 import { app } from './app.ts'
 import { Page, type PageFrame, type PageOwner } from './chromium/page.ts'
+import { deskChanged } from './desk-host.ts'
 import { later, raise } from './events.ts'
 import { frameMain, type WebFrameMain } from './frames.ts'
+import { NavigationHistory } from './history.ts'
 import { receive } from './messages.ts'
 import { nativeTheme } from './native-theme.ts'
 import { netErrorNumber } from './net-errors.ts'
 import type { FromPage } from './page/bridge.ts'
 import { ownSchemes } from './protocol.ts'
 import { type Session, session } from './session.ts'
+import { pointer } from './system.ts'
+import { factorOf, sharedLevel, shareLevel } from './zoom.ts'
 
 export type Preferences = Omit<WebPreferences, 'session'> & { session?: Session }
 
@@ -48,6 +52,9 @@ export class WebContents extends EventEmitter {
   /** Set by the view or window that shows it. */
   host: Host | undefined
   readonly page: Page
+  readonly navigationHistory: NavigationHistory
+  #zoomLevel = 0
+  #sharesZoom = true
   #destroyed = false
   #crashed = false
   #loading = false
@@ -68,11 +75,13 @@ export class WebContents extends EventEmitter {
       config: { argv: [process.execPath, ...(preferences.additionalArguments ?? [])], schemes: ownSchemes() },
       width: 800,
       height: 600,
+      zoom: 1,
       dark: nativeTheme.shouldUseDarkColors,
       transparent,
       userAgent: this.session.getUserAgent(),
     })
     all.set(this.id, this)
+    this.navigationHistory = new NavigationHistory(this.page)
     raise(app, 'web-contents-created', {}, this)
   }
 
@@ -108,6 +117,7 @@ export class WebContents extends EventEmitter {
         if (isMainFrame) {
           this.#pendingUrl = ''
           this.#crashed = false
+          if (this.#sharesZoom) this.#zoomTo(sharedLevel(this.session, frame.url))
         }
         raise(this, 'did-frame-navigate', {}, frame.url, 200, '', isMainFrame, 0, 0)
         if (isMainFrame) raise(this, 'did-navigate', {}, frame.url, 200, '')
@@ -159,6 +169,23 @@ export class WebContents extends EventEmitter {
     if (message.kind === 'title') {
       this.#title = message.title
       raise(this, 'page-title-updated', {}, message.title, true)
+      return
+    }
+    if (message.kind === 'cursor') {
+      pointer.cursor = message.cursor
+      deskChanged()
+      return
+    }
+    if (message.kind === 'menu') {
+      const { frameURL, pageURL } = { frameURL: frame.url, pageURL: this.getURL() }
+      const usual = { misspelledWord: '', dictionarySuggestions: [], spellcheckEnabled: false, menuSourceType: 'mouse' }
+      const place = { ...usual, ...message.place, pageURL, frameURL: frame.parent ? frameURL : '' }
+      raise(
+        this,
+        'context-menu',
+        {},
+        { ...place, frame: frameMain(frame), hasImageContents: place.mediaType === 'image' },
+      )
       return
     }
     receive(this, this.page, frame, message)
@@ -227,6 +254,46 @@ export class WebContents extends EventEmitter {
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     return this.page.evaluate(code, 'own', userGesture)
+  }
+
+  getZoomLevel(): number {
+    return this.#zoomLevel
+  }
+
+  getZoomFactor(): number {
+    return factorOf(this.#zoomLevel)
+  }
+
+  setZoomLevel(level: number): void {
+    this.#zoomTo(level)
+    if (!this.#sharesZoom) return
+    shareLevel(this.session, this.getURL(), level)
+    for (const other of all.values()) {
+      if (other !== this && other.session === this.session && other.#sharesZoom) {
+        other.#zoomTo(sharedLevel(other.session, other.getURL()))
+      }
+    }
+  }
+
+  setZoomMode(mode: 'default' | 'isolated'): void {
+    this.#sharesZoom = mode === 'default'
+  }
+
+  #zoomTo(level: number): void {
+    this.#zoomLevel = level
+    this.page.setZoom(factorOf(level))
+  }
+
+  forcefullyCrashRenderer(): void {
+    this.page.tell('Page.crash')
+  }
+
+  openDevTools(): void {
+    console.error('This runtime has no developer tools: a page can be examined on a real Electron.')
+  }
+
+  inspectElement(_x: number, _y: number): void {
+    this.openDevTools()
   }
 
   reload(): void {

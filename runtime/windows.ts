@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events'
-import type { BaseWindowConstructorOptions, BrowserWindowConstructorOptions } from 'electron'
+import type { BaseWindowConstructorOptions, BrowserWindowConstructorOptions, TitleBarOverlay } from 'electron'
 import { app } from './app.ts'
 import type { DeskWindow, Rect } from './desk/model.ts'
 import { addToDesk, deskChanged } from './desk-host.ts'
 import { later, raise } from './events.ts'
-import { system } from './system.ts'
+import { pointer, system } from './system.ts'
 import { View, WebContentsView } from './views.ts'
 import type { Preferences, WebContents } from './web-contents.ts'
 
@@ -20,11 +20,28 @@ const stack: BaseWindow[] = []
 let focused: BaseWindow | undefined
 let lastId = 0
 
+/** The page that has the keyboard. */
+let heard: WebContents | undefined
+
+function tellKeyboard(): void {
+  const before = heard
+  heard = focused?.keyboard
+  if (before === heard) return
+  const now = heard
+  before?.page.setFocused(false)
+  now?.page.setFocused(true)
+  later(() => {
+    if (before && !before.isDestroyed()) raise(before, 'blur')
+    if (now && !now.isDestroyed()) raise(now, 'focus')
+  })
+}
+
 function setFocused(window: BaseWindow | undefined): void {
   const before = focused
   if (before === window) return
   focused = window
   deskChanged()
+  tellKeyboard()
   later(() => {
     if (before && !before.isDestroyed()) raise(before, 'blur')
     if (window && !window.isDestroyed()) raise(window, 'focus')
@@ -43,17 +60,23 @@ export class BaseWindow extends EventEmitter {
   #bounds: Rect
   #state: State = 'normal'
   #shown = false
+  #everShown = false
+  #onTop: boolean
+  #overlay: TitleBarOverlay | undefined
   #destroyed = false
   #closing = false
   #background: string
   /** The contents that has the keyboard when the window has it. */
-  #keyboard: WebContents | undefined
+  keyboard: WebContents | undefined
 
   constructor(options: BaseWindowConstructorOptions = {}) {
     super()
     this.#options = options
     this.#title = options.title ?? app.getName()
     this.#background = options.backgroundColor ?? '#ffffff'
+    this.#onTop = options.alwaysOnTop === true
+    const { titleBarOverlay } = options
+    this.#overlay = titleBarOverlay === true ? {} : titleBarOverlay || undefined
     const { width = 800, height = 600 } = options
     const frame = options.useContentSize ? this.#frameHeight() : 0
     this.#bounds = {
@@ -112,6 +135,7 @@ export class BaseWindow extends EventEmitter {
     this.#alive()
     if (this.#shown) return
     this.#shown = true
+    this.#everShown = true
     this.contentView.refresh()
     deskChanged()
     later(() => raise(this, 'show'))
@@ -149,18 +173,18 @@ export class BaseWindow extends EventEmitter {
   /** A page that takes the keyboard brings its window to the front, as on a real system. */
   giveKeyboard(contents: WebContents): void {
     if (this.#destroyed) return
-    const before = this.#keyboard
-    this.#keyboard = contents
+    this.keyboard = contents
     this.focus()
-    if (before === contents) return
-    later(() => {
-      if (before && !before.isDestroyed()) raise(before, 'blur')
-      if (!contents.isDestroyed()) raise(contents, 'focus')
-    })
+    tellKeyboard()
   }
 
   hasKeyboard(contents: WebContents): boolean {
-    return focused === this && this.#keyboard === contents
+    return focused === this && this.keyboard === contents
+  }
+
+  /** Whether its pages can be seen. Before a window is shown for the first time they draw as if they could. */
+  showsPages(): boolean {
+    return (this.#shown || !this.#everShown) && this.#state !== 'minimized'
   }
 
   isMinimized(): boolean {
@@ -249,6 +273,29 @@ export class BaseWindow extends EventEmitter {
     deskChanged()
   }
 
+  isMaximizable(): boolean {
+    return this.#options.maximizable !== false && this.#options.resizable !== false
+  }
+
+  setAlwaysOnTop(on: boolean): void {
+    this.#onTop = on
+    deskChanged()
+  }
+
+  isAlwaysOnTop(): boolean {
+    return this.#onTop
+  }
+
+  setTitleBarOverlay(overlay: TitleBarOverlay): void {
+    if (!this.#overlay) throw new Error('Titlebar overlay is not enabled')
+    this.#overlay = { ...this.#overlay, ...overlay }
+    deskChanged()
+  }
+
+  flashFrame(_on: boolean): void {
+    // The desk has no list of windows that could blink.
+  }
+
   removeMenu(): void {
     // The desk draws no menu bars.
   }
@@ -289,8 +336,8 @@ export class BaseWindow extends EventEmitter {
   describe(): DeskWindow {
     const bounds = this.getBounds()
     const top = this.#frameHeight()
-    const { frame = true, titleBarOverlay, parent, resizable = true } = this.#options
-    const overlay = typeof titleBarOverlay === 'object' ? titleBarOverlay : undefined
+    const { frame = true, parent, resizable = true } = this.#options
+    const overlay = this.#overlay
     return {
       id: this.id,
       title: this.#title,
@@ -299,8 +346,8 @@ export class BaseWindow extends EventEmitter {
       visible: this.#shown,
       state: this.#state,
       focused: focused === this,
-      onTop: this.#options.alwaysOnTop === true,
-      frame: top > 0 ? 'system' : frame && titleBarOverlay ? 'buttons' : 'none',
+      onTop: this.#onTop,
+      frame: top > 0 ? 'system' : frame && overlay ? 'buttons' : 'none',
       ...(overlay && {
         buttons: {
           color: overlay.color ?? '#00000000',
@@ -333,6 +380,7 @@ export class BrowserWindow extends BaseWindow {
     this.contentView.onBounds = fill
     this.webContents.once('did-finish-load', () => raise(this, 'ready-to-show'))
     this.webContents.on('destroyed', () => this.destroy())
+    this.keyboard = this.webContents
     if (options.show !== false) this.show()
   }
 
@@ -359,7 +407,11 @@ export class BrowserWindow extends BaseWindow {
 }
 
 addToDesk({
-  state: () => ({ size: { ...system.screen }, windows: stack.map((window) => window.describe()) }),
+  state: () => {
+    // Windows that stay on top are drawn above all others.
+    const order = [...stack].sort((a, b) => Number(a.isAlwaysOnTop()) - Number(b.isAlwaysOnTop()))
+    return { size: { ...system.screen }, windows: order.map((window) => window.describe()), cursor: pointer.cursor }
+  },
   act(act) {
     if (!('window' in act)) return
     const window = BaseWindow.fromId(act.window)

@@ -1,9 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { attendFrame } from '../page/attend.ts'
 import { type BridgeConfig, type FromPage, prepareBridge, type ToPage } from '../page/bridge.ts'
 import { makeCodec } from '../page/codec.ts'
 import { makeCrossing } from '../page/crossing.ts'
 import { preparePage } from '../page/document.ts'
+import { keepPresence } from '../page/presence.ts'
 import { fromChromium, toChromium } from '../protocol.ts'
 import { browser } from './browser.ts'
 
@@ -40,6 +42,7 @@ export class PageFrame {
 }
 
 export interface HistoryEntry {
+  id: number
   url: string
   title: string
 }
@@ -72,6 +75,7 @@ export interface PageOptions {
   config: Pick<BridgeConfig, 'argv' | 'schemes'>
   width: number
   height: number
+  zoom: number
   dark: boolean
   transparent: boolean
   userAgent: string
@@ -126,6 +130,12 @@ export function attached(params: {
   sessions.set(targetInfo.targetId, sessionId)
 }
 
+export function takeSession(target: string): string {
+  const session = sessions.get(target) ?? ''
+  sessions.delete(target)
+  return session
+}
+
 /** One page of Chromium: its frames, its documents, its scripts. All that it tells comes in order, one after the other. */
 export class Page {
   readonly #owner: PageOwner
@@ -139,6 +149,9 @@ export class Page {
   #session = ''
   #closed = false
   #failing = ''
+  #visible = true
+  #focused = false
+  readonly #watchers = new Set<(picture: Buffer) => void>()
   #toRun: { name: string; source: string } | undefined
   /** Resolves when the page exists. */
   #open: Promise<void> | undefined
@@ -167,8 +180,7 @@ export class Page {
       newWindow: true,
       browserContextId,
     })
-    const session = sessions.get(targetId) ?? ''
-    sessions.delete(targetId)
+    const session = takeSession(targetId)
     this.#target = targetId
     this.#session = session
     if (this.#closed) {
@@ -177,6 +189,8 @@ export class Page {
     }
     this.main = this.#addFrame(targetId, null, session)
     this.#prepare(session, true)
+    if (!this.#visible) this.#showUp().catch(() => {})
+    this.#film()
   }
 
   #addFrame(id: string, parent: PageFrame | null, session: string): PageFrame {
@@ -203,7 +217,9 @@ export class Page {
     // Lets a bridge script hand a function to the page's world.
     if (bridge?.includes('executeInMainWorld')) tell('Debugger.enable')
     tell('Runtime.addBinding', { name: TO_MAIN, executionContextName: WORLD })
-    tell('Page.addScriptToEvaluateOnNewDocument', { source: `(${preparePage})('${SECRET}', ${makeCrossing})` })
+    tell('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${preparePage})('${SECRET}', ${makeCrossing}, ${keepPresence})`,
+    })
     const settings: BridgeConfig = {
       ...config,
       secret: SECRET,
@@ -216,7 +232,7 @@ export class Page {
     }
     tell('Page.addScriptToEvaluateOnNewDocument', {
       worldName: WORLD,
-      source: `(${prepareBridge})(${JSON.stringify(settings)}, (${makeCodec})(), ${makeCrossing})`,
+      source: `(${prepareBridge})(${JSON.stringify(settings)}, (${makeCodec})(), ${makeCrossing}, ${attendFrame})`,
     })
     if (bridge) {
       tell('Page.addScriptToEvaluateOnNewDocument', {
@@ -250,18 +266,77 @@ export class Page {
   }
 
   #sizeUp(): void {
-    const { width, height } = this.#options
+    const { width, height, zoom } = this.#options
+    const side = (pixels: number) => Math.max(1, Math.round(pixels / zoom))
     browser.tell(
       'Emulation.setDeviceMetricsOverride',
-      { width: Math.max(1, width), height: Math.max(1, height), deviceScaleFactor: 1, mobile: false },
+      { width: side(width), height: side(height), deviceScaleFactor: zoom, mobile: false },
       this.#session,
     )
+  }
+
+  get zoom(): number {
+    return this.#options.zoom
+  }
+
+  /** A zoomed page is a smaller one with larger pixels. */
+  setZoom(zoom: number): void {
+    if (this.#options.zoom === zoom) return
+    this.#options.zoom = zoom
+    if (this.#session) this.#sizeUp()
+  }
+
+  /** A page that nobody can see draws nothing and runs no animations. */
+  setVisible(visible: boolean): void {
+    if (this.#visible === visible) return
+    this.#visible = visible
+    this.#showUp().catch(() => {})
+  }
+
+  async #showUp(): Promise<void> {
+    if (!this.#open) return
+    await this.#open
+    const targetId = this.#target
+    const { windowId } = await browser.ask<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
+    const windowState = this.#visible ? 'normal' : 'minimized'
+    await browser.ask('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+  }
+
+  /** The page has the keyboard now, or lost it. */
+  setFocused(focused: boolean): void {
+    if (this.#focused === focused) return
+    this.#focused = focused
+    for (const frame of this.#frames.values()) {
+      if (frame.bridgeWorld) this.send(frame, { kind: 'focus', on: focused })
+    }
+  }
+
+  /** Pictures of the page, as long as somebody takes them. */
+  watch(listener: (picture: Buffer) => void): () => void {
+    this.#watchers.add(listener)
+    this.#film()
+    return () => {
+      this.#watchers.delete(listener)
+      if (this.#watchers.size === 0) this.tell('Page.stopScreencast')
+    }
+  }
+
+  get transparent(): boolean {
+    return this.#options.transparent
+  }
+
+  #film(): void {
+    if (this.#watchers.size === 0) return
+    // Starting again gives every new watcher a first picture of a page that stands still.
+    this.tell('Page.stopScreencast')
+    this.tell('Page.startScreencast', this.#options.transparent ? { format: 'png' } : { format: 'jpeg', quality: 85 })
   }
 
   setTransparent(transparent: boolean): void {
     if (this.#options.transparent === transparent) return
     this.#options.transparent = transparent
     if (this.#session) this.#clearBackground()
+    this.#film()
   }
 
   #clearBackground(): void {
@@ -439,7 +514,9 @@ export class Page {
       if (session !== this.#session) return
       if (this.#failing) {
         const name = await this.evaluate('globalThis.loadTimeDataRaw?.errorCode', 'own').catch(() => undefined)
-        this.#owner.failed(this.#failing, typeof name === 'string' ? name : 'ERR_FAILED')
+        // While Chromium still looks for the reason, its page names the search.
+        const found = typeof name === 'string' ? name.replace(/^DNS_PROBE_.*/, 'ERR_NAME_NOT_RESOLVED') : 'ERR_FAILED'
+        this.#owner.failed(this.#failing, found)
       }
       this.#owner.contentLoaded()
     },
@@ -465,6 +542,7 @@ export class Page {
       if (auxData.isDefault) frame.ownWorld = uniqueId
       if (name !== WORLD) return
       frame.bridgeWorld = uniqueId
+      if (this.#focused) this.send(frame, { kind: 'focus', on: true })
       this.#contexts.set(`${session} ${id}`, { frame, document: frame.document })
     },
     'Runtime.executionContextDestroyed': ({ executionContextId }: { executionContextId: number }, session) => {
@@ -495,6 +573,18 @@ export class Page {
       }
       browser.tell('Debugger.resume', {}, session)
     },
+    'Page.screencastFrame': (
+      params: { data: string; sessionId: number; metadata: { deviceWidth: number; deviceHeight: number } },
+      session,
+    ) => {
+      browser.tell('Page.screencastFrameAck', { sessionId: params.sessionId }, session)
+      const { width, height, zoom } = this.#options
+      const { deviceWidth, deviceHeight } = params.metadata
+      // After a change of size some pictures still have the old one.
+      if (Math.abs(deviceWidth - width / zoom) > 1 || Math.abs(deviceHeight - height / zoom) > 1) return
+      const picture = Buffer.from(params.data, 'base64')
+      for (const watcher of this.#watchers) watcher(picture)
+    },
     'Inspector.targetCrashed': (_: unknown, session) => {
       if (session === this.#session) this.#owner.crashed()
     },
@@ -511,7 +601,7 @@ export class Page {
     const { currentIndex, entries } = await ask().catch(again).catch(again).catch(again)
     this.history = {
       index: currentIndex,
-      entries: entries.map(({ url, title }) => ({ url: fromChromium(url), title })),
+      entries: entries.map(({ id, url, title }) => ({ id, url: fromChromium(url), title })),
     }
   }
 }

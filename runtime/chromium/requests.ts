@@ -1,4 +1,5 @@
 import { browser } from './browser.ts'
+import { lend } from './fetcher.ts'
 import { acceptPages, attached, type Page, type PausedRequest, pageOfFrame } from './page.ts'
 
 /** Answers a request in place of the network, or lets it pass with undefined. */
@@ -18,6 +19,7 @@ async function fulfil(requestId: string, response: Response): Promise<void> {
 
 async function decide(paused: PausedRequest): Promise<void> {
   const { requestId } = paused
+  if (lend(paused)) return
   const page = pageOfFrame(paused.frameId)
   // Not a page of the application's (the desk, a worker that has just ended): it would hang without an answer.
   if (!page) {

@@ -1,3 +1,4 @@
+import type { attendFrame, MenuPlace } from './attend.ts'
 import type { Codec } from './codec.ts'
 import type { makeCrossing } from './crossing.ts'
 import type { PageServices } from './document.ts'
@@ -23,10 +24,13 @@ export type FromPage =
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
   | { kind: 'run'; name: string; source: string }
   | { kind: 'title'; title: string }
+  | { kind: 'cursor'; cursor: string }
+  | { kind: 'menu'; place: MenuPlace }
 
 /** What the main process tells this world. */
 export type ToPage =
   | { kind: 'message'; channel: string; args: unknown[] }
+  | { kind: 'focus'; on: boolean }
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'answer'; id: number; error: string }
 
@@ -34,7 +38,12 @@ export type ToPage =
  * Runs in the isolated world of every frame: it carries messages and gives the bridge script what it may `require`.
  * Self-contained: it runs as text.
  */
-export function prepareBridge(config: BridgeConfig, codec: Codec, crossing: typeof makeCrossing): void {
+export function prepareBridge(
+  config: BridgeConfig,
+  codec: Codec,
+  crossing: typeof makeCrossing,
+  attend: typeof attendFrame,
+): void {
   type Listener = (event: object, ...args: unknown[]) => void
   type Send = (text: string) => void
   const world = globalThis as unknown as Record<string, unknown>
@@ -51,7 +60,7 @@ export function prepareBridge(config: BridgeConfig, codec: Codec, crossing: type
 
   // The line to the page's own world.
   const line = document.createElement('i')
-  const { pack, unpack } = crossing(line, 'to-bridge', 'to-page')
+  const { unpack } = crossing(line, 'to-bridge', 'to-page')
   let services: PageServices | undefined
   line.addEventListener(
     'services',
@@ -61,7 +70,6 @@ export function prepareBridge(config: BridgeConfig, codec: Codec, crossing: type
     { once: true },
   )
   dispatchEvent(new MouseEvent(config.secret, { relatedTarget: line }))
-  void pack
 
   // Messages.
   const listeners = new Map<string, { listener: Listener; once: boolean }[]>()
@@ -70,6 +78,10 @@ export function prepareBridge(config: BridgeConfig, codec: Codec, crossing: type
   let parts = ''
 
   function hear(message: ToPage): void {
+    if (message.kind === 'focus') {
+      services?.setFocused(message.on)
+      return
+    }
     if (message.kind === 'message') {
       const heard = listeners.get(message.channel) ?? []
       listeners.set(
@@ -195,19 +207,5 @@ export function prepareBridge(config: BridgeConfig, codec: Codec, crossing: type
     script(require, module, module.exports, processRecord, ownLocation())
   }
 
-  // A page's title is what its `title` element says; it may come, change and go at any time.
-  if (!isMainFrame) return
-  let title = ''
-  const watchTitle = () => {
-    if (document.title === title) return
-    title = document.title
-    tell({ kind: 'title', title })
-  }
-  const watchHead = () => {
-    watchTitle()
-    if (document.head) {
-      new MutationObserver(watchTitle).observe(document.head, { childList: true, subtree: true, characterData: true })
-    }
-  }
-  document.addEventListener('DOMContentLoaded', watchHead)
+  attend(tell)
 }

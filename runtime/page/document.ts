@@ -1,4 +1,5 @@
 import type { makeCrossing } from './crossing.ts'
+import type { keepPresence } from './presence.ts'
 
 type Run = (...args: unknown[]) => unknown
 
@@ -7,13 +8,15 @@ export interface PageServices {
   expose(key: string, value: unknown): void
   expect(name: string): void
   received(): Run | undefined
+  /** The page has the keyboard now, or lost it. */
+  setFocused(on: boolean): void
 }
 
 /**
  * Runs in the page's own world, before its first script. The isolated world knocks once with an event of a secret name
  * and brings the element over which both talk from then on. Self-contained: it runs as text.
  */
-export function preparePage(secret: string, crossing: typeof makeCrossing): void {
+export function preparePage(secret: string, crossing: typeof makeCrossing, presence: typeof keepPresence): void {
   const { defineProperty, freeze, values } = Object
 
   function deepFreeze(value: unknown): unknown {
@@ -37,6 +40,7 @@ export function preparePage(secret: string, crossing: typeof makeCrossing): void
       defineProperty(globalThis, name, { configurable: true, value: take })
     },
     received: () => run,
+    setFocused: presence(),
   }
 
   function connect(event: Event): void {

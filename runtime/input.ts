@@ -1,0 +1,228 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { DeskInput, Modifiers, Rect } from './desk/model.ts'
+import { deskChanged, servePages } from './desk-host.ts'
+import { raise } from './events.ts'
+import { keyNumber } from './keys.ts'
+import { pointer } from './system.ts'
+import { type WebContents, webContents } from './web-contents.ts'
+import { BaseWindow } from './windows.ts'
+
+type Mouse = Extract<DeskInput, { clicks: number }>
+type Wheel = Extract<DeskInput, { input: 'wheel' }>
+type Key = Extract<DeskInput, { key: string }>
+
+interface Hit {
+  window: BaseWindow
+  contents: WebContents
+  /** In the page's own pixels. */
+  x: number
+  y: number
+}
+
+/** A page that is busy may be slow to say whether a window can be dragged there. */
+const DRAG_ANSWER_MS = 250
+/** Whoever waits for an input waits no longer than that for a page that does not answer. */
+const HANDLED_MS = 2000
+
+/** From a press to its release everything belongs to where it began. */
+let held: { contents?: WebContents; drag?: { window: BaseWindow; x: number; y: number; from: Rect } } = {}
+let queue: Promise<unknown> = Promise.resolve()
+
+function bits({ alt, control, meta, shift }: Modifiers): number {
+  return (alt ? 1 : 0) + (control ? 2 : 0) + (meta ? 4 : 0) + (shift ? 8 : 0)
+}
+
+function names({ alt, control, meta, shift }: Modifiers, ...more: string[]): string[] {
+  return [
+    ...(shift ? ['shift'] : []),
+    ...(control ? ['control'] : []),
+    ...(alt ? ['alt'] : []),
+    ...(meta ? ['meta'] : []),
+    ...more,
+  ]
+}
+
+/** The page at a place of a window's content: the highest one there takes it all, see-through or not. */
+function find(input: { window: number; x: number; y: number }): Hit | undefined {
+  const window = BaseWindow.fromId(input.window)
+  if (!window) return undefined
+  const views = window.describe().views.filter((view) => view.visible)
+  const inside = ({ x, y, width, height }: Rect) =>
+    input.x >= x && input.x < x + width && input.y >= y && input.y < y + height
+  const view = held.contents
+    ? views.find((candidate) => candidate.contents === held.contents?.id)
+    : views.findLast((candidate) => inside(candidate.bounds))
+  const contents = view && webContents.fromId(view.contents)
+  if (!contents) return undefined
+  const { zoom } = contents.page
+  return { window, contents, x: (input.x - view.bounds.x) / zoom, y: (input.y - view.bounds.y) / zoom }
+}
+
+async function isDragRegion({ contents, x, y }: Hit): Promise<boolean> {
+  const expression = `(() => {
+    for (let element = document.elementFromPoint(${x}, ${y}); element; element = element.parentElement) {
+      const region = getComputedStyle(element).getPropertyValue('app-region')
+      if (region === 'drag' || region === 'no-drag') return region === 'drag'
+    }
+    return false
+  })()`
+  const asked = contents.page.evaluate(expression, 'bridge').catch(() => false)
+  return (await Promise.race([asked, sleep(DRAG_ANSWER_MS, false, { ref: false })])) === true
+}
+
+/** What the person does with a part of a page that stands for the window's own frame. Nothing of it reaches the page. */
+function startDrag({ window }: Hit, { x, y, clicks }: Mouse): void {
+  if (clicks !== 2) {
+    held = { drag: { window, x, y, from: window.getBounds() } }
+    return
+  }
+  if (window.isMaximized()) window.unmaximize()
+  else if (window.isMaximizable()) window.maximize()
+}
+
+function drag({ input, x, y }: Mouse): void {
+  const { drag: dragged } = held
+  if (input === 'release') held = {}
+  if (!dragged || input !== 'move' || dragged.window.isDestroyed()) return
+  const { from } = dragged
+  dragged.window.setBounds({ x: from.x + x - dragged.x, y: from.y + y - dragged.y })
+}
+
+const MOUSE = {
+  press: ['mouseDown', 'mousePressed'],
+  release: ['mouseUp', 'mouseReleased'],
+  move: ['mouseMove', 'mouseMoved'],
+} as const
+
+async function mouse(input: Mouse): Promise<unknown> {
+  const stands = BaseWindow.fromId(input.window)?.describe()
+  if (stands) {
+    pointer.x = stands.bounds.x + stands.content.x + input.x
+    pointer.y = stands.bounds.y + stands.content.y + input.y
+  }
+  if (held.drag) return drag(input)
+  const hit = find(input)
+  if (!hit) return undefined
+  const { window, contents, x, y } = hit
+  if (input.button === 'back' || input.button === 'forward') {
+    if (input.input === 'press')
+      raise(window, 'app-command', {}, input.button === 'back' ? 'browser-backward' : 'browser-forward')
+    return undefined
+  }
+  if (input.input === 'press') {
+    window.focus()
+    if (input.button === 'left' && (await isDragRegion(hit))) return startDrag(hit, input)
+    contents.focus()
+    held = { contents }
+  }
+  const [type, told] = MOUSE[input.input]
+  if (input.input === 'release' && input.buttons === 0) held = {}
+  const { button, buttons, clicks } = input
+  raise(contents, 'input-event', {}, { type, x, y, button, clickCount: clicks, modifiers: names(input) })
+  return {
+    handled: contents.page.ask('Input.dispatchMouseEvent', {
+      type: told,
+      x,
+      y,
+      button,
+      buttons,
+      clickCount: clicks,
+      modifiers: bits(input),
+    }),
+  }
+}
+
+function wheel(input: Wheel): unknown {
+  const hit = find(input)
+  if (!hit) return undefined
+  const { contents, x, y } = hit
+  const { deltaX, deltaY } = input
+  raise(contents, 'input-event', {}, { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers: names(input) })
+  if (input.control && deltaY !== 0) raise(contents, 'zoom-changed', {}, deltaY < 0 ? 'in' : 'out')
+  const params = { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers: bits(input) }
+  return { handled: contents.page.ask('Input.dispatchMouseEvent', params) }
+}
+
+/** The page that has the keyboard of the focused window. */
+function focusedPage(): WebContents | undefined {
+  return webContents.getAllWebContents().find((contents) => contents.isFocused())
+}
+
+function key(input: Key): unknown {
+  const contents = focusedPage()
+  if (!contents) return undefined
+  const { key: name, code, text, repeat, shift, control, alt, meta } = input
+  const down = input.input === 'key-down'
+  const modifiers = names(input, ...(repeat ? ['isautorepeat'] : []))
+  const held = { shift, control, alt, meta, modifiers, isAutoRepeat: repeat, isComposing: false, location: 0 }
+  const press = { type: down ? 'keyDown' : 'keyUp', key: name, code, ...held }
+  if (raise(contents, 'before-input-event', {}, press)) return undefined
+  raise(contents, 'input-event', {}, { type: down ? 'rawKeyDown' : 'keyUp', modifiers })
+  if (down && text) raise(contents, 'input-event', {}, { type: 'char', modifiers })
+  return {
+    handled: contents.page.ask('Input.dispatchKeyEvent', {
+      type: down ? (text ? 'keyDown' : 'rawKeyDown') : 'keyUp',
+      key: name,
+      code,
+      windowsVirtualKeyCode: keyNumber(name, code),
+      modifiers: bits(input),
+      autoRepeat: repeat,
+      ...(text && { text }),
+    }),
+  }
+}
+
+function drop(input: Extract<DeskInput, { input: 'drop' }>): unknown {
+  const hit = find(input)
+  if (!hit) return undefined
+  const { contents, x, y } = hit
+  const data = { items: [], files: input.files, dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver']) contents.page.tell('Input.dispatchDragEvent', { type, x, y, data })
+  return { handled: contents.page.ask('Input.dispatchDragEvent', { type: 'drop', x, y, data }) }
+}
+
+function handle(input: DeskInput): unknown {
+  switch (input.input) {
+    case 'press':
+    case 'release':
+    case 'move':
+      return mouse(input)
+    case 'wheel':
+      return wheel(input)
+    case 'key-down':
+    case 'key-up':
+      return key(input)
+    case 'compose': {
+      const { text, from, to } = input
+      const composition = { text, selectionStart: from, selectionEnd: to }
+      return { handled: focusedPage()?.page.ask('Input.imeSetComposition', composition) }
+    }
+    case 'insert':
+      return { handled: focusedPage()?.page.ask('Input.insertText', { text: input.text }) }
+    case 'drop':
+      return drop(input)
+  }
+}
+
+servePages({
+  watch(contents, listener) {
+    const page = webContents.fromId(contents)?.page
+    if (!page) return () => {}
+    return page.watch((data) => listener({ contents, type: page.transparent ? 'image/png' : 'image/jpeg', data }))
+  },
+  async input(input) {
+    // One after the other, but none waits until the page has dealt with the one before: a busy page would hold up all.
+    const turn = queue.then(() => handle(input))
+    queue = turn.catch(() => {})
+    const done = await turn
+    if (typeof done !== 'object' || done === null || !('handled' in done)) return
+    const handled = Promise.resolve(done.handled).catch(() => {})
+    await Promise.race([handled, sleep(HANDLED_MS, undefined, { ref: false })])
+  },
+  async evaluate(contents, expression) {
+    const page = webContents.fromId(contents)?.page
+    if (!page) throw new Error('The page is gone')
+    return page.evaluate(expression, 'bridge')
+  },
+})
+deskChanged()

@@ -1,0 +1,127 @@
+import type { FromPage } from './bridge.ts'
+
+/** What the person meets at a place of a page when they ask for its menu. */
+export interface MenuPlace {
+  x: number
+  y: number
+  linkURL: string
+  linkText: string
+  srcURL: string
+  mediaType: 'none' | 'image' | 'audio' | 'video' | 'canvas'
+  isEditable: boolean
+  selectionText: string
+  titleText: string
+  altText: string
+  formControlType: string
+  editFlags: Record<string, boolean>
+}
+
+/**
+ * Runs in the isolated world of every frame and tells what the system must know of it: the title, the pointer's shape,
+ * the place of a context menu. Self-contained: it runs as text.
+ */
+export function attendFrame(tell: (message: FromPage) => void): void {
+  const isMainFrame = window.top === window
+
+  function deepest(root: Document | ShadowRoot, x: number, y: number): Element | null {
+    const element = root.elementFromPoint(x, y)
+    return element?.shadowRoot && element.shadowRoot !== root ? deepest(element.shadowRoot, x, y) : element
+  }
+
+  const editable = (element: Element): boolean =>
+    (element instanceof HTMLElement && element.isContentEditable) ||
+    (element.matches('textarea, input:not([type=button],[type=submit],[type=checkbox],[type=radio],[type=range])') &&
+      !element.matches(':disabled, :read-only'))
+
+  /** The browser resolves `auto` only while it draws. */
+  function cursorAt(element: Element): string {
+    const { cursor } = getComputedStyle(element)
+    if (cursor !== 'auto') return cursor
+    if (element.closest('a[href]')) return 'pointer'
+    return editable(element) || element.childNodes.length !== element.children.length ? 'text' : 'default'
+  }
+
+  let cursor = ''
+  addEventListener(
+    'mousemove',
+    ({ target }) => {
+      if (!(target instanceof Element) || target instanceof HTMLIFrameElement) return
+      const now = cursorAt(target)
+      if (now === cursor) return
+      cursor = now
+      tell({ kind: 'cursor', cursor })
+    },
+    { capture: true, passive: true },
+  )
+  // Another frame or page may have set another one meanwhile.
+  document.addEventListener('mouseleave', () => {
+    cursor = ''
+  })
+
+  function place(element: Element, x: number, y: number): MenuPlace {
+    const link = element.closest('a[href]')
+    const selectionText = getSelection()?.toString() ?? ''
+    const isEditable = editable(element)
+    const field = element as Partial<HTMLInputElement>
+    const media =
+      element instanceof HTMLImageElement
+        ? 'image'
+        : element instanceof HTMLVideoElement
+          ? 'video'
+          : element instanceof HTMLAudioElement
+            ? 'audio'
+            : element instanceof HTMLCanvasElement
+              ? 'canvas'
+              : 'none'
+    const selects = selectionText !== '' || field.selectionStart !== field.selectionEnd
+    return {
+      x,
+      y,
+      linkURL: link instanceof HTMLAnchorElement ? link.href : '',
+      linkText: link?.textContent?.trim() ?? '',
+      srcURL: media === 'none' || media === 'canvas' ? '' : ((element as HTMLImageElement).currentSrc ?? ''),
+      mediaType: media,
+      isEditable,
+      selectionText,
+      titleText: element.closest('[title]')?.getAttribute('title') ?? '',
+      altText: element.getAttribute('alt') ?? '',
+      formControlType:
+        element instanceof HTMLInputElement
+          ? `input-${element.type}`
+          : element instanceof HTMLTextAreaElement
+            ? 'text-area'
+            : 'none',
+      editFlags: {
+        canUndo: isEditable,
+        canRedo: isEditable,
+        canCut: isEditable && selects,
+        canCopy: selects,
+        canPaste: isEditable,
+        canDelete: isEditable && selects,
+        canSelectAll: true,
+        canEditRichly: element instanceof HTMLElement && element.isContentEditable,
+      },
+    }
+  }
+
+  // Last of all listeners: a page that shows a menu of its own prevents the system's.
+  addEventListener('contextmenu', (event) => {
+    if (event.defaultPrevented) return
+    event.preventDefault()
+    const element = deepest(document, event.clientX, event.clientY) ?? document.documentElement
+    tell({ kind: 'menu', place: place(element, event.clientX, event.clientY) })
+  })
+
+  if (!isMainFrame) return
+  let title = ''
+  function watchTitle(): void {
+    if (document.title === title) return
+    title = document.title
+    tell({ kind: 'title', title })
+  }
+  document.addEventListener('DOMContentLoaded', () => {
+    watchTitle()
+    const parts = { childList: true, subtree: true, characterData: true }
+    if (document.head) new MutationObserver(watchTitle).observe(document.head, parts)
+  })
+}
