@@ -25,5 +25,9 @@ registerHooks({
 // As Electron has it: an installed application is its own program, another one is the first argument.
 process.argv = isPackaged() ? [node, ...args] : [node, file, ...args]
 
+if (process.send) {
+  const { attendParent } = await import('./desk/attend.ts')
+  attendParent()
+}
 const { start } = await import('./start.ts')
 await start(file)

@@ -1,0 +1,357 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Errand, Errands, Report } from './desk/attend.ts'
+import { look, type Seen, type Target } from './desk/look.ts'
+import type { DeskMenuItem, DeskState, DeskView, DeskWindow } from './desk/model.ts'
+import { type Chord, chordOf, keyOf } from './desk/typing.ts'
+
+/**
+ * The application in the hands of somebody who looks, presses and types. A story says what a person does and sees, and
+ * nothing of how it is done: `const kivo = await start(t); await kivo.press('Envoyer'); await kivo.find('Bonjour')`.
+ */
+
+const WAIT_MS = 15_000
+const LOOK_AGAIN_MS = 50
+const WHEEL_PX = 600
+const KILL_AFTER_MS = 8000
+
+const NO_KEYS = { shift: false, control: false, alt: false, meta: false }
+
+const root = join(import.meta.dirname, '..')
+
+export interface StartOptions {
+  /** What follows the program on its command line. */
+  args?: readonly string[]
+  env?: Readonly<Record<string, string>>
+  /** The person's folder for the settings of all programs; a fresh one if not given. */
+  config?: string
+  /** What the system refuses: `tray`, `notifications`, or a global shortcut that another program holds. */
+  refused?: readonly string[]
+  /** Also writes what the application writes. */
+  shown?: boolean
+}
+
+/** An element on the screen, and where it is. */
+type Found = Seen & { window: DeskWindow; view: DeskView }
+
+interface Answer {
+  /** For a dialog that asks for files or folders. */
+  paths?: string[]
+  checked?: boolean
+}
+
+function describe(target: Target): string {
+  if (typeof target === 'string') return `“${target}”`
+  return target.name ? `${target.role} “${target.name}”` : target.role
+}
+
+export class Running {
+  /** What the application has written so far. */
+  log = ''
+  /** Its exit code, once it has ended. */
+  readonly ended: Promise<number>
+  readonly #child: ChildProcess
+  readonly #options: StartOptions
+  readonly #calls = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>()
+  #lastCall = 0
+  #code: number | undefined
+
+  constructor(options: StartOptions) {
+    this.#options = options
+    this.#child = launch(options, 'ipc')
+    const write = (text: string) => {
+      this.log += text
+      if (options.shown) process.stderr.write(text)
+    }
+    this.#child.stdout?.setEncoding('utf8').on('data', write)
+    this.#child.stderr?.setEncoding('utf8').on('data', write)
+    this.#child.on('message', ({ id, result, error }: Report) => {
+      const call = this.#calls.get(id)
+      this.#calls.delete(id)
+      if (error === undefined) call?.resolve(result)
+      else call?.reject(new Error(error))
+    })
+    this.ended = new Promise((resolve) => {
+      this.#child.once('close', (code) => {
+        this.#code = code ?? 1
+        for (const call of this.#calls.values()) call.reject(this.#gone())
+        resolve(this.#code)
+      })
+    })
+  }
+
+  /** Resolves when the application can be seen and touched. */
+  async begin(): Promise<void> {
+    await new Promise((resolve, reject) => {
+      this.#calls.set(0, { resolve, reject })
+    })
+  }
+
+  #gone(): Error {
+    return new Error(`The application has ended with ${this.#code}\n${this.log.slice(-2000)}`)
+  }
+
+  #ask<Name extends keyof Errands>(
+    name: Name,
+    ...args: Parameters<Errands[Name]>
+  ): Promise<Awaited<ReturnType<Errands[Name]>>> {
+    return new Promise((resolve, reject) => {
+      if (!this.#child.connected) {
+        this.ended.then(() => reject(this.#gone()))
+        return
+      }
+      this.#lastCall += 1
+      const errand: Errand = { id: this.#lastCall, name, args }
+      this.#calls.set(errand.id, { resolve: resolve as (result: unknown) => void, reject })
+      this.#child.send(errand)
+    })
+  }
+
+  /** Looks again and again until there is something. */
+  async #until<Result>(what: string, see: () => Promise<Result | undefined>): Promise<Result> {
+    for (const end = Date.now() + WAIT_MS; ; await wait(LOOK_AGAIN_MS)) {
+      const result = await see()
+      if (result !== undefined) return result
+      if (Date.now() > end) throw new Error(`Not to be seen after ${WAIT_MS / 1000} s: ${what}`)
+    }
+  }
+
+  /** What is in sight now, from the front window to the back one. */
+  async #look(target: Target): Promise<Found[]> {
+    const { windows } = await this.read()
+    const found: Found[] = []
+    for (const window of windows.toReversed()) {
+      if (!window.visible || window.state === 'minimized') continue
+      for (const view of window.views.filter((one) => one.visible).reverse()) {
+        // A page that is just changing has nothing to show.
+        const seen = await this.#ask('evaluate', view.contents, `(${look})(${JSON.stringify(target)})`).catch(() => [])
+        for (const element of (seen as Seen[] | undefined) ?? []) found.push({ ...element, window, view })
+      }
+    }
+    return found
+  }
+
+  /** Waits until some page shows it, and tells what it says and holds. */
+  async find(target: Target): Promise<Found> {
+    return this.#until(describe(target), async () => (await this.#look(target))[0])
+  }
+
+  /** Waits until no page shows it any more. */
+  async gone(target: Target): Promise<void> {
+    await this.#until(`no ${describe(target)}`, async () =>
+      (await this.#look(target)).length === 0 ? true : undefined,
+    )
+  }
+
+  /** Moves to it and clicks, scrolling first if it must. Waits while something lies over it. */
+  async press(target: Target, { clicks = 1, button = 'left' as 'left' | 'right' | 'middle' } = {}): Promise<void> {
+    const found = await this.#until(`${describe(target)}, free to be pressed`, async () => {
+      const all = await this.#look(target)
+      const ready = all.find((element) => element.free && element.enabled && isOnTop(element))
+      if (!ready && all[0]?.enabled) await this.#turnWheel(all[0])
+      return ready
+    })
+    const held = { left: 1, right: 2, middle: 4 }[button]
+    const mouse = { window: found.window.id, ...placeOf(found, found), ...NO_KEYS }
+    await this.#ask('input', { input: 'move', ...mouse, button: 'none', buttons: 0, clicks: 0 })
+    for (let click = 1; click <= clicks; click++) {
+      await this.#ask('input', { input: 'press', ...mouse, button, buttons: held, clicks: click })
+      await this.#ask('input', { input: 'release', ...mouse, button, buttons: 0, clicks: click })
+    }
+  }
+
+  async #turnWheel(element: Found): Promise<void> {
+    const { wheel, window } = element
+    if (Math.abs(wheel.distance) < 2) return
+    const deltaY = Math.max(-WHEEL_PX, Math.min(WHEEL_PX, wheel.distance))
+    const place = { window: window.id, ...placeOf(element, wheel) }
+    await this.#ask('input', { input: 'wheel', ...place, deltaX: 0, deltaY, ...NO_KEYS })
+  }
+
+  /** Turns the wheel until it is in sight. */
+  async scroll(target: Target): Promise<void> {
+    await this.#until(`${describe(target)}, scrolled to`, async () => {
+      const [element] = await this.#look(target)
+      if (element && !element.free) await this.#turnWheel(element)
+      return element?.free ? true : undefined
+    })
+  }
+
+  /** Types where the keyboard is now. A new line is the Enter key. */
+  async type(text: string): Promise<void> {
+    for (const letter of text) await this.#key({ ...keyOf(letter), ...NO_KEYS })
+  }
+
+  /** One key, alone or with others held: `Escape`, `Ctrl+Shift+O`. */
+  async key(combination: string): Promise<void> {
+    await this.#key(chordOf(combination))
+  }
+
+  async #key(chord: Chord): Promise<void> {
+    await this.#ask('input', { input: 'key-down', repeat: false, ...chord })
+    const { text: _, ...up } = chord
+    await this.#ask('input', { input: 'key-up', repeat: false, ...up })
+  }
+
+  /** The windows, and what the system shows beside them: menus, questions, notices, the tray. */
+  read(): Promise<DeskState> {
+    return this.#ask('state')
+  }
+
+  /** Presses a button of the question that is open. */
+  async answer(button: string, { paths, checked }: Answer = {}): Promise<void> {
+    const act = await this.#until(`a question with “${button}”`, async () => {
+      const { questions } = await this.read()
+      const question = questions.findLast((one) => one.buttons.includes(button))
+      return question && { question: question.id, button: question.buttons.indexOf(button) }
+    })
+    await this.#ask('act', {
+      act: 'answer',
+      ...act,
+      ...(paths && { paths }),
+      ...(checked !== undefined && { checked }),
+    })
+  }
+
+  /** Goes through the open menu by its labels. */
+  async choose(...labels: string[]): Promise<void> {
+    const act = await this.#until(`a menu with “${labels.join(' › ')}”`, async () => {
+      const menu = (await this.read()).menus.at(-1)
+      let items: readonly DeskMenuItem[] | undefined = menu?.items
+      let item: DeskMenuItem | undefined
+      for (const label of labels) {
+        item = items?.find((one) => one.label === label && one.enabled)
+        items = item?.items
+      }
+      return menu && item && { menu: menu.id, item: item.id }
+    })
+    await this.#ask('act', { act: 'choose', ...act })
+  }
+
+  /** Clicks a notice, or one of its buttons. */
+  async notice(title: string, button?: string): Promise<void> {
+    const act = await this.#until(`a notice “${title}”`, async () => {
+      const notice = (await this.read()).notices.find((one) => one.title === title)
+      return notice && { notice: notice.id, action: button ? notice.actions.indexOf(button) : ('click' as const) }
+    })
+    await this.#ask('act', { act: 'notice', ...act })
+  }
+
+  /** Clicks the application's icon beside the clock, or opens its menu. */
+  async tray(action: 'click' | 'menu'): Promise<void> {
+    const tray = await this.#until('an icon in the tray', async () => (await this.read()).trays[0])
+    await this.#ask('act', { act: 'tray', tray: tray.id, action })
+  }
+
+  /** Uses a button of the window in front. */
+  async frame(act: 'close' | 'minimize' | 'maximize' | 'restore'): Promise<void> {
+    const window = await this.#until('a window in front', async () =>
+      (await this.read()).windows.find((one) => one.focused),
+    )
+    await this.#ask('act', { act, window: window.id })
+  }
+
+  /** What only a system can do. */
+  readonly system = {
+    /** Starts the program once more, with a link or switches; resolves with the exit code of that start. */
+    launch: (...args: string[]): Promise<number> =>
+      new Promise((resolve) => {
+        launch({ ...this.#options, args }, 'ignore').once('close', (code) => resolve(code ?? 1))
+      }),
+    openUrl: (url: string) => this.#ask('openUrl', url),
+    openFile: (path: string) => this.#ask('openFile', path),
+    network: (online: boolean) => this.#ask('network', online),
+    darkMode: (dark: boolean) => this.#ask('colours', dark),
+    sleep: () => this.#ask('sleep'),
+    wake: () => this.#ask('wake'),
+    /** A shortcut that works everywhere. False when the application doesn't hold it. */
+    shortcut: (accelerator: string) => this.#ask('shortcut', accelerator),
+  }
+
+  /** A PNG of the whole screen. */
+  async picture(file?: string): Promise<Buffer> {
+    const picture = Buffer.from(await this.#ask('picture'))
+    if (file) writeFileSync(file, picture)
+    return picture
+  }
+
+  /** Where a browser of this machine shows the application. */
+  address(): Promise<string> {
+    return this.#ask('address')
+  }
+
+  /** Closes the windows as a person does, and resolves with the exit code. */
+  async quit(): Promise<number> {
+    for (const { id } of (await this.read()).windows) {
+      if (this.#code === undefined) await this.#ask('act', { act: 'close', window: id }).catch(() => undefined)
+    }
+    return this.ended
+  }
+
+  /** Ends it whatever it does. */
+  async kill(): Promise<void> {
+    if (this.#code !== undefined) return
+    this.#child.kill('SIGTERM')
+    const timer = setTimeout(() => this.#child.kill('SIGKILL'), KILL_AFTER_MS)
+    await this.ended
+    clearTimeout(timer)
+  }
+}
+
+/** A place of the page as a place of its window: a zoomed page counts in larger pixels. */
+function placeOf({ view, pageWidth }: Found, { x, y }: { x: number; y: number }): { x: number; y: number } {
+  const zoom = view.bounds.width / pageWidth
+  return { x: Math.round(view.bounds.x + x * zoom), y: Math.round(view.bounds.y + y * zoom) }
+}
+
+/** A view that lies over the place takes the click, even where it shows nothing. */
+function isOnTop(found: Found): boolean {
+  const { x, y } = placeOf(found, found)
+  const top = found.window.views.findLast(
+    ({ visible, bounds }) =>
+      visible && x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height,
+  )
+  return top?.contents === found.view.contents
+}
+
+function launch({ args = [], env, config, refused }: StartOptions, channel: 'ipc' | 'ignore'): ChildProcess {
+  const main = join(root, 'dist', 'main', 'index.js')
+  return spawn(process.execPath, [join(import.meta.dirname, 'launch.ts'), main, ...args], {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'pipe', channel],
+    serialization: 'advanced',
+    env: {
+      ...process.env,
+      ...(config && { XDG_CONFIG_HOME: config }),
+      ...(refused && { ELECTRON_RUNTIME_REFUSES: refused.join(',') }),
+      ...env,
+    },
+  })
+}
+
+/** Starts the application for one test, and ends it with the test. A test that fails leaves a picture and the log. */
+export async function start(t: TestContext, options: StartOptions = {}): Promise<Running> {
+  const config = options.config ?? mkdtempSync(join(tmpdir(), 'kivo-story-'))
+  const running = new Running({ ...options, config })
+  t.after(async () => {
+    // Not yet in the types of Node.
+    if (!(t as TestContext & { passed: boolean }).passed) await keepTraces(t, running)
+    await running.kill()
+    if (!options.config) rmSync(config, { recursive: true, force: true })
+  })
+  await running.begin()
+  return running
+}
+
+async function keepTraces(t: TestContext, running: Running): Promise<void> {
+  const folder = join(root, '.test-output')
+  mkdirSync(folder, { recursive: true })
+  const file = join(folder, t.name.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 80))
+  await running.picture(`${file}.png`).catch(() => undefined)
+  writeFileSync(`${file}.log`, running.log)
+  t.diagnostic(`Picture and log: ${file}.png, ${file}.log`)
+}

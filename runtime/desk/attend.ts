@@ -1,0 +1,64 @@
+import { app } from '../app.ts'
+import { deskHost } from '../desk-host.ts'
+import { raise } from '../events.ts'
+import { pressGlobalShortcut } from '../global-shortcut.ts'
+import { powerMonitor } from '../power-monitor.ts'
+import { system } from '../system.ts'
+import type { DeskAct, DeskInput } from './model.ts'
+import { takePicture } from './picture.ts'
+import { type Desk, serveDesk } from './server.ts'
+
+let desk: Promise<Desk> | undefined
+
+async function address(): Promise<string> {
+  desk ??= serveDesk(deskHost)
+  return (await desk).address
+}
+
+/** What the process that started the application may ask of its surroundings. */
+const errands = {
+  state: () => deskHost.state(),
+  act: (act: DeskAct) => deskHost.act(act),
+  input: (input: DeskInput) => deskHost.input(input),
+  evaluate: (contents: number, expression: string) => deskHost.evaluate(contents, expression),
+  address,
+  picture: async () => takePicture(await address(), deskHost.state().size),
+  network: (online: boolean) => system.set({ online }),
+  colours: (dark: boolean) => system.set({ dark }),
+  sleep: () => powerMonitor.emit('suspend'),
+  wake: () => powerMonitor.emit('resume'),
+  shortcut: (accelerator: string) => pressGlobalShortcut(accelerator),
+  openUrl: (url: string) => raise(app, 'open-url', {}, url),
+  openFile: (path: string) => raise(app, 'open-file', {}, path),
+}
+
+export type Errands = typeof errands
+
+export interface Errand {
+  id: number
+  name: keyof Errands
+  args: unknown[]
+}
+
+export interface Report {
+  id: number
+  result?: unknown
+  error?: string
+}
+
+/** Serves the process that started this one, and ends with it. */
+export function attendParent(): void {
+  process.on('message', async ({ id, name, args }: Errand) => {
+    const report: Report = { id }
+    try {
+      report.result = await (errands[name] as (...args: unknown[]) => unknown)(...args)
+    } catch (error) {
+      report.error = error instanceof Error ? error.message : String(error)
+    }
+    if (process.connected) process.send?.(report)
+  })
+  // Whoever started the application was killed: nobody would end it any more.
+  process.on('disconnect', () => app.exit(1))
+  process.channel?.unref()
+  process.send?.({ id: 0 } satisfies Report)
+}

@@ -1,0 +1,32 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { browser } from '../chromium/browser.ts'
+import { PANEL_HEIGHT } from './wire.ts'
+
+const DRAWN_WITHIN_MS = 5000
+
+/** Opens the desk in the application's own browser for as long as a picture takes. */
+export async function takePicture(address: string, size: { width: number; height: number }): Promise<Buffer> {
+  const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', { url: address, newWindow: true })
+  try {
+    const { sessionId } = await browser.ask<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
+    const ask = <Result>(method: string, params?: object) => browser.ask<Result>(method, params, sessionId)
+    await ask('Emulation.setDeviceMetricsOverride', {
+      width: size.width,
+      height: size.height + PANEL_HEIGHT,
+      deviceScaleFactor: 1,
+      mobile: false,
+    })
+    await ask('Runtime.runIfWaitingForDebugger')
+    // A view that never draws must not keep the others out of the picture.
+    for (const end = Date.now() + DRAWN_WITHIN_MS; Date.now() < end; await wait(30)) {
+      const { result } = await ask<{ result: { value?: boolean } }>('Runtime.evaluate', {
+        expression: 'globalThis.deskIsDrawn?.()',
+      })
+      if (result.value) break
+    }
+    const { data } = await ask<{ data: string }>('Page.captureScreenshot')
+    return Buffer.from(data, 'base64')
+  } finally {
+    browser.tell('Target.closeTarget', { targetId })
+  }
+}

@@ -1,0 +1,106 @@
+/**
+ * Starts the application with a development site and agent: on Electron where its program and a display exist, otherwise
+ * on an installed Chromium. `--screenshot FILE` waits for the site's page, takes a picture and quits; what else is given
+ * goes to the application.
+ */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { devEnvironment } from '../dev/environment.ts'
+import { type DevSite, startSite } from '../dev/site/server.ts'
+import { Running } from '../runtime/control.ts'
+import { build } from './build.ts'
+
+const root = join(import.meta.dirname, '..')
+/** The browser keeps a person's conversations by the site's address, so it should be the same each time. */
+const SITE_PORT = 5173
+
+function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+}
+
+/** Electron's package comes without its program; asking the package for it would download one. */
+function electronProgram(): string | undefined {
+  const folder = join(root, 'node_modules', 'electron')
+  const name = join(folder, 'path.txt')
+  const program = existsSync(name) ? join(folder, 'dist', readFileSync(name, 'utf8')) : undefined
+  return program && existsSync(program) ? program : undefined
+}
+
+function exitOf(child: ChildProcess): Promise<number> {
+  return new Promise((settle) => {
+    child.once('error', () => settle(1))
+    child.once('close', (code) => settle(code ?? 1))
+  })
+}
+
+async function runOnElectron(program: string, args: string[], env: Record<string, string>): Promise<number> {
+  const child = spawn(program, [root, ...args], { stdio: 'inherit', env: { ...process.env, ...env } })
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => child.kill(signal))
+  return exitOf(child)
+}
+
+/** The desk as a window of its own; who closes it ends the application, as at the end of a session. */
+async function showDesk(kivo: Running): Promise<void> {
+  const profile = mkdtempSync(join(tmpdir(), 'kivo-desk-'))
+  const args = [`--app=${await kivo.address()}`, `--user-data-dir=${profile}`, '--no-first-run', '--start-maximized']
+  if (process.getuid?.() === 0) args.push('--no-sandbox')
+  const window = spawn('chromium', args, { stdio: 'ignore' })
+  const closed = exitOf(window)
+  await Promise.race([kivo.ended, closed])
+  window.kill()
+  await closed
+  rmSync(profile, { recursive: true, force: true })
+  await kivo.kill()
+}
+
+async function runOnChromium(args: string[], env: Record<string, string>): Promise<number> {
+  const kivo = new Running({ args, env, shown: true })
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void kivo.kill())
+  await kivo.begin()
+  if (hasDisplay()) await showDesk(kivo)
+  else console.log(`Kivo Desktop runs. Open it in a browser on this computer: ${await kivo.address()}`)
+  return kivo.ended
+}
+
+/** A start of its own, beside whatever runs: nothing of the person's is read or changed. */
+async function takeScreenshot(file: string, args: string[], env: Record<string, string>): Promise<number> {
+  const config = mkdtempSync(join(tmpdir(), 'kivo-start-'))
+  const kivo = new Running({ args, env, config })
+  try {
+    await kivo.begin()
+    await kivo.find({ role: 'textbox' })
+    await kivo.picture(file)
+    return await kivo.quit()
+  } catch (error) {
+    console.error(`${error instanceof Error ? error.message : error}\n${kivo.log}`)
+    return 1
+  } finally {
+    await kivo.kill()
+    rmSync(config, { recursive: true, force: true })
+  }
+}
+
+async function main(): Promise<number> {
+  const args = process.argv.slice(2)
+  const at = args.indexOf('--screenshot')
+  const [, picture] = at < 0 ? [] : args.splice(at, 2)
+  if (at >= 0 && !picture) {
+    console.error('--screenshot needs the name of a file.')
+    return 2
+  }
+  await build()
+  const site: DevSite = await (picture ? startSite() : startSite({ port: SITE_PORT }).catch(() => startSite()))
+  const env = devEnvironment(site)
+  const electron = electronProgram()
+  try {
+    if (picture) return await takeScreenshot(resolve(picture), args, env)
+    if (electron && hasDisplay()) return await runOnElectron(electron, args, env)
+    return await runOnChromium(args, env)
+  } finally {
+    await site.close()
+  }
+}
+
+process.exit(await main())

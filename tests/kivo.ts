@@ -1,0 +1,19 @@
+import type { TestContext } from 'node:test'
+import { devEnvironment } from '../dev/environment.ts'
+import { type DevSite, startSite } from '../dev/site/server.ts'
+import { type Running, type StartOptions, start } from '../runtime/control.ts'
+
+/** Kivo Desktop on a chat site of its own, both for one test. */
+export async function startKivo(t: TestContext, options: StartOptions = {}): Promise<{ kivo: Running; site: DevSite }> {
+  const site = await startSite()
+  t.after(() => site.close())
+  const env = {
+    LANGUAGE: 'fr_FR',
+    ...devEnvironment(site),
+    KIVOAI_DESKTOP_TEST: '1',
+    KIVOAI_DESKTOP_DEBUG: '1',
+    KIVOAI_DESKTOP_LOG_STDOUT: '1',
+    ...options.env,
+  }
+  return { kivo: await start(t, { ...options, env }), site }
+}
