@@ -6,7 +6,7 @@ import type { TestContext } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Errand, Errands, Report } from './desk/attend.ts'
 import { look, type Seen, type Target } from './desk/look.ts'
-import type { DeskMenuItem, DeskState, DeskView, DeskWindow } from './desk/model.ts'
+import type { DeskMenuItem, DeskState, DeskView, DeskWindow, Rect } from './desk/model.ts'
 import { type Chord, chordOf, keyOf } from './desk/typing.ts'
 
 /**
@@ -24,6 +24,8 @@ const NO_KEYS = { shift: false, control: false, alt: false, meta: false }
 const root = join(import.meta.dirname, '..')
 
 export interface StartOptions {
+  /** Another main file than the application's own. */
+  main?: string
   /** What follows the program on its command line. */
   args?: readonly string[]
   env?: Readonly<Record<string, string>>
@@ -255,6 +257,11 @@ export class Running {
     await this.#ask('act', { act, window: window.id })
   }
 
+  /** Drags a window to a place and a size. */
+  async place(window: number, bounds: Rect): Promise<void> {
+    await this.#ask('act', { act: 'place', window, bounds })
+  }
+
   /** What only a system can do. */
   readonly system = {
     /** Starts the program once more, with a link or switches; resolves with the exit code of that start. */
@@ -318,8 +325,10 @@ function isOnTop(found: Found): boolean {
   return top?.contents === found.view.contents
 }
 
-function launch({ args = [], env, config, refused }: StartOptions, channel: 'ipc' | 'ignore'): ChildProcess {
-  const main = join(root, 'dist', 'main', 'index.js')
+function launch(
+  { main = join(root, 'dist', 'main', 'index.js'), args = [], env, config, refused }: StartOptions,
+  channel: 'ipc' | 'ignore',
+): ChildProcess {
   return spawn(process.execPath, [join(import.meta.dirname, 'launch.ts'), main, ...args], {
     cwd: root,
     stdio: ['ignore', 'pipe', 'pipe', channel],
