@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { startKivo } from './kivo.ts'
+import { soon } from './soon.ts'
+
+const main = join(import.meta.dirname, 'leaving', 'main.ts')
+const FIELD = { role: 'textbox', name: 'Écrire à Kivo' }
+
+test('reloading, closing and quitting ask while the agent works, and a quit ends everything in order', async (t) => {
+  const { kivo } = await startKivo(t, { main })
+  await kivo.press(FIELD)
+  await kivo.type('Brouillon')
+
+  await kivo.key('Ctrl+R')
+  await kivo.answer('Annuler')
+  assert.equal((await kivo.find(FIELD)).value, 'Brouillon')
+  await kivo.key('Ctrl+R')
+  await kivo.answer('Recharger quand même')
+  await soon('an empty field', async () => (await kivo.find(FIELD)).value === '')
+
+  await kivo.frame('close')
+  await kivo.answer('Annuler')
+  await kivo.find(FIELD)
+
+  await kivo.key('Ctrl+Q')
+  const { questions } = await kivo.read()
+  assert.equal(questions[0]?.message, 'Kivo travaille encore')
+  await kivo.answer('Quitter quand même')
+  assert.equal(await kivo.ended, 0)
+  const steps = [...kivo.log.matchAll(/fermeture.*|agents: (?!page).*|tray: .*/g)].map(([step]) => step)
+  assert.deepEqual(steps, [
+    'fermeture demandée',
+    'agents: ending within 2500',
+    'fermeture demandée',
+    'fermeture : fenêtres fermées',
+    'fermeture : fin 0',
+    'agents: killed',
+  ])
+})
+
+test('with a tray the agent can finish out of sight, and the next start brings its window back', async (t) => {
+  const { kivo } = await startKivo(t, { main, env: { STORY_TRAY: '1' } })
+  await kivo.find(FIELD)
+  await kivo.key('Ctrl+N')
+  await soon('two windows', async () => (await kivo.read()).windows.filter((one) => one.visible).length === 2)
+  await kivo.frame('close')
+  await kivo.answer('Finir en arrière-plan')
+  await soon('one window', async () => (await kivo.read()).windows.filter((one) => one.visible).length === 1)
+  assert.match(kivo.log, /notice: Kivo continue en arrière-plan/)
+  assert.equal((await kivo.read()).windows.length, 2)
+  assert.equal(await kivo.system.launch(), 0)
+  await kivo.find(FIELD)
+})

@@ -1,0 +1,33 @@
+/** The application with an agent in the middle of its work in every window, and with a tray if the story asks for one. */
+import { setTimeout as wait } from 'node:timers/promises'
+
+import { launch } from '../../src/main/launch.ts'
+import { start } from '../../src/main/start.ts'
+
+launch((launched) => {
+  const slots = start(launched)
+  if (process.env.STORY_TRAY) {
+    slots.tray = { available: true, rebuild() {}, setBadge() {}, destroy: () => console.log('tray: gone') }
+  }
+  slots.notifications = {
+    notice: ({ title }) => {
+      console.log('notice:', title)
+      return () => {}
+    },
+    fromSite() {},
+    close() {},
+  }
+  slots.codeBridge = {
+    busy: true,
+    workingFor: () => 1,
+    placesFor: () => [],
+    stopOwner: () => console.log('agents: page gone'),
+    stopRemotesFor() {},
+    trustChanged() {},
+    shutdown: async (waitMs) => {
+      console.log('agents: ending within', waitMs)
+      await wait(100)
+    },
+    killNow: () => console.log('agents: killed'),
+  }
+})
