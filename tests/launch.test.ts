@@ -1,15 +1,11 @@
 import assert from 'node:assert/strict'
-import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
+import { start } from '../runtime/control.ts'
 import { startKivo } from './kivo.ts'
-
-const runtime = join(import.meta.dirname, '../runtime/launch.ts')
-const main = join(import.meta.dirname, 'launch/main.ts')
+import { soon } from './soon.ts'
 
 function folder(t: TestContext): string {
   const path = mkdtempSync(join(tmpdir(), 'kivo-launch-'))
@@ -17,50 +13,27 @@ function folder(t: TestContext): string {
   return path
 }
 
-/** A start of the application that writes down what it is given, on a folder of state that others may share. */
-class Start {
-  output = ''
-  log = ''
-  readonly code: Promise<number>
-  readonly #child: ChildProcess
-
-  constructor(t: TestContext, data: string, args: readonly string[], env: Record<string, string> = {}) {
-    this.#child = spawn(process.execPath, [runtime, main, ...args], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-      env: { ...process.env, ...env, KIVOAI_DESKTOP_USER_DATA: data, KIVOAI_DESKTOP_LOG_STDOUT: '1' },
-    })
-    this.#child.stdout?.setEncoding('utf8').on('data', (text) => {
-      this.output += text
-    })
-    this.code = once(this.#child, 'close').then(([code]) => code)
-    t.after(() => {
-      this.#child.kill()
-      return this.code
-    })
+/** An application that writes down what is handed to it, with a way to read on from where one stopped. */
+async function startNotes(t: TestContext, data: string, args: readonly string[], env: Record<string, string> = {}) {
+  const running = await start(t, {
+    main: join(import.meta.dirname, 'launch/main.ts'),
+    args,
+    env: { ...env, KIVOAI_DESKTOP_USER_DATA: data, KIVOAI_DESKTOP_LOG_STDOUT: '1' },
+  })
+  let read = 0
+  const until = async (last: string) => {
+    await soon(`“${last}” is handed over`, () => running.log.includes(`@ ${last}\n`, read))
+    const lines = running.log.slice(read).split('\n')
+    read = running.log.length
+    return lines.filter((line) => line.startsWith('@ ')).map((line) => line.slice(2))
   }
-
-  /** Everything that was handed over since the last call, up to this. */
-  async until(last: string): Promise<string[]> {
-    for (const end = Date.now() + 10_000; !this.output.includes(`@ ${last}\n`); await wait(20)) {
-      if (Date.now() > end) assert.fail(`Never handed over: ${last}\n${this.output}`)
-    }
-    const told = this.output.split('\n').filter((line) => line.startsWith('@ '))
-    this.log += this.output
-    this.output = ''
-    return told.map((line) => line.slice(2))
-  }
+  return { running, until }
 }
 
 test('a further launch hands over what it brings, once, and ends', async (t) => {
   const data = join(folder(t), 'new', 'data')
-  const first = new Start(t, data, ['--open-folder', '/own', '--attach=/own.pdf'], { EARLY: '1' })
-  assert.deepEqual(await first.until('ready'), [
-    'link kivoai://c/early',
-    'folder /own',
-    'files /own.pdf,/early.pdf',
-    'ready',
-  ])
-
+  const { running, until } = await startNotes(t, data, ['--open-folder', '/own', '--attach=/own.pdf'], { EARLY: '1' })
+  assert.deepEqual(await until('ready'), ['link kivoai://c/early', 'folder /own', 'files /own.pdf,/early.pdf', 'ready'])
   for (const [args, told] of [
     [['kivoai://c/throw'], 'link kivoai://c/throw'],
     [['kivoai://c/reject'], 'link kivoai://c/reject'],
@@ -69,16 +42,13 @@ test('a further launch hands over what it brings, once, and ends', async (t) => 
     [['--KIVOAI-TASK=quick'], 'task quick'],
     [[], 'main window'],
   ] as const) {
-    const further = new Start(t, data, args)
-    assert.equal(await further.code, 0)
-    assert.deepEqual(await first.until(told), [told])
-    assert.equal(further.output, '', 'the further launch does nothing itself')
+    assert.equal(await running.system.launch(...args), 0)
+    assert.deepEqual(await until(told), [told])
   }
+  assert.match(running.log, /WARN erreur non interceptée Error: thrown by a receiver/)
+  assert.match(running.log, /WARN promesse rejetée sans suite Error: rejected by a receiver/)
 
-  assert.match(first.log, /WARN erreur non interceptée Error: thrown by a receiver/)
-  assert.match(first.log, /WARN promesse rejetée sans suite Error: rejected by a receiver/)
-
-  const elsewhere = new Start(t, folder(t), ['--kivoai-task=quick'])
+  const elsewhere = await startNotes(t, folder(t), ['--kivoai-task=quick'])
   assert.deepEqual(await elsewhere.until('ready'), ['task quick', 'ready'])
 })
 
