@@ -124,14 +124,19 @@ export class Running {
 
   /** What is in sight now, from the front window to the back one. */
   async #look(target: Target): Promise<Found[]> {
-    const { windows } = await this.read()
+    const { windows, questions } = await this.read()
+    const fault = questions.find((question) => question.kind === 'error')
+    if (fault) throw new Error(`The application says: ${fault.title}: ${fault.message}`)
     const found: Found[] = []
     for (const window of windows.toReversed()) {
       if (!window.visible || window.state === 'minimized') continue
       for (const view of window.views.filter((one) => one.visible).reverse()) {
         // A page that is just changing has nothing to show.
         const seen = await this.#ask('evaluate', view.contents, `(${look})(${JSON.stringify(target)})`).catch(() => [])
-        for (const element of (seen as Seen[] | undefined) ?? []) found.push({ ...element, window, view })
+        for (const element of (seen as Seen[] | undefined) ?? []) {
+          const one = { ...element, window, view }
+          if (!isHidden(one)) found.push(one)
+        }
       }
     }
     return found
@@ -302,6 +307,8 @@ export class Running {
   /** Ends it whatever it does. */
   async kill(): Promise<void> {
     if (this.#code !== undefined) return
+    const { questions } = await this.read().catch(() => ({ questions: [] }))
+    for (const { id, kind } of questions) if (kind === 'error') await this.#ask('act', { act: 'answer', question: id })
     this.#child.kill('SIGTERM')
     const timer = setTimeout(() => this.#child.kill('SIGKILL'), KILL_AFTER_MS)
     await this.ended
@@ -315,15 +322,21 @@ function placeOf({ view, pageWidth }: Found, { x, y }: { x: number; y: number })
   return { x: Math.round(view.bounds.x + x * zoom), y: Math.round(view.bounds.y + y * zoom) }
 }
 
-/** A view that lies over the place takes the click, even where it shows nothing. */
-function isOnTop(found: Found): boolean {
+/** The views of the same window that lie over its middle. */
+function viewsOver(found: Found): DeskView[] {
   const { x, y } = placeOf(found, found)
-  const top = found.window.views.findLast(
-    ({ visible, bounds }) =>
-      visible && x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height,
-  )
-  return top?.contents === found.view.contents
+  const { views } = found.window
+  return views
+    .slice(views.findIndex(({ contents }) => contents === found.view.contents) + 1)
+    .filter(({ visible, bounds }) => {
+      const inside = x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height
+      return visible && inside
+    })
 }
+
+const isHidden = (found: Found) => viewsOver(found).some((view) => !view.transparent)
+/** A view takes the clicks in its area even where it shows nothing. */
+const isOnTop = (found: Found) => viewsOver(found).length === 0
 
 function launch(
   { main = join(root, 'dist', 'main', 'index.js'), args = [], env, config, refused }: StartOptions,

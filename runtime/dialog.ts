@@ -12,6 +12,7 @@ import type {
 } from 'electron'
 import type { DeskAct, DeskQuestion } from './desk/model.ts'
 import { newId, show } from './desk/surroundings.ts'
+import { systemLanguages } from './system.ts'
 
 type Answer = Extract<DeskAct, { act: 'answer' }>
 type Question = Omit<DeskQuestion, 'id'>
@@ -72,13 +73,18 @@ async function showMessageBox(first: BaseWindow | MessageBoxOptions | undefined,
   }
 }
 
+/** The system's own words, in the person's language. */
+function word(french: string, english: string): string {
+  return systemLanguages()[0]?.startsWith('fr') ? french : english
+}
+
 function pathQuestion(kind: 'open' | 'save', options: OpenDialogOptions | SaveDialogOptions, accept: string): Question {
   return {
     kind,
     title: options.title ?? '',
     message: options.message ?? '',
     detail: '',
-    buttons: ['Cancel', options.buttonLabel || accept],
+    buttons: [word('Annuler', 'Cancel'), options.buttonLabel || accept],
     defaultButton: 1,
     cancelButton: 0,
     path: options.defaultPath ?? join(homedir(), '/'),
@@ -98,7 +104,7 @@ async function showOpenDialog(first: BaseWindow | OpenDialogOptions | undefined,
   const [parent, options] = split(first, second)
   const properties = options.properties ?? []
   const filePaths = await askPaths(parent, {
-    ...pathQuestion('open', options, 'Open'),
+    ...pathQuestion('open', options, word('Ouvrir', 'Open')),
     folders: properties.includes('openDirectory'),
     several: properties.includes('multiSelections'),
   })
@@ -109,7 +115,7 @@ function showSaveDialog(options: SaveDialogOptions): Promise<SaveDialogReturnVal
 function showSaveDialog(window: BaseWindow | undefined, options: SaveDialogOptions): Promise<SaveDialogReturnValue>
 async function showSaveDialog(first: BaseWindow | SaveDialogOptions | undefined, second?: SaveDialogOptions) {
   const [parent, options] = split(first, second)
-  const [filePath = ''] = await askPaths(parent, pathQuestion('save', options, 'Save'))
+  const [filePath = ''] = await askPaths(parent, pathQuestion('save', options, word('Enregistrer', 'Save')))
   return { canceled: filePath === '', filePath }
 }
 

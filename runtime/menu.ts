@@ -2,6 +2,9 @@ import { EventEmitter } from 'node:events'
 import type { BaseWindow, KeyboardEvent, MenuItemConstructorOptions, PopupOptions } from 'electron'
 import type { DeskAct, DeskMenuItem } from './desk/model.ts'
 import { newId, show } from './desk/surroundings.ts'
+import { type EditCommand, edit, isEditCommand } from './edit-commands.ts'
+import { pointer } from './system.ts'
+import { webContents } from './web-contents.ts'
 
 type Click = (item: MenuItem, window: BaseWindow | undefined, event: KeyboardEvent) => void
 
@@ -89,7 +92,8 @@ export class Menu extends EventEmitter {
 
   /** Without a place the menu opens under the pointer. */
   popup({ window, x, y, callback }: PopupOptions = {}): void {
-    this.#open(window, { x: x ?? 0, y: y ?? 0 }, callback)
+    const place = x === undefined || y === undefined ? underPointer(window) : { x, y }
+    this.#open(window, place, callback)
   }
 
   closePopup(): void {
@@ -136,8 +140,15 @@ export class Menu extends EventEmitter {
   }
 }
 
+function underPointer(window: BaseWindow | undefined): { x: number; y: number } {
+  const { x, y } = window?.getContentBounds() ?? { x: 0, y: 0 }
+  return { x: pointer.x - x, y: pointer.y - y }
+}
+
 function pick(menu: Menu, item: MenuItem, window: BaseWindow | undefined): void {
   if (item.type === 'checkbox') item.checked = !item.checked
   if (item.type === 'radio') for (const other of radioGroup(menu.items, item)) other.checked = other === item
   item.click(item, window, { triggeredByAccelerator: false })
+  const focused = isEditCommand(item.role) && webContents.getAllWebContents().find((contents) => contents.isFocused())
+  if (focused) edit(focused.page, item.role as EditCommand)
 }

@@ -46,6 +46,15 @@ export async function start(file: string): Promise<void> {
     // An application that hears these itself decides alone.
     if (process.listenerCount('uncaughtException') === 1) console.error('Uncaught exception:', error)
   })
+  // The end of the session, or Ctrl+C in a terminal; the second one is obeyed without a question.
+  let asked = false
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      if (asked) process.exit(1)
+      asked = true
+      app.quit()
+    })
+  }
   await import(pathToFileURL(file).href)
   app.becomeReady(startBrowser)
 }

@@ -6,7 +6,7 @@ import { powerMonitor } from '../power-monitor.ts'
 import { system } from '../system.ts'
 import type { DeskAct, DeskInput } from './model.ts'
 import { takePicture } from './picture.ts'
-import { type Desk, serveDesk } from './server.ts'
+import { type Desk, isShut, serveDesk } from './server.ts'
 
 let desk: Promise<Desk> | undefined
 
@@ -19,7 +19,10 @@ async function address(): Promise<string> {
 const errands = {
   state: () => deskHost.state(),
   act: (act: DeskAct) => deskHost.act(act),
-  input: (input: DeskInput) => deskHost.input(input),
+  input(input: DeskInput): Promise<void> {
+    if (isShut(deskHost.state(), input)) throw new Error('A question of the system is open on this window')
+    return deskHost.input(input)
+  },
   evaluate: (contents: number, expression: string) => deskHost.evaluate(contents, expression),
   address,
   picture: async () => takePicture(await address(), deskHost.state().size),
@@ -57,8 +60,10 @@ export function attendParent(): void {
     }
     if (process.connected) process.send?.(report)
   })
-  // Whoever started the application was killed: nobody would end it any more.
-  process.on('disconnect', () => app.exit(1))
+  // Whoever started the application was killed: nobody is left who could end it or answer it.
+  process.on('disconnect', () => process.exit(1))
+  // It sees all that is on the desk, as a page of the desk does.
+  deskHost.onChange(() => undefined)
   process.channel?.unref()
   process.send?.({ id: 0 } satisfies Report)
 }

@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+
+/** The processes that carry a mark in their environment, as everything does that one start has started. */
+function processesOf(mark: string): string[] {
+  return readdirSync('/proc').filter((id) => {
+    try {
+      return /^\d+$/.test(id) && readFileSync(`/proc/${id}/environ`, 'latin1').includes(mark)
+    } catch {
+      return false
+    }
+  })
+}
+
+test('nothing stays behind when a test is killed', { skip: process.platform !== 'linux' }, async (t) => {
+  const config = mkdtempSync(join(tmpdir(), 'kivo-killed-'))
+  t.after(() => rmSync(config, { recursive: true, force: true }))
+  const mark = `KIVO_TEST_MARK=${process.pid}.${Date.now()}`
+  const [name = '', value] = mark.split('=')
+  const story = `
+    const { Running } = await import(${JSON.stringify(join(import.meta.dirname, '../runtime/control.ts'))})
+    const kivo = new Running({ env: { KIVOAI_SITE: 'http://127.0.0.1:9' } })
+    await kivo.begin()
+    for (; (await kivo.read()).windows.length === 0; );
+    console.log('shown')
+  `
+  const child = spawn(process.execPath, ['--input-type=module', '--eval', story], {
+    env: { ...process.env, [name]: value, XDG_CONFIG_HOME: config },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  await new Promise((resolve) => child.stdout.once('data', resolve))
+  assert.ok(processesOf(mark).length > 3)
+  child.kill('SIGKILL')
+  for (let turn = 0; turn < 100 && processesOf(mark).length > 0; turn++) await wait(50)
+  assert.deepEqual(processesOf(mark), [])
+})
