@@ -33,8 +33,11 @@ test('nothing stays behind when a test is killed', { skip: process.platform !== 
     env: { ...process.env, [name]: value, XDG_CONFIG_HOME: config },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
+  t.after(() => child.kill('SIGKILL'))
   await new Promise((resolve) => child.stdout.once('data', resolve))
-  assert.ok(processesOf(mark).length > 3)
+  // The story, the application, its browser, and what that one is made of.
+  for (let turn = 0; turn < 100 && processesOf(mark).length < 4; turn++) await wait(50)
+  assert.ok(processesOf(mark).length >= 4)
   child.kill('SIGKILL')
   for (let turn = 0; turn < 100 && processesOf(mark).length > 0; turn++) await wait(50)
   assert.deepEqual(processesOf(mark), [])

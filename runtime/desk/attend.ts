@@ -19,9 +19,10 @@ async function address(): Promise<string> {
 const errands = {
   state: () => deskHost.state(),
   act: (act: DeskAct) => deskHost.act(act),
-  input(input: DeskInput): Promise<void> {
-    if (isShut(deskHost.state(), input)) throw new Error('A question of the system is open on this window')
-    return deskHost.input(input)
+  async input(input: DeskInput): Promise<void> {
+    if (!isShut(deskHost.state(), input)) await deskHost.input(input)
+    // The press itself may have opened the question: its release goes nowhere, as on a system.
+    else if (/^(press|key-down)$/.test(input.input)) throw new Error('A question is open on this window')
   },
   evaluate: (contents: number, expression: string) => deskHost.evaluate(contents, expression),
   address,
