@@ -119,7 +119,7 @@ export function isBroadFolder(folder: string, places: BroadPlaces, platform: str
   return places.others.some((place) => samePath(folder, place, platform))
 }
 
-function isRoot(path: string, platform: string): boolean {
+export function isRoot(path: string, platform: string): boolean {
   const { resolve, dirname } = rulesOf(platform)
   return dirname(resolve(path)) === resolve(path)
 }

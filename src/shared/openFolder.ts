@@ -3,6 +3,8 @@ import { switchValues } from './launchSwitch.ts'
 
 export const OPEN_FOLDER_SWITCH = '--open-folder'
 export const MAX_OPEN_FOLDER_LENGTH = 2048
+/** How long a page may start in a folder that was opened for it from outside, without a further question. */
+export const OPEN_FOLDER_GRANT_MS = 180_000
 export const OPEN_FOLDER_RATE = { max: 5, windowMs: 10_000 } as const
 
 /** The folder that a launch was given. Several, or one without its value, are a mistake: then none is opened. */

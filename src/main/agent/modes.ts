@@ -1,0 +1,296 @@
+import type { AgentMode } from '../../shared/approval/kinds.ts'
+import { RPC, type RpcId } from '../../shared/codeBridge.ts'
+import {
+  BLUR_STATUS,
+  blurFloor,
+  blurLowers,
+  changesMode,
+  isModeDescent,
+  PERMISSION_STATUS,
+  type PermissionMode,
+  readBlurFolderRequest,
+  readBlurStatus,
+  readKeepRequest,
+  readModeChange,
+  readPermissionStatus,
+  withAppConfirm,
+  withConfirmedMode,
+} from '../../shared/codeSettings.ts'
+import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { log } from '../core/log.ts'
+import { type AgentConnection, type Bridge, isLive, isRpcId, nowOf, refuse, rpcIdKey, write } from './connections.ts'
+import { folderId } from './folders.ts'
+import { askAgent } from './sessions.ts'
+
+/**
+ * How far the agent may go on its own is the person's decision: a page's request to let it do more, or hide less, waits
+ * here until they agreed in the approval view. Whatever makes the agent more careful passes at once.
+ */
+
+/** For all that a decision takes: what the agent is asked, and what the person is. */
+const MODE_DECISION_MS = 150_000
+const MODE_STATUS_MS = 5000
+const MODE_SETTLE_MS = 10_000
+/** A timer may fire a little before its time. */
+const TIMER_SLACK_MS = 20
+/** After a refusal the same is not asked again for so long, wherever in the folder it comes from. */
+const REFUSAL_COOLDOWN_MS = 30_000
+
+const MAX_MODES = 5000
+const MAX_IN_FLIGHT = 100
+
+/** Writes a page's message to the agent, and notes the mode that it sets. */
+export function sendMode(conn: AgentConnection, message: JsonRecord): void {
+  const { sentModes, modeInFlight } = conn
+  const change = readModeChange(message)
+  if (change && (sentModes.has(change.sessionId) || sentModes.size < MAX_MODES)) {
+    sentModes.set(change.sessionId, change.mode)
+  }
+  const { id } = message
+  if (changesMode(message) && isRpcId(id) && modeInFlight.size < MAX_IN_FLIGHT) modeInFlight.add(rpcIdKey(id))
+  write(conn, message)
+}
+
+/** Waits until the agent has answered every change of mode. False when it does not, or ends. */
+function modeSettled({ deps }: Bridge, conn: AgentConnection): Promise<boolean> {
+  if (conn.modeInFlight.size === 0) return Promise.resolve(true)
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  const limit = setTimeout(() => resolve(false), deps.modeSettleMs ?? MODE_SETTLE_MS).unref()
+  conn.modeWaiters.push(() => resolve(isLive(conn)))
+  return promise.finally(() => clearTimeout(limit))
+}
+
+function coolingKey(bridge: Bridge, kind: 'unrestricted' | 'keep' | 'blur', { folder }: AgentConnection): string {
+  return `${kind}:${folderId(bridge, folder)}`
+}
+
+function isCooling(bridge: Bridge, key: string): boolean {
+  return nowOf(bridge) - (bridge.refusedAt.get(key) ?? Number.NEGATIVE_INFINITY) < REFUSAL_COOLDOWN_MS
+}
+
+function hasPassed(bridge: Bridge, deadline: number): boolean {
+  return nowOf(bridge) >= deadline - TIMER_SLACK_MS
+}
+
+const ALREADY_ASKING = 'Une confirmation attend déjà votre réponse.'
+
+/** Takes a page's request for another mode than the most careful one. False when it was refused at once. */
+export function modeChange(
+  bridge: Bridge,
+  conn: AgentConnection,
+  message: JsonRecord,
+  mode: AgentMode,
+  id: RpcId,
+): boolean {
+  const cooling = coolingKey(bridge, 'unrestricted', conn)
+  if (mode === 'unrestricted' && isLocked(bridge, conn)) {
+    log.warn('onglet Code : passage en Sans limite refusé (pas débloqué pour cette session)')
+    refuseLocked(bridge, conn, id)
+    return false
+  }
+  if (conn.asking) {
+    refuse(bridge, conn, id, RPC.invalidRequest, ALREADY_ASKING)
+    return false
+  }
+  if (mode === 'unrestricted' && isCooling(bridge, cooling)) {
+    const why = 'Mode Sans limite non activé : vous venez de refuser, réessayez dans un instant.'
+    refuse(bridge, conn, id, RPC.cancelled, why)
+    return false
+  }
+  conn.asking = true
+  void decideMode(bridge, conn, message, mode, id, cooling)
+  return true
+}
+
+function isLocked({ deps }: Bridge, conn: AgentConnection): boolean {
+  return !conn.unrestricted || !deps.unrestrictedUnlocked()
+}
+
+function refuseLocked(bridge: Bridge, conn: AgentConnection, id: RpcId): void {
+  const why =
+    'Le mode Sans limite n’est pas débloqué pour cette session : débloquez-le dans les réglages avancés de Kivo Desktop, puis rouvrez la session.'
+  refuse(bridge, conn, id, RPC.invalidParams, why, 'unrestricted_locked')
+}
+
+async function decideMode(
+  bridge: Bridge,
+  conn: AgentConnection,
+  message: JsonRecord,
+  mode: AgentMode,
+  id: RpcId,
+  cooling: string,
+): Promise<void> {
+  const deadline = nowOf(bridge) + MODE_DECISION_MS
+  const question = modeQuestion(bridge, conn, message, mode, deadline)
+  const { ok, asked } = await question.catch(() => ({ ok: false, asked: false }))
+  conn.asking = false
+  const late = hasPassed(bridge, deadline)
+  const refused = asked && !ok && !late
+  // Also when the connection has ended meanwhile: the refusal was meant for the folder.
+  if (mode === 'unrestricted' && refused) bridge.refusedAt.set(cooling, nowOf(bridge))
+  if (!isLive(conn)) return
+
+  if (late) {
+    log.info('onglet Code : mode', mode, 'question restée sans réponse')
+    refuse(bridge, conn, id, RPC.invalidParams, 'Question restée sans réponse : le mode n’a pas changé.', 'timeout')
+    return
+  }
+  const outcome = ok ? (asked ? 'confirmé' : 'sans question (descente)') : 'refusé'
+  if (mode === 'unrestricted' || (ok && !asked)) log.info('onglet Code : mode', mode, outcome)
+  if (!ok) {
+    refuse(bridge, conn, id, RPC.invalidParams, 'Changement de mode refusé dans l’appli.', 'declined')
+    return
+  }
+  // It may have been locked while the question was open.
+  if (mode === 'unrestricted' && isLocked(bridge, conn)) {
+    refuseLocked(bridge, conn, id)
+    return
+  }
+  const value = isRecord(message.params) ? message.params.value : undefined
+  sendMode(conn, value === 'unrestricted' ? withAppConfirm(message, conn.appKey) : message)
+}
+
+/** Whether the change may go to the agent, and whether the person was asked for it. */
+async function modeQuestion(
+  bridge: Bridge,
+  conn: AgentConnection,
+  message: JsonRecord,
+  mode: AgentMode,
+  deadline: number,
+): Promise<{ ok: boolean; asked: boolean }> {
+  const { deps } = bridge
+  const given = isRecord(message.params) ? message.params.sessionId : undefined
+  const sessionId = typeof given === 'string' ? given : undefined
+  const readStatus = async () => {
+    if (!conn.codeSettings) return undefined
+    const params = sessionId === undefined ? {} : { sessionId }
+    return readPermissionStatus(await askAgent(conn, PERMISSION_STATUS, params, MODE_STATUS_MS))
+  }
+
+  const status = await readStatus()
+  if (!isLive(conn)) return { ok: false, asked: false }
+  const from = sessionId === undefined ? undefined : status?.mode
+  if (sessionId !== undefined && isModeDescent(mode, from, conn.sentModes.get(sessionId))) {
+    return { ok: true, asked: false }
+  }
+
+  const ask = async (kept: boolean) => {
+    const timeoutMs = deadline - nowOf(bridge)
+    if (timeoutMs <= 0) return false
+    const { owner, id: connId, folder } = conn
+    return deps.confirmMode({ owner, connId, folder, mode, ...(kept && { kept }), ...(from && { from }), timeoutMs })
+  }
+  const kept = status?.keep === true
+  if (!(await ask(kept))) return { ok: false, asked: true }
+  if (kept || !conn.codeSettings) return { ok: true, asked: true }
+  // Another connection of the folder may have kept the mode meanwhile: then more was decided than the person was told.
+  const after = await readStatus()
+  if (!isLive(conn)) return { ok: false, asked: true }
+  return { ok: after?.keep !== true || (await ask(true)), asked: true }
+}
+
+type Outcome = 'confirmed' | 'refused' | 'cooling' | 'busy' | 'timeout'
+
+interface Decision {
+  /** `plain`: nothing to confirm. */
+  outcome: Outcome | 'plain'
+  /** The mode that the question named. */
+  shown?: PermissionMode
+}
+
+const REFUSALS: Record<
+  'keep' | 'blur',
+  Record<Exclude<Outcome, 'confirmed'>, readonly [code: number, text: string]>
+> = {
+  keep: {
+    refused: [RPC.cancelled, 'Mode non gardé : refusé dans l’appli.'],
+    cooling: [RPC.cancelled, 'Mode non gardé : vous venez de refuser, réessayez dans un instant.'],
+    busy: [RPC.invalidRequest, 'Un changement de mode est en cours : réessayez dans un instant.'],
+    timeout: [RPC.cancelled, 'Question restée sans réponse : le mode n’est pas gardé.'],
+  },
+  blur: {
+    refused: [RPC.cancelled, 'Kivo Blur inchangé : refusé dans l’appli.'],
+    cooling: [RPC.cancelled, 'Kivo Blur inchangé : vous venez de refuser, réessayez dans un instant.'],
+    busy: [RPC.cancelled, 'Réglage annulé.'],
+    timeout: [RPC.cancelled, 'Réglage annulé.'],
+  },
+}
+
+/** Takes a page's request to keep the session's mode for the folder, or to set the folder's blur level. */
+export function folderSetting(bridge: Bridge, conn: AgentConnection, message: JsonRecord, id: RpcId): true {
+  if (conn.asking) {
+    refuse(bridge, conn, id, RPC.invalidRequest, ALREADY_ASKING)
+    return true
+  }
+  conn.asking = true
+  const keep = readKeepRequest(message)
+  const kind = keep ? 'keep' : 'blur'
+  const cooling = coolingKey(bridge, kind, conn)
+  const decide = keep
+    ? decideKeep(bridge, conn, keep.sessionId, cooling)
+    : decideBlur(bridge, conn, readBlurFolderRequest(message), cooling)
+  decide.then(
+    ({ outcome, shown }) => {
+      conn.asking = false
+      if (!isLive(conn)) return
+      log.info('onglet Code : réglage du dossier', keep ? 'mode gardé' : 'Kivo Blur', outcome)
+      if (outcome === 'plain') {
+        write(conn, message)
+        return
+      }
+      if (outcome === 'confirmed') {
+        const confirmed = withAppConfirm(message, conn.appKey)
+        write(conn, shown ? withConfirmedMode(confirmed, shown) : confirmed)
+        return
+      }
+      if (outcome === 'refused') bridge.refusedAt.set(cooling, nowOf(bridge))
+      refuse(bridge, conn, id, ...REFUSALS[kind][outcome])
+    },
+    (error) => {
+      conn.asking = false
+      log.warn('onglet Code : réglage du dossier en échec', error)
+      if (isLive(conn)) refuse(bridge, conn, id, RPC.cancelled, 'Réglage annulé.')
+    },
+  )
+  return true
+}
+
+async function decideKeep(
+  bridge: Bridge,
+  conn: AgentConnection,
+  sessionId: string,
+  cooling: string,
+): Promise<Decision> {
+  const deadline = nowOf(bridge) + MODE_DECISION_MS
+  // The question must show the mode that will be kept.
+  if (!(await modeSettled(bridge, conn))) return { outcome: isLive(conn) ? 'busy' : 'refused' }
+  const status = readPermissionStatus(await askAgent(conn, PERMISSION_STATUS, { sessionId }))
+  if (!status) return { outcome: 'plain' }
+  if (!isLive(conn)) return { outcome: 'refused' }
+  if (isCooling(bridge, cooling)) return { outcome: 'cooling' }
+  const timeoutMs = deadline - nowOf(bridge)
+  if (timeoutMs <= 0) return { outcome: 'timeout' }
+
+  const { owner, id: connId, folder } = conn
+  const { mode } = status
+  const ok = await bridge.deps.confirmKeep({ owner, connId, folder, mode, timeoutMs })
+  if (hasPassed(bridge, deadline)) return { outcome: 'timeout' }
+  return ok ? { outcome: 'confirmed', shown: mode } : { outcome: 'refused' }
+}
+
+async function decideBlur(
+  bridge: Bridge,
+  conn: AgentConnection,
+  request: ReturnType<typeof readBlurFolderRequest>,
+  cooling: string,
+): Promise<Decision> {
+  const status = readBlurStatus(await askAgent(conn, BLUR_STATUS, {}))
+  if (!status || !request || !blurLowers(request.level, status)) return { outcome: 'plain' }
+  if (!isLive(conn)) return { outcome: 'refused' }
+  if (isCooling(bridge, cooling)) return { outcome: 'cooling' }
+
+  const { owner, id: connId, folder } = conn
+  const to = request.level ?? status.folderDefault
+  const ok = await bridge.deps.confirmBlur({ owner, connId, folder, from: blurFloor(status), to })
+  return { outcome: ok ? 'confirmed' : 'refused' }
+}
