@@ -1,0 +1,105 @@
+import { permissionNotice } from '../../shared/approval/permission.ts'
+import { cutText } from '../../shared/approval/visible.ts'
+import { type CodeEvent, DONE_TITLE } from '../../shared/codeNotify.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
+import type { TurnEnd, WaitEvent } from './connections.ts'
+
+/** A page whose agent keeps asking is announced this often at most. */
+const NOTICE_GAP_MS = 20_000
+/** What follows a turn at once, such as the next one, makes its end no news. */
+const DONE_DELAY_MS = 2000
+const SITE_SAID_MS = 10_000
+const SITE_HELD_MS = 30_000
+const MAX_TITLE = 80
+const MAX_BODY = 120
+
+export interface AgentNoticesDeps {
+  readonly lang: Lang
+  /** Whether the person wants to be told of that in this page now. */
+  wants(event: CodeEvent, owner: number): boolean
+  /** Shows a notice of the system; gives what removes it. */
+  notice(notice: { title: string; body: string; onClick: () => void }): () => void
+  /** Brings the page's window to the person's attention, unless they have it before them. */
+  flash(owner: number): void
+  openPlace(owner: number, folderId: string, sessionId: string | null): void
+  isBusy(connId: string): boolean
+  /** Whether the page itself showed a notice with such a title in the last `ms`. */
+  siteShowed(owner: number, title: RegExp, ms: number): boolean
+  /** Holds back the page's own notices with such a title. */
+  holdSite(owner: number, title: RegExp, ms: number): void
+  now?(): number
+  doneDelayMs?: number
+}
+
+/** Tells the person that an agent waits for them, or is done, when they look elsewhere. */
+export class AgentNotices {
+  readonly #deps: AgentNoticesDeps
+  readonly #lastPermission = new Map<number, number>()
+  readonly #questions = new Map<number, { at: number; remove: () => void }>()
+
+  constructor(deps: AgentNoticesDeps) {
+    this.#deps = deps
+  }
+
+  #now(): number {
+    return this.#deps.now?.() ?? Date.now()
+  }
+
+  #show(
+    owner: number,
+    { folder, folderId, sessionId }: WaitEvent,
+    title: 'code.permissionTitle' | 'code.questionTitle' | 'code.doneTitle',
+    body: string,
+  ): () => void {
+    const { lang, notice, openPlace } = this.#deps
+    const { name } = permissionNotice(undefined, folder)
+    return notice({
+      title: cutText(t(lang, title, { folder: name }), MAX_TITLE),
+      body: cutText(body, MAX_BODY),
+      onClick: () => openPlace(owner, folderId, sessionId),
+    })
+  }
+
+  permission(owner: number, event: WaitEvent & { params: unknown }): void {
+    const { lang, wants } = this.#deps
+    if (!wants('wait', owner)) return
+    const now = this.#now()
+    if (now - (this.#lastPermission.get(owner) ?? Number.NEGATIVE_INFINITY) < NOTICE_GAP_MS) return
+    this.#lastPermission.set(owner, now)
+    const { step, connector } = permissionNotice(event.params, event.folder)
+    const what = connector
+      ? t(lang, `approval.family.${connector.family}`, { service: connector.service })
+      : t(lang, `approval.step.${step === 'connector' ? 'other' : step}`)
+    this.#show(owner, event, 'code.permissionTitle', t(lang, 'code.permissionBody', { step: what }))
+  }
+
+  question(owner: number, event: WaitEvent): void {
+    const { lang, flash, wants } = this.#deps
+    flash(owner)
+    if (!wants('question', owner)) return
+    const last = this.#questions.get(owner)
+    const now = this.#now()
+    if (last && now - last.at < NOTICE_GAP_MS) return
+    last?.remove()
+    const remove = this.#show(owner, event, 'code.questionTitle', t(lang, 'code.questionBody'))
+    this.#questions.set(owner, { at: now, remove })
+  }
+
+  /** The page has no question left: the next one is news again. */
+  questionsSettled(owner: number): void {
+    this.#questions.get(owner)?.remove()
+    this.#questions.delete(owner)
+  }
+
+  turnEnded(owner: number, turn: TurnEnd): void {
+    if (turn.cancelled) return
+    const { lang, isBusy, wants, siteShowed, holdSite, doneDelayMs = DONE_DELAY_MS } = this.#deps
+    const tell = () => {
+      if (isBusy(turn.connId) || !wants('done', owner) || siteShowed(owner, DONE_TITLE, SITE_SAID_MS)) return
+      holdSite(owner, DONE_TITLE, SITE_HELD_MS)
+      this.#show(owner, turn, 'code.doneTitle', t(lang, 'code.doneBody'))
+    }
+    setTimeout(tell, doneDelayMs).unref()
+  }
+}
