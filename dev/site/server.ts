@@ -34,7 +34,7 @@ const STATIC: Record<string, [type: string, read: () => string | Buffer]> = {
       return built
     },
   ],
-  '/static/symbol.svg': ['image/svg+xml', () => file('symbol.svg')],
+  '/static/symbol.svg': ['image/svg+xml', () => readFileSync(join(folder, '../../assets/kivo.svg'))],
 }
 
 /** The session is a cookie that no script can read, as on any site with accounts. */

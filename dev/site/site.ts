@@ -45,7 +45,7 @@ function paint(): void {
   root.classList.toggle('dark', isDark)
   root.classList.toggle('light', !isDark)
   root.lang = language()
-  document.querySelector('meta[name=theme-color]')?.setAttribute('content', isDark ? '#1d2126' : '#fbfaf8')
+  document.querySelector('meta[name=theme-color]')?.setAttribute('content', isDark ? '#11142d' : '#faf9fc')
 }
 
 /** The title of the page and the page itself; pages that stand alone have no sidebar. */
