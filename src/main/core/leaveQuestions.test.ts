@@ -4,12 +4,12 @@ import type { LeaveWork } from '../../shared/leave.ts'
 import { LeaveQuestions } from './leaveQuestions.ts'
 import type { NativeQuestion } from './native.ts'
 
-function window(work: Partial<LeaveWork> = {}, visible = true) {
+function window(work: Partial<LeaveWork> = {}, focused = true) {
   const one = {
     work: { kivo: 0, terminals: 0, ...work },
-    visible,
+    focused,
     showAndFocus() {
-      one.visible = true
+      one.focused = true
     },
   }
   return one
@@ -59,7 +59,7 @@ test('nothing is asked where nothing runs, and only the first button says yes', 
   }
   // The question stands over the window that has the work, brought back for it.
   assert.equal(shown[0]?.window, busy)
-  assert.equal(busy.visible, true)
+  assert.equal(busy.focused, true)
   assert.deepEqual([shown[0]?.question.defaultId, shown[0]?.question.cancelId], [1, 1])
 })
 

@@ -13,7 +13,7 @@ import { log } from './log.ts'
 import { confirmOptions, type NativeQuestion } from './native.ts'
 
 interface LeavingWindow {
-  readonly visible: boolean
+  readonly focused: boolean
   showAndFocus(): void
 }
 
@@ -87,7 +87,8 @@ export class LeaveQuestions<Window extends LeavingWindow> {
     if (this.#open.has(place)) return undefined
     this.#open.add(place)
     try {
-      if (window && !window.visible) window.showAndFocus()
+      // Over a window behind another one some systems would hide the question as well.
+      if (window && !window.focused) window.showAndFocus()
       return await this.#deps.ask(window, question)
     } catch (error) {
       log.warn('confirmation non affichée', error)
