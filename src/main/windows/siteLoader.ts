@@ -8,7 +8,7 @@ import type { ViewStack } from './viewStack.ts'
 import { type Problem, pageOf, type WindowState } from './windowState.ts'
 
 /** The platform's code for a load that was stopped or replaced by another. */
-const ABORTED = -3
+export const ABORTED = -3
 
 const FIRST_RETRY_MS = 4000
 const MAX_RETRY_MS = 30_000

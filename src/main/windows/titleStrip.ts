@@ -7,6 +7,7 @@ import type { SiteTheme } from '../../shared/siteReaders.ts'
 import { type PageTitleBar, samePageBar } from '../../shared/titleBar.ts'
 import { pushState } from './localView.ts'
 import type { RecordingLight, RemoteIndicator } from './options.ts'
+import { ABORTED } from './siteLoader.ts'
 import type { SiteOverlay } from './siteOverlay.ts'
 import type { ViewStack } from './viewStack.ts'
 import type { WindowFrame } from './windowFrame.ts'
@@ -45,10 +46,20 @@ export class TitleStrip {
   start(): () => void {
     const { site, title, win } = this.#window
     title.webContents.on('did-finish-load', () => this.push())
-    site.webContents.on('page-title-updated', (_event, pageTitle) => {
+    const setTitle = (pageTitle: string) => {
       this.#pageTitle = pageTitle
       if (!win.isDestroyed()) win.setTitle(windowTitle(pageTitle))
       this.push()
+    }
+    site.webContents.on('page-title-updated', (_event, pageTitle) => {
+      const { mode, retrying } = this.#window
+      // The platform's error page, which the start screen covers, is named after the server.
+      if (mode === 'none' || mode === 'splash' || retrying) setTitle(pageTitle)
+    })
+    site.webContents.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
+      if (!isMainFrame || code === ABORTED) return
+      this.setPageBar(null)
+      setTitle(PRODUCT_NAME)
     })
     const onSystemColors = () => {
       const { siteTheme } = this.#window
