@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { startKivo } from './kivo.ts'
+import { soon } from './soon.ts'
+
+/** Tells of meeting notes, and does not want to be left once the person has clicked in it. */
+const PAGE = `<!doctype html><title>Réunion</title><button onclick="textContent = 'Enregistre'">Enregistrer</button>
+<p id="said"></p>
+<script>
+  addEventListener('beforeunload', (event) => event.preventDefault())
+  addEventListener('kivoai-desktop-meeting', () => { said.textContent = 'Notes de réunion demandées' })
+</script>`
+
+test('a recording page is told, out of the picture while one is taken, and stopped whatever it wants', async (t) => {
+  const { kivo, site } = await startKivo(t, { main: join(import.meta.dirname, 'commands', 'main.ts') })
+  await kivo.find({ role: 'textbox' })
+  site.intercept = ({ url }, response) => {
+    if (url === '/') response.setHeader('Content-Type', 'text/html; charset=utf-8').end(PAGE)
+    return url === '/'
+  }
+  await kivo.key('Ctrl+R')
+  await kivo.press('Enregistrer')
+  await kivo.system.launch('meeting-notes')
+  await kivo.find('Notes de réunion demandées')
+
+  await kivo.key('Ctrl+N')
+  const seen = async () => (await kivo.read()).windows.filter(({ visible, state }) => visible && state !== 'minimized')
+  await soon('two windows', async () => (await seen()).length === 2)
+  await kivo.frame('minimize')
+  await kivo.system.launch('take-picture')
+  assert.deepEqual(await seen(), [])
+  await soon('one window back', async () => (await seen()).length === 1)
+  await kivo.find('Enregistre')
+
+  await kivo.system.launch('stop-recording')
+  await kivo.find('Enregistrer')
+})
