@@ -53,6 +53,8 @@ export interface Report {
 /** Serves the process that started this one, and ends with it. */
 export function attendParent(): void {
   process.on('message', async ({ id, name, args }: Errand) => {
+    // A test may talk with a main file of its own, in words of their own.
+    if (!Object.hasOwn(errands, name)) return
     const report: Report = { id }
     try {
       report.result = await (errands[name] as (...args: unknown[]) => unknown)(...args)
