@@ -9,6 +9,10 @@ export const ENGLISH_REFUSALS: ReadonlyMap<string, string> = new Map([
   ['Choisissez un dossier de projet, pas la racine d’un disque.', 'Choose a project folder, not the root of a drive.'],
   ['Une connexion de Kivo CLI est en cours.', 'A Kivo CLI sign-in is already in progress.'],
   ['Trop de sessions de Kivo CLI ouvertes : fermez-en une.', 'Too many Kivo CLI sessions are open: close one.'],
+  [
+    'Ce dossier a déjà deux sessions de Kivo CLI ouvertes : fermez-en une.',
+    'This folder already has two Kivo CLI sessions open: close one.',
+  ],
   ['Dossier inconnu : choisissez-le à nouveau.', 'Unknown folder: choose it again.'],
   ['Ce dossier n’existe plus.', 'This folder no longer exists.'],
   [

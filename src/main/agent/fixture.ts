@@ -1,0 +1,249 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { CODE_IPC } from '../../shared/channels.ts'
+import type { RpcId } from '../../shared/codeBridge.ts'
+import type { JsonRecord } from '../../shared/json.ts'
+import { CodeBridge } from './codeBridge.ts'
+import type { CodeBridgeDeps, PermissionQuestion, RecentFolder } from './connections.ts'
+import { killTree } from './killTree.ts'
+import { canPinFolder, type LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
+
+/** An agent bridge at work with the development agent, for tests: its pages, its person, and what it was told. */
+
+// biome-ignore lint/suspicious/noExplicitAny: every message has another form, and each assertion names what it expects.
+type Message = any
+
+const AGENT = join(import.meta.dirname, '../../../dev/agent/kivo')
+
+/** The development agent, with what it shall do wrong. */
+export function devAgent(...words: string[]): LauncherCommand {
+  return { file: AGENT, args: ['quick', ...words].map((word) => `--with=${word}`) }
+}
+
+/** An agent that does what the page says: `puppet` has it print lines, everything else it sends back as `echo`. */
+const PUPPET = `
+  const say = (text) => process.stdout.write(text + '\\n')
+  require('readline').createInterface(process.stdin).on('line', (line) => {
+    const message = JSON.parse(line)
+    if (message.method === 'puppet') for (const each of message.params.say) say(JSON.stringify(each))
+    else say(JSON.stringify({ jsonrpc: '2.0', method: 'echo', params: { message } }))
+  })`
+
+export const puppet: Partial<CodeBridgeDeps> = {
+  spawnAgent: (_, cwd, _workspace, appKey) =>
+    spawn(process.execPath, ['-e', PUPPET], { cwd, env: { KIVO_APP_CONFIRM_KEY: appKey }, detached: true }),
+}
+
+export class Desk {
+  readonly home = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-bridge-')))
+  readonly trusted = new Set<string>()
+  readonly approvals: PermissionQuestion[] = []
+  /** Names of callbacks, in the order in which the bridge called them. */
+  readonly calls: string[] = []
+  readonly bridge: CodeBridge
+  agent: LauncherCommand | null = devAgent()
+  /** Every pushed message: to whom, on which channel, what. */
+  readonly pushed: { owner: number; channel: string; payload: Message }[] = []
+  #folders: readonly RecentFolder[] = []
+  readonly #wake: (() => void)[] = []
+
+  constructor(deps: Partial<CodeBridgeDeps> = {}) {
+    process.env.KIVO_DATA_DIR = join(this.home, 'data')
+    const note = (name: string) => () => {
+      this.calls.push(name)
+    }
+    const yes = async () => true
+    this.bridge = new CodeBridge({
+      localize: (text) => text,
+      findKivo: () => this.agent,
+      readVersion: readKivoVersion,
+      canPinFolder,
+      readStatus: async () => ({ state: 'error' }),
+      spawnAgent,
+      useWorkspace: async () => ({ ok: true, message: '' }),
+      killTree,
+      signIn: yes,
+      signOut: yes,
+      unrestrictedUnlocked: () => false,
+      trust: { isTrusted: (dir) => this.trusted.has(dir) },
+      askTrust: async () => false,
+      recentGesture: () => true,
+      takeGesture: () => true,
+      pickFolder: async () => null,
+      folders: {
+        list: () => this.#folders,
+        save: (list) => {
+          this.#folders = list
+        },
+      },
+      salt: () => '0123456789abcdef0123456789abcdef',
+      statFolder: stat,
+      isNetworkFolder: () => false,
+      onFoldersChanged: note('onFoldersChanged'),
+      send: (owner, channel, payload) => {
+        this.pushed.push({ owner, channel, payload: structuredClone(payload) })
+        this.#stir()
+      },
+      onPermission: note('onPermission'),
+      onQuestion: note('onQuestion'),
+      onTurnEnded: (_, { cancelled }) => {
+        this.calls.push(cancelled ? 'onTurnEnded cancelled' : 'onTurnEnded')
+      },
+      onQuestionsSettled: note('onQuestionsSettled'),
+      onWorkChange: note('onWorkChange'),
+      onAgentMessage: () => {},
+      onPageMessage: () => {},
+      onConnStart: note('onConnStart'),
+      onConnEnd: note('onConnEnd'),
+      requestApproval: (question) => {
+        this.approvals.push(question)
+        this.#stir()
+      },
+      dropApprovals: (connId, ids) => {
+        const left = this.approvals.filter((each) => each.connId !== connId || (ids && !ids.includes(each.requestId)))
+        this.approvals.splice(0, Number.POSITIVE_INFINITY, ...left)
+      },
+      remoteAnswered: ({ outcome }) => {
+        this.calls.push(`remoteAnswered ${outcome}`)
+      },
+      confirmFolder: yes,
+      confirmMode: yes,
+      confirmKeep: yes,
+      confirmBlur: yes,
+      confirmSessionDelete: yes,
+      ...deps,
+    })
+  }
+
+  #stir(): void {
+    for (const wake of this.#wake.splice(0)) wake()
+  }
+
+  /** What `find` gives, as soon as it gives something. */
+  async until<T>(find: () => T | undefined | false, what = String(find)): Promise<T> {
+    const deadline = performance.now() + 10_000
+    for (;;) {
+      const found = find()
+      if (found) return found
+      assert.ok(performance.now() < deadline, `Not in time: ${what}`)
+      await new Promise<void>((resolve) => {
+        this.#wake.push(resolve)
+        setTimeout(resolve, 50)
+      })
+    }
+  }
+
+  /** A project folder that the person has opened before. */
+  folder(name: string, trusted = true): { dir: string; folderId: string } {
+    const dir = join(this.home, name)
+    mkdirSync(dir, { recursive: true })
+    if (trusted) this.trusted.add(dir)
+    return { dir, folderId: this.bridge.adoptFolder(dir) }
+  }
+
+  /** A page that has an agent at work in a folder. */
+  async open(owner: number, folderId: string, options?: { allowUntrusted?: boolean }): Promise<Conn> {
+    const { connId } = await this.bridge.start(owner, folderId, 'w1', options)
+    return new Conn(this, owner, connId)
+  }
+
+  async close(): Promise<void> {
+    await this.bridge.shutdown(2500)
+    rmSync(this.home, { recursive: true, force: true })
+  }
+}
+
+/** One connection as its page sees it. */
+export class Conn {
+  readonly desk: Desk
+  readonly owner: number
+  readonly id: string
+  #asked = 0
+
+  constructor(desk: Desk, owner: number, id: string) {
+    this.desk = desk
+    this.owner = owner
+    this.id = id
+  }
+
+  #of(channel: string): Message[] {
+    return this.desk.pushed
+      .filter((each) => each.owner === this.owner && each.channel === channel && each.payload.connId === this.id)
+      .map(({ payload }) => payload)
+  }
+
+  get messages(): Message[] {
+    return this.#of(CODE_IPC.message).map(({ message }) => message)
+  }
+
+  get events(): Message[] {
+    return this.#of(CODE_IPC.approval).map(({ event }) => event)
+  }
+
+  get exits(): Message[] {
+    return this.#of(CODE_IPC.exit).map(({ info }) => info)
+  }
+
+  exit(): Promise<Message> {
+    return this.desk.until(() => this.exits[0], 'the end of the connection')
+  }
+
+  send(message: JsonRecord): boolean {
+    return this.desk.bridge.send(this.owner, this.id, JSON.stringify({ jsonrpc: '2.0', ...message }))
+  }
+
+  /** The answer to a request of the page, from the agent or in its place. */
+  ask(method: string, params: JsonRecord = {}): Promise<Message> {
+    const id = `page-${this.#asked++}`
+    this.send({ id, method, params })
+    return this.answer(id)
+  }
+
+  answer(id: RpcId): Promise<Message> {
+    return this.desk.until(
+      () => this.messages.find((message) => message.id === id && !message.method),
+      `answer to ${id}`,
+    )
+  }
+
+  /** Has the puppet say these messages, and gives what reached the page of them. */
+  async hear(...say: JsonRecord[]): Promise<Message[]> {
+    const from = this.messages.length
+    const mark = `mark-${this.#asked++}`
+    this.send({ method: 'puppet', params: { say: [...say, { method: mark }] } })
+    await this.desk.until(() => this.messages.some(({ method }) => method === mark), mark)
+    return this.messages.slice(from, -1)
+  }
+
+  /** What reaches the agent of a message of the page; nothing when it does not. */
+  async passes(message: JsonRecord): Promise<Message> {
+    const from = this.messages.length
+    this.send(message)
+    await this.hear()
+    return this.messages.slice(from).find(({ method }) => method === 'echo')?.params.message
+  }
+
+  /** Opens a session, as a page does first. */
+  async session(): Promise<string> {
+    await this.ask('initialize', { protocolVersion: 1 })
+    const opened = await this.ask('session/new')
+    assert.ok(opened.result, JSON.stringify(opened))
+    return opened.result.sessionId
+  }
+
+  say(sessionId: string, text: string): Promise<Message> {
+    return this.ask('session/prompt', { sessionId, prompt: [{ type: 'text', text }] })
+  }
+
+  /** Answers the next permission request in the approval view. */
+  async decide(optionId: string): Promise<string> {
+    const question = await this.desk.until(() => this.desk.approvals.find(({ connId }) => connId === this.id))
+    this.desk.approvals.splice(this.desk.approvals.indexOf(question), 1)
+    const offered = ['allow_once', 'allow_always', 'reject_once']
+    return this.desk.bridge.answerPermission(this.id, question.requestId, optionId, offered)
+  }
+}

@@ -1,0 +1,152 @@
+import { CODE_IPC } from '../../shared/channels.ts'
+import { responseId, trackBackground } from '../../shared/codeActivity.ts'
+import { RPC, type RpcId, rpcError, safeSessionId } from '../../shared/codeBridge.ts'
+import { isRemoteMethod, readRemoteAnswer } from '../../shared/codeRemote.ts'
+import { announcesCodeSettings, readAutonomy } from '../../shared/codeSettings.ts'
+import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { log } from '../core/log.ts'
+import { type AgentConnection, type Bridge, isRpcId, rpcIdKey, write } from './connections.ts'
+import { folderId } from './folders.ts'
+import { answerAgent, questionsChanged } from './permissions.ts'
+import { noteSessions } from './sessions.ts'
+
+const MAX_PERMISSIONS = 100
+const MAX_QUESTIONS = 100
+const MAX_PAGE_REQUESTS = 1000
+
+const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/
+
+interface AgentRequest {
+  id: RpcId
+  method: string
+  params: unknown
+}
+
+function readRequest({ id, method, params }: JsonRecord): AgentRequest | undefined {
+  return typeof method === 'string' && method !== '' && isRpcId(id) ? { id, method, params } : undefined
+}
+
+/** Takes one message of the agent, in the order in which it wrote them, and hands the page what is meant for it. */
+export function fromAgent(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
+  if (conn.done || settlesOwn(conn, message) || isRemoteNews(message)) return
+  noteRemoteAnswer(bridge, conn, message)
+  noteResponse(bridge, conn, message)
+  conn.autonomy = readAutonomy(message) ?? conn.autonomy
+
+  const request = readRequest(message)
+  if (request) {
+    if (!takeRequest(bridge, conn, request)) return
+  } else noteNews(bridge, conn, message)
+
+  const { deps } = bridge
+  deps.onAgentMessage(conn.id, message)
+  deps.send(conn.owner, CODE_IPC.message, { connId: conn.id, message })
+}
+
+function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
+  const { id, method } = message
+  const settle = method === undefined && typeof id === 'string' ? own.get(id) : undefined
+  settle?.(message)
+  return settle !== undefined
+}
+
+/** How the steering from another device goes is the application's affair. */
+function isRemoteNews(message: JsonRecord): boolean {
+  const { method } = message
+  if (method === '_kivo/remote/state' || method === '_kivo/remote/notice') return true
+  return isRemoteMethod(method) && !Object.hasOwn(message, 'id')
+}
+
+/** The person answered a permission request on another device: the agent has the answer already. */
+function noteRemoteAnswer({ deps }: Bridge, conn: AgentConnection, message: JsonRecord): void {
+  const answer = readRemoteAnswer(message)
+  const requestId = answer && [...conn.waiting.keys()].find((id) => rpcIdKey(id) === rpcIdKey(answer.requestId))
+  if (!answer || requestId === undefined) return
+  const { outcome } = answer
+  conn.waiting.delete(requestId)
+  conn.recording.get(requestId)?.(false)
+  deps.remoteAnswered({ owner: conn.owner, connId: conn.id, requestId, outcome })
+  log.info('onglet Code : autorisation donnée à distance', outcome)
+}
+
+/** An answer to the page: it may end a turn or a change of mode, and tells what the agent can do. */
+function noteResponse(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
+  const id = responseId(message)
+  if (id === null) return
+  const key = rpcIdKey(id)
+  if (conn.modeInFlight.delete(key) && conn.modeInFlight.size === 0) {
+    for (const wake of conn.modeWaiters.splice(0)) wake()
+  }
+  const result = isRecord(message.result) ? message.result : {}
+  if (isRecord(result.agentCapabilities)) conn.codeSettings = announcesCodeSettings(message)
+
+  const sessionId = conn.prompts.get(key)
+  if (!conn.prompts.delete(key)) return
+  const cancelled = result.stopReason === 'cancelled'
+  bridge.deps.onTurnEnded(conn.owner, { connId: conn.id, ...waitEvent(bridge, conn, sessionId), cancelled })
+}
+
+/** False when the request goes no further than the application. */
+function takeRequest(bridge: Bridge, conn: AgentConnection, request: AgentRequest): boolean {
+  const { id, method } = request
+  // An agent reads files and runs commands itself, under its own rules: never through the page.
+  if (method.startsWith('fs/') || method.startsWith('terminal/')) {
+    write(conn, rpcError(id, RPC.methodNotFound, 'Méthode inconnue.'))
+    return false
+  }
+  if (method === 'session/request_permission') return askPermission(bridge, conn, request)
+
+  const key = rpcIdKey(id)
+  if (!conn.pageRequests.has(key) && conn.pageRequests.size < MAX_PAGE_REQUESTS) conn.pageRequests.set(key, id)
+  if (conn.pageRequests.has(key)) noteQuestion(bridge, conn, request)
+  return true
+}
+
+function askPermission(bridge: Bridge, conn: AgentConnection, { id: requestId, params }: AgentRequest): boolean {
+  if (conn.waiting.size >= MAX_PERMISSIONS) {
+    answerAgent(conn, requestId)
+    return false
+  }
+  const { deps } = bridge
+  const { owner, id: connId, folder } = conn
+  const given = isRecord(params) ? params.sessionId : undefined
+  conn.waiting.set(requestId, { sessionId: typeof given === 'string' ? given : '', params })
+  deps.onPermission(owner, { ...waitEvent(bridge, conn, given), params })
+  const unrestricted = unrestrictedMark(bridge, conn)
+  deps.requestApproval({ owner, connId, requestId, folder, params, ...(unrestricted && { unrestricted }) })
+  return true
+}
+
+function waitEvent(bridge: Bridge, { folder }: AgentConnection, sessionId: unknown) {
+  return { folder, folderId: folderId(bridge, folder), sessionId: safeSessionId(sessionId) }
+}
+
+/** What the approval view may say of the unrestricted mode; nothing where it can't be had in this connection. */
+function unrestrictedMark({ deps }: Bridge, conn: AgentConnection): 'locked' | 'unlocked' | undefined {
+  if (conn.autonomy === 'denied') return undefined
+  if (!deps.unrestrictedUnlocked()) return 'locked'
+  return conn.unrestricted ? 'unlocked' : undefined
+}
+
+/** A form that the person shall fill in, on the page. */
+function noteQuestion(bridge: Bridge, conn: AgentConnection, { id, method, params }: AgentRequest): void {
+  const key = rpcIdKey(id)
+  if (method !== 'elicitation/create' || !isRecord(params) || params.mode !== 'form') return
+  if (conn.questions.has(key) || conn.questions.size >= MAX_QUESTIONS) return
+  const { sessionId } = params
+  conn.questions.set(key, typeof sessionId === 'string' && SESSION_ID.test(sessionId) ? sessionId : '')
+  bridge.deps.onQuestion(conn.owner, waitEvent(bridge, conn, sessionId))
+}
+
+function noteNews(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
+  if (trackBackground(conn.background, message)) bridge.deps.onWorkChange()
+  const withdrawn = withdrawnRequestId(message)
+  if (withdrawn !== undefined && conn.questions.delete(rpcIdKey(withdrawn))) questionsChanged(bridge, conn.owner)
+  noteSessions(conn, message)
+}
+
+function withdrawnRequestId(message: JsonRecord): RpcId | undefined {
+  const { method, params } = message
+  if (method !== '_kivo/permission/withdrawn' || Object.hasOwn(message, 'id') || !isRecord(params)) return undefined
+  return isRpcId(params.requestId) ? params.requestId : undefined
+}

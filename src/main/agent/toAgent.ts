@@ -1,0 +1,102 @@
+import { modeNeedingConfirmation } from '../../shared/approval/kinds.ts'
+import { CONN_ID, type OutgoingRead, RPC, type RpcId, readOutgoing, safeSessionId } from '../../shared/codeBridge.ts'
+import { UNTRUSTED_MESSAGE } from '../../shared/codeErrors.ts'
+import { isRemoteMethod } from '../../shared/codeRemote.ts'
+import { changesMode, readBlurFolderRequest, readKeepRequest, withoutAppConfirm } from '../../shared/codeSettings.ts'
+import { confineToFolder } from '../../shared/confine.ts'
+import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { log } from '../core/log.ts'
+import { type AgentConnection, type Bridge, liveConn, refuse, rpcIdKey, write } from './connections.ts'
+import { folderSetting, modeChange, sendMode } from './modes.ts'
+import { cancelSession, questionsChanged } from './permissions.ts'
+import { deleteSessions, SESSION_DELETE, watchSessions } from './sessions.ts'
+
+const MAX_PROMPTS = 100
+
+type Read<Kind> = Extract<OutgoingRead, { kind: Kind }>
+
+/** Takes a message of a page for its agent. False when it was refused or dropped. */
+export function send(bridge: Bridge, owner: number, connId: unknown, text: unknown): boolean {
+  if (typeof connId !== 'string' || !CONN_ID.test(connId)) return false
+  const waiting = bridge.dormant.get(connId) ?? bridge.upgrading.get(connId)
+  if (waiting) {
+    const read = waiting.owner === owner ? readOutgoing(text) : undefined
+    if (read?.ok) refuse(bridge, { owner, id: connId }, requestId(read), RPC.untrusted, UNTRUSTED_MESSAGE)
+    return false
+  }
+  const conn = liveConn(bridge, owner, connId)
+  if (!conn) return false
+
+  const read = readOutgoing(text)
+  if (!read.ok) {
+    log.warn('onglet Code : message refusé', read.reason)
+    const why = read.reason === 'too_big' ? 'Message trop gros (2 Mo au plus).' : 'Message invalide.'
+    refuse(bridge, conn, read.id, RPC.invalidRequest, why)
+    return false
+  }
+  return read.kind === 'response' ? sendResponse(bridge, conn, read) : sendCall(bridge, conn, read)
+}
+
+/** Notifications have no id, and nobody waits for an answer to a response. */
+function requestId(read: OutgoingRead & { ok: true }): RpcId | undefined {
+  return read.kind === 'request' ? read.id : undefined
+}
+
+/** A page answers what the agent asked it, once. Permission requests are not for it to answer. */
+function sendResponse(bridge: Bridge, conn: AgentConnection, { id, message }: Read<'response'>): boolean {
+  const key = id === undefined ? undefined : rpcIdKey(id)
+  const asked = key === undefined ? undefined : conn.pageRequests.get(key)
+  if (key === undefined || asked === undefined || [...conn.waiting.keys()].some((each) => rpcIdKey(each) === key)) {
+    log.warn('onglet Code : réponse de la page jetée (aucune requête de l’agent ne l’attend)')
+    return false
+  }
+  conn.pageRequests.delete(key)
+  write(conn, { ...message, id: asked })
+  if (conn.questions.delete(key)) questionsChanged(bridge, conn.owner)
+  return true
+}
+
+function sendCall(bridge: Bridge, conn: AgentConnection, read: Read<'request' | 'notification'>): boolean {
+  const { method } = read
+  const id = requestId(read)
+  if (isRemoteMethod(method)) {
+    log.warn('onglet Code : pilotage à distance demandé par un message de la page, refusé')
+    refuse(bridge, conn, id, RPC.methodNotFound, 'Méthode inconnue.')
+    return false
+  }
+  const confined = confineToFolder(read.message, conn.folder)
+  if (!confined.ok) {
+    refuse(bridge, conn, id, confined.code, confined.error)
+    return false
+  }
+  // Before anything is decided: these marks are the application's word that the person agreed.
+  const message = withoutAppConfirm(confined.message)
+
+  if (method === '_kivo/trash/restore' && !bridge.deps.takeGesture(conn.owner, 'trash-restore')) {
+    refuse(bridge, conn, id, RPC.restoreGesture, 'Restaurez d’un clic.', 'gesture_required')
+    return false
+  }
+  if (method === SESSION_DELETE) return deleteSessions(bridge, conn, message, id)
+  if (id !== undefined && conn.codeSettings && weakensFolder(message)) return folderSetting(bridge, conn, message, id)
+
+  if (method === 'session/cancel' && id === undefined) cancelSession(bridge, conn, message.params)
+  watchSessions(conn, message)
+  if (changesMode(message) && id === undefined) {
+    log.warn('onglet Code : changement de mode en notification jeté')
+    return false
+  }
+  const mode = modeNeedingConfirmation(message)
+  if (mode !== undefined && id !== undefined) return modeChange(bridge, conn, message, mode, id)
+
+  sendMode(conn, message)
+  if (method === 'session/prompt' && id !== undefined && conn.prompts.size < MAX_PROMPTS) {
+    conn.prompts.set(rpcIdKey(id), safeSessionId(isRecord(message.params) ? message.params.sessionId : undefined))
+  }
+  bridge.deps.onPageMessage(conn.id, message)
+  return true
+}
+
+/** A request that may let the agent do more in this folder from now on. */
+function weakensFolder(message: JsonRecord): boolean {
+  return readKeepRequest(message)?.keep === true || readBlurFolderRequest(message) !== undefined
+}
