@@ -21,7 +21,7 @@ test('windows open beside each other, act on their keys, and the first keeps its
   await soon('two windows', async () => (await windows()).length === 2)
   const second = (await windows()).at(-1)
   assert.deepEqual([second?.bounds.x, second?.bounds.y], [first.bounds.x + 32, first.bounds.y + 32])
-  await kivo.find(FIELD)
+  await soon('the site in front', async () => (await kivo.find(FIELD)).window.id === second?.id)
   await kivo.key('Ctrl+,')
   await kivo.find({ role: 'heading', name: 'Réglages' })
   await kivo.key('Alt+Left')

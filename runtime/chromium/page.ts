@@ -148,6 +148,8 @@ export class Page {
   #target = ''
   #session = ''
   #closed = false
+  /** Asked to close, and not yet refused by the page. */
+  #closing = false
   #failing = ''
   #visible = true
   #focused = false
@@ -400,6 +402,7 @@ export class Page {
       return
     }
     if (ask) {
+      this.#closing = true
       this.tell('Page.close')
       return
     }
@@ -493,6 +496,8 @@ export class Page {
         this.#owner.navigated(frame)
         return
       }
+      // A document that comes while the one before it is asked to leave takes the question with it.
+      if (this.#closing) this.tell('Page.close')
       await this.#readHistory()
       this.#failing = info.unreachableUrl ? frame.url : ''
       if (!this.#failing) this.#owner.navigated(frame)
@@ -528,6 +533,7 @@ export class Page {
     },
     'Page.javascriptDialogOpening': ({ type }: { type: string }, session) => {
       const accept = type !== 'beforeunload' || this.#owner.leaves()
+      if (!accept) this.#closing = false
       browser.tell('Page.handleJavaScriptDialog', { accept }, session)
     },
     'Runtime.executionContextCreated': (

@@ -84,6 +84,7 @@ export class AuthorizeWindow {
   close(): void {
     const window = this.#window
     this.#window = undefined
-    if (window && !window.isDestroyed()) window.close()
+    // Its page has no say in that: a guard of its own would leave it open, with its way to this computer.
+    if (window && !window.isDestroyed()) window.destroy()
   }
 }
