@@ -16,7 +16,7 @@ export interface DesktopRoutesDeps {
   isMainPage(owner: number): boolean
   recentGesture(owner: number): boolean
   allowPageOpen(owner: number): boolean
-  readonly canOpenWindow: () => boolean
+  canOpenWindow(): boolean
   /** Brings forward the window that already shows what the path names. */
   focusWindowOf(path: string): boolean
   openWindow(path: string): void
