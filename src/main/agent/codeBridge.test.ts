@@ -35,3 +35,37 @@ test('an agent works in a folder, asks, is refused once and accepted once, and s
   assert.deepEqual(page.exits, [{ code: 0, reason: 'stopped' }])
   assert.equal(desk.bridge.busy, false)
 })
+
+test('an agent that misbehaves does not disturb its session', async () => {
+  const { dir, folderId } = desk.folder('odd')
+  const page = await desk.open(1, folderId)
+  const sessionId = await page.session()
+  desk.calls.length = 0
+  for (const trial of ['ligne-longue', 'bavardage', 'deux-reponses', 'interdit', 'reponse-distante']) {
+    assert.equal((await page.say(sessionId, `/essai ${trial}`)).result.stopReason, 'end_turn', trial)
+  }
+  await page.say(sessionId, 'lis notes.txt')
+  assert.deepEqual(desk.calls.filter((name) => name === 'onTurnEnded').length, 6)
+  assert.ok(desk.calls.includes('remoteAnswered allowed'))
+  assert.ok(page.messages.every((message) => JSON.stringify(message).length < 1_000_000))
+  assert.ok(!page.messages.some(({ method }) => /^(?:fs|terminal)\//.test(method)))
+  assert.equal(desk.bridge.viewFolder(1, page.id), dir)
+  await desk.bridge.stop(1, page.id)
+})
+
+test('a session outlives its page and is in the list of the next', async () => {
+  const { folderId } = desk.folder('later')
+  const page = await desk.open(1, folderId)
+  const sessionId = await page.session()
+  await page.say(sessionId, 'lis notes.txt')
+  desk.bridge.stopOwner(1)
+  assert.deepEqual(await page.exit(), { code: 0, reason: 'page_closed' })
+
+  const next = await desk.open(1, folderId)
+  await next.ask('initialize', { protocolVersion: 1 })
+  const { sessions } = (await next.ask('session/list')).result
+  assert.deepEqual(
+    sessions.map(({ title }: { title: string }) => title),
+    ['lis notes.txt'],
+  )
+})

@@ -48,10 +48,13 @@ export class Desk {
   agent: LauncherCommand | null = devAgent()
   /** Every pushed message: to whom, on which channel, what. */
   readonly pushed: { owner: number; channel: string; payload: Message }[] = []
+  /** In the order of their starts. */
+  readonly #started: string[] = []
+  readonly #pids: (number | undefined)[] = []
   #folders: readonly RecentFolder[] = []
   readonly #wake: (() => void)[] = []
 
-  constructor(deps: Partial<CodeBridgeDeps> = {}) {
+  constructor({ spawnAgent: spawnOther = spawnAgent, ...deps }: Partial<CodeBridgeDeps> = {}) {
     process.env.KIVO_DATA_DIR = join(this.home, 'data')
     const note = (name: string) => () => {
       this.calls.push(name)
@@ -63,7 +66,11 @@ export class Desk {
       readVersion: readKivoVersion,
       canPinFolder,
       readStatus: async () => ({ state: 'error' }),
-      spawnAgent,
+      spawnAgent: (...args) => {
+        const child = spawnOther(...args)
+        this.#pids.push(child.pid)
+        return child
+      },
       useWorkspace: async () => ({ ok: true, message: '' }),
       killTree,
       signIn: yes,
@@ -97,7 +104,9 @@ export class Desk {
       onWorkChange: note('onWorkChange'),
       onAgentMessage: () => {},
       onPageMessage: () => {},
-      onConnStart: note('onConnStart'),
+      onConnStart: (connId) => {
+        this.#started.push(connId)
+      },
       onConnEnd: note('onConnEnd'),
       requestApproval: (question) => {
         this.approvals.push(question)
@@ -137,6 +146,17 @@ export class Desk {
     }
   }
 
+  /** The process of a connection. */
+  pid(conn: Conn): number | undefined {
+    return this.#pids.at(this.#started.indexOf(conn.id))
+  }
+
+  trust(dir: string, trusted = true): void {
+    if (trusted) this.trusted.add(dir)
+    else this.trusted.delete(dir)
+    this.bridge.trustChanged()
+  }
+
   /** A project folder that the person has opened before. */
   folder(name: string, trusted = true): { dir: string; folderId: string } {
     const dir = join(this.home, name)
@@ -149,6 +169,11 @@ export class Desk {
   async open(owner: number, folderId: string, options?: { allowUntrusted?: boolean }): Promise<Conn> {
     const { connId } = await this.bridge.start(owner, folderId, 'w1', options)
     return new Conn(this, owner, connId)
+  }
+
+  /** Lets everything that is ready happen. */
+  turn(): Promise<void> {
+    return new Promise((resolve) => setTimeout(resolve, 20))
   }
 
   async close(): Promise<void> {

@@ -1,0 +1,140 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { test } from 'node:test'
+import { type Conn, Desk, devAgent, puppet } from './fixture.ts'
+
+/** An agent that hangs does not tell its version either. */
+const known = { readVersion: async () => '0.7.0' }
+
+/** The processes that are left of an agent and of all that it started. */
+function left(pid: number | undefined): string[] {
+  const lines = execFileSync('ps', ['-A', '-o', 'pgid=,stat=,args='], { encoding: 'utf8' }).split('\n')
+  return lines.filter((line) => new RegExp(`^\\s*${pid}\\s+[^Z]`).test(line))
+}
+
+test('an agent that fails says why, in a form for the person', async (t) => {
+  const desk = new Desk()
+  t.after(() => desk.close())
+  const { folderId } = desk.folder('shop')
+  const dies = async (text: string) => {
+    const page = await desk.open(1, folderId)
+    const sessionId = await page.session()
+    page.send({ id: 'last', method: 'session/prompt', params: { sessionId, prompt: [{ type: 'text', text }] } })
+    return page.exit()
+  }
+  const message = 'Kivo CLI s’est arrêté au milieu de son travail.'
+  assert.deepEqual(await dies('/essai mourir'), { code: 3, reason: 'exited', message })
+  assert.deepEqual(await dies('/essai deconnexion'), { code: 0, reason: 'signed_out' })
+
+  const { connId } = await desk.bridge.start(1, folderId, 'autre-9')
+  const foreign = await desk.until(() => desk.pushed.find(({ payload }) => payload.connId === connId && payload.info))
+  assert.equal(foreign.payload.info.reason, 'workspace_account')
+  assert.match(foreign.payload.info.message, /^Le workspace autre-9 n’est pas l’un des vôtres\.$/)
+  assert.deepEqual([desk.bridge.busy, desk.calls.filter((name) => name === 'onConnEnd').length], [false, 3])
+})
+
+test('an agent that cannot start is told as an end, and one that does not answer is not started', async (t) => {
+  const desk = new Desk(known)
+  t.after(() => desk.close())
+  const { folderId } = desk.folder('shop')
+  desk.agent = { file: '/nowhere/kivo', args: [] }
+  const page = await desk.open(1, folderId)
+  const message = 'Kivo CLI n’a pas pu démarrer.'
+  assert.deepEqual(await page.exit(), { code: null, reason: 'spawn_failed', message })
+
+  const mute = new Desk()
+  t.after(() => mute.close())
+  mute.agent = { file: '/nowhere/kivo', args: [] }
+  await assert.rejects(mute.open(1, mute.folder('shop').folderId), { code: 'not_installed' })
+  mute.agent = null
+  await assert.rejects(mute.open(1, mute.folder('shop').folderId), { code: 'not_installed' })
+  mute.agent = devAgent('version:0.2.9')
+  await assert.rejects(mute.open(1, mute.folder('shop').folderId), { code: 'update_required' })
+})
+
+test('whatever an agent does, nothing of it is left after a stop', async (t) => {
+  const desk = new Desk({ ...known, stopGraceMs: 400 })
+  t.after(() => desk.close())
+  const { folderId } = desk.folder('shop')
+  for (const [words, code] of [
+    [['hang', 'ignore-signals', 'grandchild'], null],
+    [['grandchild'], 0],
+  ] as const) {
+    desk.agent = devAgent(...words)
+    const page = await desk.open(1, folderId)
+    await page.session()
+    const pid = desk.pid(page)
+    assert.equal(left(pid).length, 2)
+    const stopped = desk.bridge.stop(1, page.id)
+    assert.equal(page.send({ method: 'session/cancel', params: {} }), false)
+    await stopped
+    assert.deepEqual(page.exits, [{ code, reason: 'stopped' }])
+    assert.deepEqual(left(pid), [])
+  }
+})
+
+test('a page that is reloaded takes its connections along, and only its own', async (t) => {
+  const desk = new Desk(puppet)
+  t.after(() => desk.close())
+  const { folderId } = desk.folder('shop')
+  const waiting = desk.folder('new', false)
+  const pages = [await desk.open(1, folderId), await desk.open(1, folderId), await desk.open(2, folderId)] as const
+  const dormant = await desk.open(1, waiting.folderId, { allowUntrusted: true })
+  desk.bridge.stopOwner(1)
+  assert.deepEqual(await Promise.all(pages.slice(0, 2).map((page) => page.exit())), [
+    { code: 0, reason: 'page_closed' },
+    { code: 0, reason: 'page_closed' },
+  ])
+  assert.ok(await pages[2].passes({ id: 1, method: 'x' }))
+  desk.trust(waiting.dir)
+  assert.deepEqual([dormant.exits, desk.bridge.viewFolder(1, dormant.id)], [[], null])
+})
+
+test('what a page asked for before it was reloaded starts nothing and chooses nothing', async (t) => {
+  const answer = Promise.withResolvers<boolean>()
+  const version = Promise.withResolvers<string>()
+  const desk = new Desk({
+    ...puppet,
+    readVersion: () => version.promise,
+    askTrust: () => answer.promise,
+    confirmFolder: async () => false,
+  })
+  t.after(() => desk.close())
+  const shop = desk.folder('shop')
+  const unknown = desk.folder('new', false)
+
+  const early = desk.open(1, shop.folderId)
+  desk.bridge.stopOwner(1)
+  version.resolve('0.7.0')
+  await assert.rejects(early, { code: 'refused' })
+
+  const late = desk.open(1, unknown.folderId, { allowUntrusted: true })
+  await desk.turn()
+  desk.bridge.stopOwner(1)
+  desk.trusted.add(unknown.dir)
+  answer.resolve(true)
+  await assert.rejects(late, { code: 'refused' })
+  await assert.rejects(desk.open(1, unknown.folderId), { code: 'refused' })
+  assert.equal(desk.bridge.busy, false)
+})
+
+test('the application quits in time, whatever its agents do', async (t) => {
+  const desk = new Desk(known)
+  t.after(() => desk.close())
+  const { folderId } = desk.folder('shop')
+  const pages: Conn[] = []
+  for (const agent of [devAgent(), devAgent('hang', 'ignore-signals', 'grandchild')]) {
+    desk.agent = agent
+    const page = await desk.open(1, folderId)
+    await page.session()
+    pages.push(page)
+  }
+  const pids = pages.map((page) => desk.pid(page))
+  const start = performance.now()
+  await desk.bridge.shutdown(1000)
+  const took = performance.now() - start
+  assert.ok(took > 700 && took < 1300, `${took} ms`)
+  assert.deepEqual(pages[0]?.exits, [{ code: 0, reason: 'app_quit' }])
+  await desk.until(() => pids.flatMap(left).length === 0)
+  await assert.rejects(desk.open(1, folderId), { code: 'refused' })
+})

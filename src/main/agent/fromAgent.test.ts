@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { Desk, puppet } from './fixture.ts'
+
+const OPTIONS = ['allow_once', 'allow_always', 'reject_once'].map((kind) => ({ optionId: kind, kind, name: kind }))
+const permission = (id: string | number, sessionId: string, toolCall: object = {}) => ({
+  jsonrpc: '2.0',
+  id,
+  method: 'session/request_permission',
+  params: { sessionId, toolCall, options: OPTIONS },
+})
+const CANCELLED = { outcome: { outcome: 'cancelled' } }
+const selected = (optionId: string) => ({ outcome: { outcome: 'selected', optionId } })
+
+/** A page with a puppet, and what its agent was answered. */
+async function start(deps: ConstructorParameters<typeof Desk>[0] = {}) {
+  const desk = new Desk({ ...puppet, ...deps })
+  const page = await desk.open(1, desk.folder('shop').folderId)
+  const answers = async () => {
+    await page.hear()
+    const echoed = page.messages.flatMap(({ method, params }) => (method === 'echo' ? [params.message] : []))
+    return echoed.filter(({ method }) => !method).map(({ id, result, error }) => [id, result ?? error.code])
+  }
+  return { desk, page, answers }
+}
+
+test('the agent gets one answer to each permission request, whoever comes first', async (t) => {
+  const { desk, page, answers } = await start()
+  t.after(() => desk.close())
+  await page.hear(...[1, 2, 3, '4'].map((id) => permission(id, id === 2 ? 's2' : 's1')))
+  const answer = (id: string | number, optionId: string) =>
+    desk.bridge.answerPermission(page.id, id, optionId, ['allow_once', 'reject_once'])
+  const twice = [answer(1, 'allow_once'), answer(1, 'reject_once')]
+  assert.deepEqual(await Promise.all(twice), ['answered', 'gone'])
+  assert.equal(await answer(2, 'allow_always'), 'answered')
+  await page.hear({ method: '_kivo/permission/withdrawn', params: { requestId: 4, by: 'remote', outcome: 'allowed' } })
+  page.send({ method: 'session/cancel', params: { sessionId: 's1' } })
+  assert.deepEqual(await Promise.all([answer(3, 'allow_once'), answer('4', 'allow_once')]), ['gone', 'gone'])
+
+  assert.deepEqual((await answers()).slice(0, 3), [
+    [1, selected('allow_once')],
+    [2, CANCELLED],
+    [3, CANCELLED],
+  ])
+  assert.deepEqual(desk.calls.slice(-1), ['remoteAnswered allowed'])
+  assert.deepEqual(
+    page.events.map(({ requestId }) => requestId),
+    [1, 2, 3],
+  )
+})
+
+test('the page sees a request before an answer that came at once', async (t) => {
+  const { desk, page } = await start({
+    requestApproval: ({ connId, requestId }) => void desk.bridge.answerPermission(connId, requestId, '', []),
+  })
+  t.after(() => desk.close())
+  await page.hear(permission(1, 's1'))
+  await desk.until(() => page.events.length)
+  const told = desk.pushed.filter(({ payload }) => payload.message?.id === 1 || payload.event)
+  assert.deepEqual(
+    told.map(({ payload }) => payload.event?.type ?? 'request'),
+    ['request', 'answered'],
+  )
+})
+
+test('a connector is allowed only once the page has recorded the consent', async (t) => {
+  const { desk, page, answers } = await start({ recordTimeoutMs: 150 })
+  t.after(() => desk.close())
+  const mail = { title: ' kivoai_gmail_send_email ', rawInput: { to: 'a@b.example' } }
+  const cases: [number, string, unknown, string, unknown][] = [
+    [1, 'allow_always', true, 'answered', selected('allow_always')],
+    [2, 'allow_once', false, 'record_failed', CANCELLED],
+    [3, 'allow_once', undefined, 'record_failed', CANCELLED],
+    [4, 'reject_once', undefined, 'answered', selected('reject_once')],
+  ]
+  for (const [id, optionId, recorded, result] of cases) {
+    await page.hear(permission(id, 's1', mail))
+    const answer = page.decide(optionId)
+    await desk.turn()
+    assert.equal(desk.bridge.connectorRecorded(1, page.id, String(id), true), false)
+    assert.equal(desk.bridge.connectorRecorded(2, page.id, id, true), false)
+    if (recorded !== undefined) assert.ok(desk.bridge.connectorRecorded(1, page.id, id, recorded))
+    assert.equal(await answer, result, String(id))
+  }
+  await page.hear(permission(5, 's1', { ...mail, rawInput: [] }))
+  assert.equal(await page.decide('allow_once'), 'answered')
+  assert.deepEqual(await answers(), [...cases.map(([id, , , , outcome]) => [id, outcome]), [5, CANCELLED]])
+
+  const asked = page.events.filter(({ type }) => type === 'record-connector')
+  assert.deepEqual(
+    asked.map(({ requestId }) => requestId),
+    [1, 2, 3],
+  )
+  assert.deepEqual([asked[0]?.tool, asked[0]?.arguments], ['kivoai_gmail_send_email', { to: 'a@b.example' }])
+})
+
+test('an agent reaches neither files nor terminals through the page, and its other messages arrive unchanged', async (t) => {
+  const { desk, page, answers } = await start()
+  t.after(() => desk.close())
+  const passing = [
+    { id: 'a', method: 'x/ask', params: [1] },
+    { method: '_kivo/background/update', params: { commandId: 'b1', status: 'running' } },
+    { id: 'nobody', result: null },
+  ]
+  const heard = await page.hear(
+    { id: 1, method: 'fs/read_text_file', params: { path: '/etc/passwd' } },
+    { id: 2, method: 'terminal/create' },
+    { method: '_kivo/remote/state', params: { state: 'waiting' } },
+    { method: '_kivo/remote/other' },
+    ...passing,
+  )
+  assert.deepEqual(
+    heard.filter(({ method }) => method !== 'echo'),
+    passing,
+  )
+  assert.deepEqual((await answers()).slice(0, 2), [
+    [1, -32601],
+    [2, -32601],
+  ])
+  assert.ok(desk.calls.includes('onWorkChange'))
+})
+
+test('more permission requests than can wait are answered at once', async (t) => {
+  const { desk, page, answers } = await start()
+  t.after(() => desk.close())
+  const requests = Array.from({ length: 101 }, (_, id) => permission(id, 's1'))
+  const heard = await page.hear(...requests)
+  assert.deepEqual([heard.filter(({ method }) => method !== 'echo').length, desk.approvals.length], [100, 100])
+  assert.deepEqual(await answers(), [[100, CANCELLED]])
+})
+
+test('thousands of messages arrive in order and whole both ways while the process stays free', async (t) => {
+  const { desk, page } = await start()
+  t.after(() => desk.close())
+  const COUNT = 20_000
+  let longest = 0
+  let last = performance.now()
+  const watch = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+  }, 1)
+  const text = 'é😀'.repeat(200)
+  for (let at = 0; at < COUNT; at += 100) {
+    for (let n = at; n < at + 100; n++) page.send({ method: 'x/stream', params: { n, text } })
+    await new Promise(setImmediate)
+  }
+  await desk.until(() => desk.pushed.length >= COUNT)
+  clearInterval(watch)
+  const sent = page.messages.map(({ params }) => params.message.params)
+  assert.ok(sent.every((params, at) => params.n === at && params.text === text))
+  assert.ok(longest < 100, `held for ${longest} ms`)
+})
