@@ -23,8 +23,12 @@ export function newConnId(): string {
 
 /** A launcher is known by its file as it is now: an update makes its facts be read again. */
 function commandKey({ file, args }: LauncherCommand): string {
-  const stats = statSync(file, { throwIfNoEntry: false })
-  return JSON.stringify([file, args, stats ? [stats.size, stats.mtimeMs] : 'absent'])
+  let state: unknown = 'absent'
+  try {
+    const { size, mtimeMs } = statSync(file)
+    state = [size, mtimeMs]
+  } catch {}
+  return JSON.stringify([file, args, state])
 }
 
 export async function launcherInfo(bridge: Bridge, cmd: LauncherCommand): Promise<LauncherInfo> {
