@@ -16,6 +16,7 @@ import { type Chord, chordOf, keyOf } from './desk/typing.ts'
 
 const WAIT_MS = 15_000
 const LOOK_AGAIN_MS = 50
+const SILENT_PAGE_MS = 1500
 const WHEEL_PX = 600
 const KILL_AFTER_MS = 8000
 
@@ -131,8 +132,11 @@ export class Running {
     for (const window of windows.toReversed()) {
       if (!window.visible || window.state === 'minimized') continue
       for (const view of window.views.filter((one) => one.visible).reverse()) {
-        // A page that is just changing has nothing to show.
-        const seen = await this.#ask('evaluate', view.contents, `(${look})(${JSON.stringify(target)})`).catch(() => [])
+        // A page that is just changing has nothing to show. As long as a server keeps it waiting it does not even answer.
+        const seen = await Promise.race([
+          this.#ask('evaluate', view.contents, `(${look})(${JSON.stringify(target)})`).catch(() => []),
+          wait(SILENT_PAGE_MS, [], { ref: false }),
+        ])
         for (const element of (seen as Seen[] | undefined) ?? []) {
           const one = { ...element, window, view }
           if (!isHidden(one)) found.push(one)
@@ -280,6 +284,8 @@ export class Running {
     darkMode: (dark: boolean) => this.#ask('colours', dark),
     sleep: () => this.#ask('sleep'),
     wake: () => this.#ask('wake'),
+    /** Ends the process behind a page, as a lack of memory would. */
+    crash: (contents: number) => this.#ask('crash', contents),
     /** A shortcut that works everywhere. False when the application doesn't hold it. */
     shortcut: (accelerator: string) => this.#ask('shortcut', accelerator),
   }

@@ -40,6 +40,8 @@ function browserArguments(options: BrowserOptions): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
+    // An error page tries again by itself; Electron's does not.
+    '--disable-auto-reload',
     '--disable-quic',
     '--disable-gpu',
     '--hide-scrollbars',

@@ -130,6 +130,11 @@ export function attached(params: {
   sessions.set(targetInfo.targetId, sessionId)
 }
 
+/** The page exists in the browser, and the answer that tells whose it is has not been read yet. */
+export function isOpening(target: string): boolean {
+  return sessions.has(target)
+}
+
 export function takeSession(target: string): string {
   const session = sessions.get(target) ?? ''
   sessions.delete(target)

@@ -1,6 +1,7 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { browser } from './browser.ts'
 import { lend } from './fetcher.ts'
-import { acceptPages, attached, type Page, type PausedRequest, pageOfFrame } from './page.ts'
+import { acceptPages, attached, isOpening, type Page, type PausedRequest, pageOfFrame } from './page.ts'
 
 /** Answers a request in place of the network, or lets it pass with undefined. */
 export type Responder = (page: Page, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
@@ -19,6 +20,7 @@ async function fulfil(requestId: string, response: Response): Promise<void> {
 
 async function decide(paused: PausedRequest): Promise<void> {
   const { requestId } = paused
+  while (isOpening(paused.frameId)) await nextTurn()
   if (lend(paused)) return
   const page = pageOfFrame(paused.frameId)
   // Not a page of the application's (the desk, a worker that has just ended): it would hang without an answer.

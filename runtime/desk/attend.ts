@@ -4,6 +4,7 @@ import { raise } from '../events.ts'
 import { pressGlobalShortcut } from '../global-shortcut.ts'
 import { powerMonitor } from '../power-monitor.ts'
 import { system } from '../system.ts'
+import { webContents } from '../web-contents.ts'
 import type { DeskAct, DeskInput } from './model.ts'
 import { takePicture } from './picture.ts'
 import { type Desk, isShut, serveDesk } from './server.ts'
@@ -31,6 +32,7 @@ const errands = {
   colours: (dark: boolean) => system.set({ dark }),
   sleep: () => powerMonitor.emit('suspend'),
   wake: () => powerMonitor.emit('resume'),
+  crash: (contents: number) => webContents.fromId(contents)?.forcefullyCrashRenderer(),
   shortcut: (accelerator: string) => pressGlobalShortcut(accelerator),
   openUrl: (url: string) => raise(app, 'open-url', {}, url),
   openFile: (path: string) => raise(app, 'open-file', {}, path),
