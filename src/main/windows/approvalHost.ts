@@ -2,7 +2,8 @@ import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import { createLocalView, loadLocalPage, pushState } from './localView.ts'
 import type { TitleStrip } from './titleStrip.ts'
 import type { ViewStack } from './viewStack.ts'
-import { isQuestionShown, pageOf, paletteOf, type WindowState } from './windowState.ts'
+import { paletteOf } from './windowColors.ts'
+import { isQuestionShown, pageOf, type WindowState } from './windowState.ts'
 
 const TRANSPARENT = '#00000000'
 

@@ -22,8 +22,9 @@ import { SiteOverlay } from './siteOverlay.ts'
 import { createSiteView } from './siteView.ts'
 import { TitleStrip } from './titleStrip.ts'
 import { ViewStack } from './viewStack.ts'
+import { paletteOf } from './windowColors.ts'
 import { WindowFrame } from './windowFrame.ts'
-import { isQuestionShown, pageOf, paletteOf, type WindowState } from './windowState.ts'
+import { isQuestionShown, pageOf, type WindowState } from './windowState.ts'
 
 /**
  * A window with the chat site under the application's own title strip. It is built hidden and loads the site at once. Each

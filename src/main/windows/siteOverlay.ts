@@ -1,7 +1,8 @@
 import { t } from '../../shared/texts/messages.ts'
 import { createLocalView, loadLocalPage, pushState } from './localView.ts'
 import type { ViewStack } from './viewStack.ts'
-import { pageOf, paletteOf, type WindowState } from './windowState.ts'
+import { paletteOf } from './windowColors.ts'
+import { pageOf, type WindowState } from './windowState.ts'
 
 /** The page fades out in a little less. */
 const LEAVE_MS = 200

@@ -10,8 +10,9 @@ import type { RecordingLight, RemoteIndicator } from './options.ts'
 import { ABORTED } from './siteLoader.ts'
 import type { SiteOverlay } from './siteOverlay.ts'
 import type { ViewStack } from './viewStack.ts'
+import { paletteOf } from './windowColors.ts'
 import type { WindowFrame } from './windowFrame.ts'
-import { isQuestionShown, pageOf, paletteOf, type WindowState } from './windowState.ts'
+import { isQuestionShown, pageOf, type WindowState } from './windowState.ts'
 import { displayTitle, titleLabels, windowTitle } from './windowTitle.ts'
 
 /** One picture of the screen: however often a page reports, its strip is drawn no faster. */

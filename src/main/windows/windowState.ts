@@ -1,8 +1,7 @@
-import { type BaseWindow, nativeTheme, type WebContents, type WebContentsView } from 'electron'
+import type { BaseWindow, WebContents, WebContentsView } from 'electron'
 import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import type { HistoryDocs } from '../../shared/historyDocs.ts'
 import type { OverlayMode } from '../../shared/localPage.ts'
-import { colorsFromSite, type Palette } from '../../shared/palette.ts'
 import type { SiteTheme } from '../../shared/siteReaders.ts'
 import type { PageTitleBar } from '../../shared/titleBar.ts'
 import type { MainWindowOptions } from './options.ts'
@@ -29,10 +28,6 @@ export interface WindowState {
   /** Changed by the title strip. */
   siteTheme: SiteTheme | null
   pageBar: PageTitleBar | null
-}
-
-export function paletteOf({ siteTheme }: Pick<WindowState, 'siteTheme'>): Palette {
-  return colorsFromSite(siteTheme, nativeTheme.shouldUseDarkColors)
 }
 
 /** The page of a view, unless it is gone; the platform then takes it away from its view. */

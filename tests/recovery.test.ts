@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict'
+import type { RequestListener } from 'node:http'
+import { test } from 'node:test'
+import type { DevSite } from '../dev/site/server.ts'
+import { startKivo } from './kivo.ts'
+import { soon } from './soon.ts'
+
+const GREETING = 'Bonjour, que puis-je faire pour vous ?'
+const SILENT = { role: 'heading', name: 'Kivo AI ne répond pas' }
+const RETRY = { role: 'button', name: 'Réessayer' }
+
+/** Every request meets this, until `site.intercept` is taken away. */
+function answerAll(site: DevSite, answer: RequestListener): void {
+  site.intercept = (request, response) => {
+    answer(request, response)
+    return true
+  }
+}
+
+const breakOff: RequestListener = (_, response) => response.destroy()
+
+test('the window comes back by itself, whatever kept the site away', async (t) => {
+  const { kivo, site } = await startKivo(t)
+  const failures = () => kivo.log.split('WARN chargement du site').length
+  await kivo.find(GREETING)
+
+  await t.test('a dead server', async () => {
+    answerAll(site, breakOff)
+    await kivo.key('Ctrl+R')
+    await kivo.find(SILENT)
+    site.intercept = undefined
+    await kivo.gone(SILENT)
+    await kivo.find(GREETING)
+  })
+
+  for (const [name, answer] of [
+    ['a server that has no page to show', (_, response) => response.writeHead(204).end()],
+    [
+      'a network that leads to its own sign-in page',
+      (_, response) => response.writeHead(302, { Location: 'http://127.0.0.2:9/' }).end(),
+    ],
+  ] satisfies [string, RequestListener][]) {
+    await t.test(name, async () => {
+      answerAll(site, breakOff)
+      await kivo.key('Ctrl+R')
+      await kivo.find(SILENT)
+      const before = failures()
+      answerAll(site, answer)
+      await kivo.press(RETRY)
+      await soon('the retry has come to nothing', () => failures() > before)
+      await kivo.find(RETRY)
+      site.intercept = undefined
+      await kivo.gone(SILENT)
+      await kivo.find(GREETING)
+    })
+  }
+
+  await t.test('no network', async () => {
+    await kivo.system.network(false)
+    answerAll(site, breakOff)
+    await kivo.key('Ctrl+R')
+    await kivo.find({ role: 'heading', name: 'Pas de connexion internet' })
+    site.intercept = undefined
+    await kivo.system.network(true)
+    await kivo.find(GREETING)
+  })
+
+  await t.test('sleep', async () => {
+    answerAll(site, breakOff)
+    await kivo.key('Ctrl+R')
+    await kivo.find(SILENT)
+    for (let retry = 0; retry < 3; retry++) {
+      const before = failures()
+      await kivo.press(RETRY)
+      await soon('one more failure', () => failures() > before)
+    }
+    site.intercept = undefined
+    const woken = Date.now()
+    await kivo.system.wake()
+    await kivo.gone(SILENT)
+    assert.ok(Date.now() - woken < 10_000, 'the next timed retry is 30 s away')
+  })
+
+  await t.test('crashes of the page', async () => {
+    for (let crash = 0; crash < 3; crash++) {
+      const { view } = await kivo.find(GREETING)
+      await kivo.system.crash(view.contents)
+      await soon('the crash is noticed', () => kivo.log.split('page du site arrêtée').length === crash + 2)
+    }
+    await kivo.find({ role: 'heading', name: 'La page s’est arrêtée' })
+    await kivo.find(GREETING)
+  })
+})
