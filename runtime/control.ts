@@ -19,6 +19,7 @@ const LOOK_AGAIN_MS = 50
 const SILENT_PAGE_MS = 1500
 const WHEEL_PX = 600
 const KILL_AFTER_MS = 8000
+const KEY_HEARD_MS = 1500
 
 const NO_KEYS = { shift: false, control: false, alt: false, meta: false }
 
@@ -39,7 +40,9 @@ export interface StartOptions {
 }
 
 /** An element on the screen, and where it is. */
-type Found = Seen & { window: DeskWindow; view: DeskView }
+type Placed = Seen & { window: DeskWindow; view: DeskView }
+/** And whether another window stands before it. */
+type Found = Placed & { behind: boolean }
 
 interface Answer {
   /** For a dialog that asks for files or folders. */
@@ -139,7 +142,7 @@ export class Running {
         ])
         for (const element of (seen as Seen[] | undefined) ?? []) {
           const one = { ...element, window, view }
-          if (!isHidden(one)) found.push(one)
+          if (!isHidden(one)) found.push({ ...one, behind: isBehind(one, windows) })
         }
       }
     }
@@ -162,7 +165,7 @@ export class Running {
   async press(target: Target, { clicks = 1, button = 'left' as 'left' | 'right' | 'middle' } = {}): Promise<void> {
     const found = await this.#until(`${describe(target)}, free to be pressed`, async () => {
       const all = await this.#look(target)
-      const ready = all.find((element) => element.free && element.enabled && isOnTop(element))
+      const ready = all.find((element) => element.free && element.enabled && !element.behind && isOnTop(element))
       if (!ready && all[0]?.enabled) await this.#turnWheel(all[0])
       return ready
     })
@@ -302,10 +305,16 @@ export class Running {
     return this.#ask('address')
   }
 
-  /** Closes the windows as a person does, and resolves with the exit code. */
+  /**
+   * Quits as a person does: with the key, and by closing the windows where nothing hears it. Resolves with the exit code;
+   * if the application asks something first, the story answers.
+   */
   async quit(): Promise<number> {
-    for (const { id } of (await this.read()).windows) {
-      if (this.#code === undefined) await this.#ask('act', { act: 'close', window: id }).catch(() => undefined)
+    await this.key('Ctrl+Q')
+    await Promise.race([this.ended, wait(KEY_HEARD_MS, undefined, { ref: false })])
+    const { windows, questions } = await this.read().catch(() => ({ windows: [], questions: [] }))
+    for (const { id } of questions.length === 0 ? windows : []) {
+      await this.#ask('act', { act: 'close', window: id }).catch(() => undefined)
     }
     return this.ended
   }
@@ -323,26 +332,35 @@ export class Running {
 }
 
 /** A place of the page as a place of its window: a zoomed page counts in larger pixels. */
-function placeOf({ view, pageWidth }: Found, { x, y }: { x: number; y: number }): { x: number; y: number } {
+function placeOf({ view, pageWidth }: Placed, { x, y }: { x: number; y: number }): { x: number; y: number } {
   const zoom = view.bounds.width / pageWidth
   return { x: Math.round(view.bounds.x + x * zoom), y: Math.round(view.bounds.y + y * zoom) }
 }
 
+function covers({ x, y, width, height }: Rect, pointX: number, pointY: number): boolean {
+  return pointX >= x && pointX < x + width && pointY >= y && pointY < y + height
+}
+
 /** The views of the same window that lie over its middle. */
-function viewsOver(found: Found): DeskView[] {
+function viewsOver(found: Placed): DeskView[] {
   const { x, y } = placeOf(found, found)
   const { views } = found.window
   return views
     .slice(views.findIndex(({ contents }) => contents === found.view.contents) + 1)
-    .filter(({ visible, bounds }) => {
-      const inside = x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height
-      return visible && inside
-    })
+    .filter(({ visible, bounds }) => visible && covers(bounds, x, y))
 }
 
-const isHidden = (found: Found) => viewsOver(found).some((view) => !view.transparent)
+function isBehind(found: Placed, windows: readonly DeskWindow[]): boolean {
+  const place = placeOf(found, found)
+  const x = place.x + found.window.bounds.x + found.window.content.x
+  const y = place.y + found.window.bounds.y + found.window.content.y
+  const above = windows.slice(windows.findIndex(({ id }) => id === found.window.id) + 1)
+  return above.some((window) => window.visible && window.state !== 'minimized' && covers(window.bounds, x, y))
+}
+
+const isHidden = (found: Placed) => viewsOver(found).some((view) => !view.transparent)
 /** A view takes the clicks in its area even where it shows nothing. */
-const isOnTop = (found: Found) => viewsOver(found).length === 0
+const isOnTop = (found: Placed) => viewsOver(found).length === 0
 
 function launch(
   { main = join(root, 'dist', 'main', 'index.js'), args = [], env, config, refused }: StartOptions,

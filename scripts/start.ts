@@ -44,7 +44,12 @@ async function runOnElectron(program: string, args: string[], env: Record<string
 /** The desk as a window of its own; who closes it ends the application, as at the end of a session. */
 async function showDesk(kivo: Running): Promise<void> {
   const profile = mkdtempSync(join(tmpdir(), 'kivo-desk-'))
-  const args = [`--app=${await kivo.address()}`, `--user-data-dir=${profile}`, '--no-first-run', '--window-size=1440,980']
+  const args = [
+    `--app=${await kivo.address()}`,
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--window-size=1440,980',
+  ]
   // The second switch hides the warning about the first.
   if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
   const window = spawn('chromium', args, { stdio: 'ignore' })
