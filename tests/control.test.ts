@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -34,7 +35,7 @@ test('nothing stays behind when a test is killed', { skip: process.platform !== 
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   t.after(() => child.kill('SIGKILL'))
-  await new Promise((resolve) => child.stdout.once('data', resolve))
+  await Promise.race([once(child.stdout, 'data'), once(child, 'exit')])
   // The story, the application, its browser, and what that one is made of.
   for (let turn = 0; turn < 100 && processesOf(mark).length < 4; turn++) await wait(50)
   assert.ok(processesOf(mark).length >= 4)
