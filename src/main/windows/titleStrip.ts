@@ -52,13 +52,17 @@ export class TitleStrip {
       if (!win.isDestroyed()) win.setTitle(windowTitle(pageTitle))
       this.push()
     }
+    // The platform's error page, which the overlay covers, is named after the server.
+    let isErrorPage = false
+    site.webContents.on('did-navigate', () => {
+      isErrorPage = false
+    })
     site.webContents.on('page-title-updated', (_event, pageTitle) => {
-      const { mode, retrying } = this.#window
-      // The platform's error page, which the start screen covers, is named after the server.
-      if (mode === 'none' || mode === 'splash' || retrying) setTitle(pageTitle)
+      if (!isErrorPage) setTitle(pageTitle)
     })
     site.webContents.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
       if (!isMainFrame || code === ABORTED) return
+      isErrorPage = true
       this.setPageBar(null)
       setTitle(PRODUCT_NAME)
     })
