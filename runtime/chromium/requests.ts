@@ -6,6 +6,9 @@ import { acceptPages, attached, isOpening, type Page, type PausedRequest, pageOf
 /** Answers a request in place of the network, or lets it pass with undefined. */
 export type Responder = (page: Page, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
 
+/** How long the first request of a page waits until the page is known. */
+const MAX_TURNS = 1000
+
 let respond: Responder = async () => undefined
 
 async function fulfil(requestId: string, response: Response): Promise<void> {
@@ -20,7 +23,7 @@ async function fulfil(requestId: string, response: Response): Promise<void> {
 
 async function decide(paused: PausedRequest): Promise<void> {
   const { requestId } = paused
-  while (isOpening(paused.frameId)) await nextTurn()
+  for (let turn = 0; turn < MAX_TURNS && isOpening(paused.frameId); turn++) await nextTurn()
   if (lend(paused)) return
   const page = pageOfFrame(paused.frameId)
   // Not a page of the application's (the desk, a worker that has just ended): it would hang without an answer.

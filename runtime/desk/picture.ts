@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { browser } from '../chromium/browser.ts'
+import { takeSession } from '../chromium/page.ts'
 import { PANEL_HEIGHT } from './wire.ts'
 
 const DRAWN_WITHIN_MS = 5000
@@ -8,7 +9,7 @@ const DRAWN_WITHIN_MS = 5000
 export async function takePicture(address: string, size: { width: number; height: number }): Promise<Buffer> {
   const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', { url: address, newWindow: true })
   try {
-    const { sessionId } = await browser.ask<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
+    const sessionId = takeSession(targetId)
     const ask = <Result>(method: string, params?: object) => browser.ask<Result>(method, params, sessionId)
     await ask('Emulation.setDeviceMetricsOverride', {
       width: size.width,
