@@ -1,0 +1,198 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import {
+  gitArgs,
+  gitErrorMessage,
+  groupChanges,
+  parseBranches,
+  parseLog,
+  parseRevParse,
+  parseStatus,
+  pathRuns,
+  validBranch,
+  validRemote,
+  worktreeBranchName,
+  worktreeDirName,
+} from './git.ts'
+
+const base = [
+  '--literal-pathspecs',
+  ...['-c', 'core.quotepath=false', '-c', 'core.fsmonitor=false', '-c', 'color.ui=false'],
+  ...['-c', 'core.pager=cat', '-c', 'diff.external='],
+]
+
+test('reading takes no lock, files stand behind all options, and a branch is pushed to its own name only', () => {
+  assert.deepEqual(gitArgs.remotes(), ['--no-optional-locks', ...base, 'remote'])
+  assert.deepEqual(gitArgs.discard(['-a', 'b']), [...base, 'restore', '--worktree', '--', '-a', 'b'])
+  assert.deepEqual(gitArgs.pushUpstream('origin', '+main').slice(base.length), [
+    ...['push', '--set-upstream', 'origin', 'refs/heads/+main:refs/heads/+main'],
+  ])
+  for (const [n, asked] of [
+    [0, '-n1'],
+    [Number.NaN, '-n1'],
+    [30.9, '-n30'],
+    [500, '-n200'],
+  ] as const) {
+    assert.ok(gitArgs.log(n).includes(asked), asked)
+  }
+})
+
+test('no name or file list can become another command', () => {
+  for (const paths of [[], ['a', '']]) assert.throws(() => gitArgs.stage(paths), { message: 'chemins invalides' })
+  for (const build of [
+    () => gitArgs.switchTo('--detach'),
+    () => gitArgs.pushUpstream('--mirror', 'main'),
+    () => gitArgs.pushUpstream('origin', ':main'),
+    () => gitArgs.worktreeAdd('a', '--force'),
+    () => gitArgs.worktreeAdd('a', ''),
+  ]) {
+    assert.throws(build, { message: 'nom invalide' })
+  }
+})
+
+test('many files go to git in several lists that fit a command line', () => {
+  const paths = Array.from({ length: 10_000 }, (_, at) => `src/a folder/file-${at}.ts`)
+  const runs = pathRuns(paths)
+  assert.deepEqual(runs.flat(), paths)
+  assert.ok(runs.length < 20)
+  for (const run of runs) assert.ok(run.join('" "').length < 24_000)
+  const long = 'x'.repeat(30_000)
+  assert.deepEqual(pathRuns(['a', long, 'b']), [['a'], [long], ['b']])
+  assert.deepEqual(pathRuns([]), [])
+})
+
+test('a branch has a name that git accepts', () => {
+  assert.equal(validBranch(' main '), 'main')
+  for (const name of ['feature/été', '+main', 'a.b', 'x'.repeat(200)]) assert.equal(validBranch(name), name)
+  const refused = ['', ' ', 'HEAD', '@', 'a..b', 'a//b', 'a/.b', '.a', '-x', '/x', 'x/', 'x.', 'x.lock', 'a b', 'a~1']
+  for (const name of [
+    ...refused,
+    'a@{1}',
+    'a^',
+    'a:b',
+    'a?',
+    'a*',
+    'a[',
+    'a\\b',
+    'a\nb',
+    'a\x7f',
+    'x'.repeat(201),
+    7,
+  ]) {
+    assert.equal(validBranch(name), undefined, String(name))
+  }
+  for (const name of ['origin', '_a.b-c']) assert.equal(validRemote(name), name)
+  for (const name of ['-o', '.o', 'a/b', 'é', '', 'o\n', 'x'.repeat(101)]) assert.equal(validRemote(name), undefined)
+})
+
+test('a worktree gets a branch and a folder of its own', () => {
+  const now = new Date(2025, 2, 7, 9, 5)
+  assert.equal(worktreeBranchName(' my  feature ', now), 'my-feature')
+  assert.equal(worktreeBranchName('a..b', now), undefined)
+  for (const wanted of ['', ' ', undefined]) assert.equal(worktreeBranchName(wanted, now), 'kivo/session-20250307-0905')
+  for (const [repo, branch, folder] of [
+    ['my repo', 'kivo/session-20250307-0905', 'my repo-session-20250307-0905'],
+    ['Café', 'x', 'Caf--x'],
+    ['projet', 'fix/été/1', 'projet-fix-t-1'],
+    [' ', 'é', 'projet-session'],
+  ] as const) {
+    assert.equal(worktreeDirName(repo, branch), folder)
+  }
+})
+
+test('the status is read whole, whatever a record holds', () => {
+  const zeros = '100644 100644 100644 0000000 1111111'
+  const { branch, entries } = parseStatus(
+    [
+      '# branch.oid (initial)',
+      '# branch.head (detached)',
+      '# branch.ab +1 -x',
+      '# stash 3',
+      `1 MM N... ${zeros} a b  c.txt`,
+      '2 R. broken',
+      'old path of the broken one',
+      `2 R. N... ${zeros} R100 new name`,
+      'old\nname',
+      `u UU N... 100644 100644 100644 100644 1 2 3 both`,
+      '1 .M N... too short',
+      '! ignored',
+      '? "new" file',
+      '',
+    ].join('\0'),
+  )
+  assert.deepEqual(branch, { head: null, oid: null, upstream: null, ahead: 0, behind: 0 })
+  assert.deepEqual(entries, [
+    { path: 'a b  c.txt', x: 'M', y: 'M', kind: 'changed' },
+    { path: 'new name', x: 'R', y: '.', kind: 'renamed', orig: 'old\nname' },
+    { path: 'both', x: 'U', y: 'U', kind: 'unmerged' },
+    { path: '"new" file', x: '?', y: '?', kind: 'untracked' },
+  ])
+})
+
+test('the view shows the changes of its folder only', () => {
+  const entries = [
+    { path: 'docs/a.md', x: '.', y: 'M', kind: 'changed' },
+    { path: 'src/b.txt', x: 'M', y: 'M', kind: 'changed' },
+    { path: 'src/a', x: 'R', y: '.', kind: 'renamed', orig: 'docs/a' },
+    { path: 'src/Z', x: 'R', y: '.', kind: 'renamed', orig: 'src/y' },
+    { path: 'src/', x: '?', y: '?', kind: 'untracked' },
+    { path: 'src/new', x: '?', y: '?', kind: 'untracked' },
+    { path: 'src/both', x: 'A', y: 'A', kind: 'unmerged' },
+  ] as const
+  for (const prefix of ['src', 'src/']) {
+    assert.deepEqual(groupChanges(entries, prefix), {
+      staged: [
+        { path: 'a', status: 'R' },
+        { path: 'b.txt', status: 'M' },
+        { path: 'Z', status: 'R', orig: 'y' },
+      ],
+      unstaged: [
+        { path: 'b.txt', status: 'M' },
+        { path: 'new', status: '?' },
+      ],
+      conflicts: [{ path: 'both', status: 'U' }],
+    })
+  }
+})
+
+test('commits, branches and the place of the folder are read from what git prints', () => {
+  const sha = 'a'.repeat(40)
+  assert.deepEqual(parseLog(`${sha}\x1faaaaaaa\x1fZoé\x1f17\x1f Fix \x1e\n${sha}\x1e\nnoise\x1e`), [
+    { sha, short: 'aaaaaaa', author: 'Zoé', time: 17, subject: 'Fix' },
+    { sha, short: '', author: '', time: 0, subject: '' },
+  ])
+  assert.deepEqual(
+    parseBranches('old\0\0 \x005\nnew\0origin/new\0 \x009\n\0\0 \x001\nmain\0\0*\x001\nodd\0\0 \0x\n').map(
+      ({ name, upstream, time }) => [name, upstream, time],
+    ),
+    [
+      ['main', null, 1],
+      ['new', 'origin/new', 9],
+      ['old', null, 5],
+      ['odd', null, 0],
+    ],
+  )
+  assert.deepEqual(parseRevParse('true\r\nC:/my repo\r\nsrc/\r\n'), { toplevel: 'C:/my repo', prefix: 'src/' })
+  assert.deepEqual(parseRevParse('true\n/repo \n notes/\n'), { toplevel: '/repo ', prefix: ' notes/' })
+  assert.deepEqual(parseRevParse('true\n/repo'), { toplevel: '/repo', prefix: '' })
+  for (const output of ['false\n/repo\n', 'true', '']) assert.equal(parseRevParse(output), undefined)
+})
+
+test('a failure is told in one French message', () => {
+  const behind = 'Le dépôt distant a des commits que vous n’avez pas : récupérez-les d’abord.'
+  for (const [output, message] of [
+    ["error: 'a' already exists, rejected", 'Ce nom existe déjà.'],
+    [' ! [rejected] main -> main (fetch first)\nerror: failed to push some refs', behind],
+    [
+      ' ! [remote rejected] main -> main (pre-receive hook declined)\nerror: failed to push some refs',
+      'Un script du dépôt (hook) a refusé l’opération.',
+    ],
+    ['fatal: something odd\nhint: try again\n', 'Git : something odd'],
+    [`ERROR: ${'x'.repeat(400)}\r\n \n`, `Git : ${'x'.repeat(300)}`],
+    ['hint: only this', 'Git a échoué.'],
+    ['', 'Git a échoué.'],
+    [undefined, 'Git a échoué.'],
+  ] as const) {
+    assert.equal(gitErrorMessage(output), message)
+  }
+})

@@ -1,0 +1,367 @@
+import { clamp } from '../payload.ts'
+
+export interface GitStatusEntry {
+  /** From the root of the repository. */
+  path: string
+  /** The old path of a rename or copy. */
+  orig?: string
+  /** Git's letters for the index and for the working tree: "." for no change, "?" on both sides for an untracked file. */
+  x: string
+  y: string
+  kind: 'untracked' | 'changed' | 'renamed' | 'unmerged'
+}
+
+export interface GitBranchStatus {
+  /** Null when HEAD is detached. */
+  head: string | null
+  /** Null before the first commit. */
+  oid: string | null
+  upstream: string | null
+  ahead: number
+  behind: number
+}
+
+/** A line of the git view. */
+export interface GitChange {
+  /** From the open folder. */
+  path: string
+  status: string
+  orig?: string
+}
+
+export interface GitChanges {
+  staged: GitChange[]
+  unstaged: GitChange[]
+  conflicts: GitChange[]
+}
+
+export interface GitCommit {
+  sha: string
+  short: string
+  author: string
+  /** In seconds; 0 when git gives none. */
+  time: number
+  subject: string
+}
+
+export interface GitLocalBranch {
+  name: string
+  upstream: string | null
+  current: boolean
+  /** When its last commit was made, in seconds; 0 when git gives none. */
+  time: number
+}
+
+export interface GitRepo {
+  /** The root of the working tree, as git writes it. */
+  toplevel: string
+  /** Where the open folder lies in it, ending with "/"; empty at the root. */
+  prefix: string
+}
+
+export type GitState =
+  | { available: false }
+  | { available: true; repo: null }
+  | { available: true; repo: GitRepo; branch: GitBranchStatus; groups: GitChanges; remotes: string[] }
+
+// Command lines
+
+export const GIT_BASE_ARGS: readonly string[] = [
+  '--literal-pathspecs',
+  ...['core.quotepath=false', 'core.fsmonitor=false', 'color.ui=false', 'core.pager=cat', 'diff.external='].flatMap(
+    (setting) => ['-c', setting],
+  ),
+]
+
+function readOnly(...args: string[]): string[] {
+  return ['--no-optional-locks', ...GIT_BASE_ARGS, ...args]
+}
+
+function writing(...args: string[]): string[] {
+  return [...GIT_BASE_ARGS, ...args]
+}
+
+function files(paths: readonly string[]): string[] {
+  if (paths.length === 0 || paths.includes('')) throw new Error('chemins invalides')
+  return ['--', ...paths]
+}
+
+function sound(name: string | undefined): string {
+  if (!name) throw new Error('nom invalide')
+  return name
+}
+
+const MAX_COMMITS = 200
+
+/** The arguments of every git command that the git view runs. Paths are relative to the open folder. */
+export const gitArgs = {
+  revParse: () => readOnly('rev-parse', '--is-inside-work-tree', '--show-toplevel', '--show-prefix'),
+  status: () =>
+    readOnly(
+      ...['status', '--porcelain=v2', '--branch', '-z', '--untracked-files=all', '--ignore-submodules=dirty'],
+      ...['--', '.'],
+    ),
+  /** The file in the last commit ("HEAD") or in the index (""). */
+  blob: (rev: 'HEAD' | '', path: string) => readOnly('cat-file', 'blob', `${rev}:./${path}`),
+  // Git's own short names change when a tag or a remote has the same name, and then name no branch to switch to.
+  branches: () =>
+    readOnly(
+      'for-each-ref',
+      '--format=%(refname:lstrip=2)%00%(upstream:short)%00%(HEAD)%00%(committerdate:unix)',
+      'refs/heads',
+    ),
+  remoteBranches: () => readOnly('for-each-ref', '--format=%(refname:lstrip=2)', 'refs/remotes'),
+  remotes: () => readOnly('remote'),
+  log: (n: number) =>
+    readOnly(
+      ...['log', `-n${clamp(Math.trunc(n) || 1, 1, MAX_COMMITS)}`, '--no-show-signature'],
+      ...['--format=%H%x1f%h%x1f%an%x1f%at%x1f%s%x1e', '--'],
+    ),
+
+  stage: (paths: readonly string[]) => writing('add', '--all', ...files(paths)),
+  unstage: (paths: readonly string[]) => writing('restore', '--staged', ...files(paths)),
+  /** Before the first commit. Forced, since git refuses files that were edited after staging; it leaves them on disk. */
+  unstageInitial: (paths: readonly string[]) => writing('rm', '--cached', '-r', '-q', '-f', ...files(paths)),
+  discard: (paths: readonly string[]) => writing('restore', '--worktree', ...files(paths)),
+  /** The message comes through standard input. */
+  commit: (all: boolean) => writing('commit', ...(all ? ['--all'] : []), '-F', '-'),
+  push: () => writing('push'),
+  /** With full names: a branch called "+main" would else overwrite the remote's "main". */
+  pushUpstream: (remote: string, branch: string) => {
+    const ref = `refs/heads/${sound(validBranch(branch))}`
+    return writing('push', '--set-upstream', sound(validRemote(remote)), `${ref}:${ref}`)
+  },
+  pull: () => writing('pull', '--ff-only'),
+  fetch: () => writing('fetch', '--prune'),
+  switchTo: (branch: string) => writing('switch', sound(validBranch(branch))),
+  create: (branch: string) => writing('switch', '-c', sound(validBranch(branch))),
+  init: () => writing('init'),
+  worktreeAdd: (branch: string, folder: string) =>
+    writing('worktree', 'add', '-b', sound(validBranch(branch)), sound(folder.startsWith('-') ? undefined : folder)),
+}
+
+/** Windows takes 32,767 characters in all. */
+const MAX_PATHS_LENGTH = 24_000
+
+/** The paths in the same order, in lists that each fit a command line. */
+export function pathRuns(paths: readonly string[]): string[][] {
+  const runs: string[][] = []
+  let room = 0
+  for (const path of paths) {
+    // A space before it, and quotes around it.
+    const length = path.length + 3
+    room -= length
+    const last = runs.at(-1)
+    if (last && room >= 0) {
+      last.push(path)
+    } else {
+      runs.push([path])
+      room = MAX_PATHS_LENGTH - length
+    }
+  }
+  return runs
+}
+
+// Names
+
+const MAX_BRANCH_LENGTH = 200
+const NOT_IN_BRANCH = /[\0- \x7f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|(?:[/.]|\.lock)$|(?:^|\/)\.|^(?:@|HEAD)$/
+
+/** The trimmed name, if git can call a branch so and cannot take it for anything else. */
+export function validBranch(name: unknown): string | undefined {
+  if (typeof name !== 'string') return undefined
+  const branch = name.trim()
+  return branch === '' || branch.length > MAX_BRANCH_LENGTH || NOT_IN_BRANCH.test(branch) ? undefined : branch
+}
+
+export function validRemote(name: unknown): string | undefined {
+  return typeof name === 'string' && /^\w[\w.-]{0,99}$/.test(name) ? name : undefined
+}
+
+/** The branch of a new worktree: the one wanted, or one named after the time when none is. */
+export function worktreeBranchName(wanted: unknown, now: Date): string | undefined {
+  if (typeof wanted === 'string' && wanted.trim() !== '') return validBranch(wanted.trim().replace(/\s+/g, '-'))
+  const two = (value: number) => String(value).padStart(2, '0')
+  const date = `${now.getFullYear()}${two(now.getMonth() + 1)}${two(now.getDate())}`
+  return `kivo/session-${date}-${two(now.getHours())}${two(now.getMinutes())}`
+}
+
+/** The folder of a new worktree, beside the repository's. */
+export function worktreeDirName(repoFolder: string, branch: string): string {
+  const slug = branch
+    .replace(/^kivo\//, '')
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 60)
+  const base = repoFolder.replace(/[^\w. -]+/g, '-').trim()
+  return `${base || 'projet'}-${slug || 'session'}`
+}
+
+// What git prints
+
+/** The first n - 1 fields of a record, and the path behind them, which may hold spaces. */
+export function splitFields(record: string, n: number): string[] | undefined {
+  const fields: string[] = []
+  let start = 0
+  while (fields.length < n - 1) {
+    const end = record.indexOf(' ', start)
+    if (end < 0) return undefined
+    fields.push(record.slice(start, end))
+    start = end + 1
+  }
+  return start < record.length ? [...fields, record.slice(start)] : undefined
+}
+
+/** The kinds of records with a state, by their first character, with the number of fields including the path. */
+const RECORDS: Readonly<Record<string, { kind: GitStatusEntry['kind']; fields: number }>> = {
+  1: { kind: 'changed', fields: 9 },
+  2: { kind: 'renamed', fields: 10 },
+  u: { kind: 'unmerged', fields: 11 },
+}
+
+export function parseStatus(output: string): { branch: GitBranchStatus; entries: GitStatusEntry[] } {
+  const branch: GitBranchStatus = { head: null, oid: null, upstream: null, ahead: 0, behind: 0 }
+  const entries: GitStatusEntry[] = []
+  const records = output.split('\0').filter((record) => record !== '')
+  for (let at = 0; at < records.length; at++) {
+    const record = records[at] ?? ''
+    if (record.startsWith('# ')) {
+      readHeader(branch, record)
+      continue
+    }
+    const type = record.charAt(0)
+    if (type === '?') {
+      const path = record.slice(2)
+      if (path) entries.push({ path, x: '?', y: '?', kind: 'untracked' })
+      continue
+    }
+    const known = RECORDS[type]
+    if (!known) continue
+    // The old path is a record of its own: left standing, it would be read as the next entry.
+    const orig = known.kind === 'renamed' ? records[++at] : undefined
+    const fields = splitFields(record, known.fields)
+    const path = fields?.at(-1)
+    if (!path) continue
+    const letters = fields?.[1] ?? ''
+    entries.push({ path, x: letters.charAt(0), y: letters.charAt(1), kind: known.kind, ...(orig ? { orig } : {}) })
+  }
+  return { branch, entries }
+}
+
+function readHeader(branch: GitBranchStatus, record: string): void {
+  const [, key, ...words] = record.split(' ')
+  const value = words.join(' ')
+  if (key === 'branch.oid') branch.oid = value === '(initial)' ? null : value
+  if (key === 'branch.head') branch.head = value === '(detached)' ? null : value
+  if (key === 'branch.upstream') branch.upstream = value || null
+  const counts = key === 'branch.ab' && /^\+(\d+) -(\d+)$/.exec(value)
+  if (counts) {
+    branch.ahead = Number(counts[1])
+    branch.behind = Number(counts[2])
+  }
+}
+
+/** The changes of the open folder, which lies at the prefix in the repository. */
+export function groupChanges(entries: readonly GitStatusEntry[], prefix: string): GitChanges {
+  const start = prefix === '' || prefix.endsWith('/') ? prefix : `${prefix}/`
+  const inFolder = (path = '') =>
+    path.length > start.length && path.startsWith(start) ? path.slice(start.length) : undefined
+  const changes: GitChanges = { staged: [], unstaged: [], conflicts: [] }
+  for (const { path: full, orig: fullOrig, x, y, kind } of entries) {
+    const path = inFolder(full)
+    if (path === undefined) continue
+    if (kind === 'unmerged') {
+      changes.conflicts.push({ path, status: 'U' })
+    } else if (kind === 'untracked') {
+      changes.unstaged.push({ path, status: '?' })
+    } else {
+      const orig = inFolder(fullOrig)
+      if (x !== '.') changes.staged.push({ path, status: x, ...(orig === undefined ? {} : { orig }) })
+      if (y !== '.') changes.unstaged.push({ path, status: y })
+    }
+  }
+  const { compare } = new Intl.Collator()
+  for (const list of Object.values(changes)) list.sort((a: GitChange, b: GitChange) => compare(a.path, b.path))
+  return changes
+}
+
+export function parseLog(output: string): GitCommit[] {
+  return output
+    .split('\x1e')
+    .map((record) => {
+      const [sha = '', short = '', author = '', time = '', subject = ''] = record.replace(/^\n+/, '').split('\x1f')
+      return { sha, short, author, time: Number(time) || 0, subject: subject.trim() }
+    })
+    .filter(({ sha }) => /^[0-9a-f]{7,64}$/.test(sha))
+}
+
+/** The local branches: the current one, then the newest first. */
+export function parseBranches(output: string): GitLocalBranch[] {
+  return output
+    .split('\n')
+    .map((line) => {
+      const [name = '', upstream = '', mark = '', time = ''] = line.split('\0')
+      return { name, upstream: upstream || null, current: mark === '*', time: Number(time) || 0 }
+    })
+    .filter(({ name }) => name !== '')
+    .sort((a, b) => Number(b.current) - Number(a.current) || b.time - a.time)
+}
+
+/** The repository of the open folder, if that lies in a working tree. */
+export function parseRevParse(output: string): GitRepo | undefined {
+  // Spaces at the ends of the two paths belong to the folders' names.
+  const [inside, toplevel, prefix = ''] = output.split(/\r?\n/)
+  return inside?.trim() === 'true' && toplevel !== undefined ? { toplevel, prefix } : undefined
+}
+
+// What git complains about
+
+/** Git's English words, and what the person reads. The first that fits counts. */
+const MESSAGES: readonly (readonly [RegExp, string])[] = [
+  [
+    /Please tell me who you are|empty ident|user\.email/i,
+    'Git ne connaît pas votre nom ni votre adresse : réglez user.name et user.email dans un terminal.',
+  ],
+  [/nothing (?:added )?to commit|no changes added to commit/i, 'Rien à valider.'],
+  [
+    /Not possible to fast-forward|diverging branches/i,
+    'La branche distante a avancé autrement : fusionnez ou rebasez dans un terminal.',
+  ],
+  [
+    /has no upstream branch|no upstream configured|no tracking information/i,
+    'Cette branche n’a pas de branche distante.',
+  ],
+  [
+    /Authentication failed|could not read Username|Permission denied \(publickey\)|terminal prompts disabled/i,
+    'Git n’a pas pu s’identifier auprès du dépôt distant : connectez-vous dans un terminal.',
+  ],
+  [
+    /Could not resolve host|unable to access|Connection timed out|Network is unreachable/i,
+    'Le dépôt distant est injoignable.',
+  ],
+  [
+    /would be overwritten|Your local changes to the following files/i,
+    'Des modifications locales seraient écrasées : validez-les ou mettez-les de côté d’abord.',
+  ],
+  [/already exists/i, 'Ce nom existe déjà.'],
+  [
+    // "Remote rejected" is a refusal of the server itself, which no fetch would change.
+    /(?<!remote )rejected|non-fast-forward|fetch first/i,
+    'Le dépôt distant a des commits que vous n’avez pas : récupérez-les d’abord.',
+  ],
+  [/not a git repository/i, 'Ce dossier n’est pas un dépôt Git.'],
+]
+
+const MAX_GIT_LINE = 300
+
+/** One French message for what git wrote when it failed. */
+export function gitErrorMessage(output = ''): string {
+  const known = MESSAGES.find(([pattern]) => pattern.test(output))
+  if (known) return known[1]
+  if (/hook/i.test(output) && /fail|declined/i.test(output)) return 'Un script du dépôt (hook) a refusé l’opération.'
+  const line = output
+    .split('\n')
+    .map((text) => text.trim())
+    .findLast((text) => text !== '' && !/^hint:/i.test(text))
+  return line ? `Git : ${line.replace(/^(?:fatal|error): /i, '').slice(0, MAX_GIT_LINE)}` : 'Git a échoué.'
+}
