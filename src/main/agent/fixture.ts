@@ -240,8 +240,9 @@ export class Conn {
     const from = this.messages.length
     const mark = `mark-${this.#asked++}`
     this.send({ method: 'puppet', params: { say: [...say, { method: mark }] } })
-    await this.desk.until(() => this.messages.some(({ method }) => method === mark), mark)
-    return this.messages.slice(from, -1)
+    const marked = () => this.messages.findIndex(({ method }) => method === mark)
+    await this.desk.until(() => marked() >= 0, mark)
+    return this.messages.slice(from, marked())
   }
 
   /** What reaches the agent of a message of the page; nothing when it does not. */
