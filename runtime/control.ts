@@ -114,6 +114,8 @@ export class Running {
       const errand: Errand = { id: this.#lastCall, name, args }
       this.#calls.set(errand.id, { resolve: resolve as (result: unknown) => void, reject })
       this.#child.send(errand)
+      // Settled long before, if all is well; a story must not hang with its application.
+      setTimeout(() => reject(new Error(`No answer to “${name}” after ${WAIT_MS / 1000} s`)), WAIT_MS).unref()
     })
   }
 

@@ -9,6 +9,16 @@ test('the first window shows the site, takes a message and closes', async (t) =>
   await kivo.type('Où en est l’été ?')
   await kivo.press('Envoyer')
   await kivo.find('Vous avez écrit « Où en est l’été ? »')
+
+  await kivo.press({ role: 'link', name: 'Nouvelle conversation' })
+  await kivo.press({ role: 'button', name: 'Rechercher' })
+  await kivo.type('rien de tel')
+  await kivo.find('Vos conversations apparaîtront ici.')
+  await kivo.key('Ctrl+A')
+  await kivo.type('ÉTÉ')
+  await kivo.press({ role: 'link', name: 'Où en est' })
+  await kivo.find('Vous avez écrit « Où en est l’été ? »')
+
   assert.ok((await kivo.picture()).length > 10_000)
   assert.equal(await kivo.quit(), 0)
 })

@@ -111,18 +111,40 @@ function draw(): void {
   document.getElementById('site')?.replaceChildren(...(alone || !sidebar ? [page] : [sideBar(), page]))
 }
 
+function showBox(title: Text, ...content: HTMLElement[]): HTMLDialogElement {
+  const box = h('dialog', { className: 'card' }, h('h1', {}, site.t(title)), ...content)
+  box.addEventListener('close', () => box.remove())
+  document.body.append(box)
+  box.showModal()
+  return box
+}
+
+/** Finds a conversation by any word in it. */
+function search(): void {
+  const field = h('input', { type: 'search', ariaLabel: site.t('search') })
+  const results = h('nav', {})
+  const show = () => {
+    const words = field.value.toLowerCase()
+    const found = allChats().filter(({ messages }) => messages.some(({ text }) => text.toLowerCase().includes(words)))
+    results.replaceChildren(...found.slice(0, 8).map((chat) => link(`/c/${chat.id}`, titleOf(chat))))
+    if (found.length === 0) results.append(h('p', { className: 'hint' }, site.t('noChats')))
+  }
+  field.addEventListener('input', show)
+  show()
+  const box = showBox('search', field, results)
+  results.addEventListener('click', () => box.close())
+}
+
 function showShortcuts(): void {
   const rows: [string, Text][] = [
     ['Ctrl+Shift+O', 'newChat'],
     ['Ctrl+K', 'search'],
     ['Ctrl+B', 'sidebar'],
   ]
-  const box = h('dialog', { className: 'card' }, h('h1', {}, site.t('shortcuts')))
-  for (const [keys, text] of rows) box.append(h('p', { className: 'setting' }, site.t(text), h('kbd', {}, keys)))
-  box.append(h('button', { className: 'primary', type: 'button', onclick: () => box.close() }, site.t('close')))
-  box.addEventListener('close', () => box.remove())
-  document.body.append(box)
-  box.showModal()
+  const list = rows.map(([keys, text]) => h('p', { className: 'setting' }, site.t(text), h('kbd', {}, keys)))
+  const close = h('button', { className: 'primary', type: 'button' }, site.t('close'))
+  const box = showBox('shortcuts', ...list, close)
+  close.addEventListener('click', () => box.close())
 }
 
 function toggleSidebar(): void {
@@ -145,6 +167,7 @@ document.addEventListener('click', (event) => {
 document.addEventListener('keydown', (event) => {
   if (event.ctrlKey && event.shiftKey && event.code === 'KeyO') site.go('/')
   else if (event.ctrlKey && event.code === 'KeyB') toggleSidebar()
+  else if (event.ctrlKey && event.code === 'KeyK') search()
   else return
   event.preventDefault()
 })
@@ -163,6 +186,7 @@ titleBar?.onAction((action) => {
   if (action.type === 'sidebar') toggleSidebar()
   if (action.type === 'create' || action.type === 'chat') site.go('/')
   if (action.type === 'code') site.go('/code')
+  if (action.type === 'search') search()
 })
 
 draw()

@@ -23,6 +23,11 @@ export interface MenuPlace {
 export function attendFrame(tell: (message: FromPage) => void): void {
   const isMainFrame = window.top === window
 
+  // The browser's own lists are missing in its pictures, so pages draw them; in a layer, for a page's rules to win.
+  const lists = new CSSStyleSheet()
+  lists.replaceSync('@layer { select:not([multiple], [size]), ::picker(select) { appearance: base-select } }')
+  document.adoptedStyleSheets.push(lists)
+
   function deepest(root: Document | ShadowRoot, x: number, y: number): Element | null {
     const element = root.elementFromPoint(x, y)
     return element?.shadowRoot && element.shadowRoot !== root ? deepest(element.shadowRoot, x, y) : element
