@@ -11,6 +11,8 @@ export const WHATS_NEW_URL = release.whatsNewUrl
 /** Named in texts, so only the host. */
 export const DOWNLOAD_HOST = new URL(release.downloadUrl).host
 export const GIT_HOST = 'git-scm.com'
+export const GIT_PAGE = `https://${GIT_HOST}/downloads`
+export const GIT_PAGE_WINDOWS = `${GIT_PAGE}/win`
 export const CONTACT_EMAIL = release.contactEmail
 export const DESKTOP_SETTINGS_PATH = '/settings/desktop'
 

@@ -7,9 +7,9 @@ import { join } from 'node:path'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { RpcId } from '../../shared/codeBridge.ts'
 import type { JsonRecord } from '../../shared/json.ts'
+import { killTree } from '../core/killTree.ts'
 import { CodeBridge } from './codeBridge.ts'
 import type { CodeBridgeDeps, PermissionQuestion, RecentFolder } from './connections.ts'
-import { killTree } from './killTree.ts'
 import { canPinFolder, type LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
 /** An agent bridge at work with the development agent, for tests: its pages, its person, and what it was told. */

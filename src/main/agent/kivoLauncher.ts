@@ -1,5 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { isAbsolute, join, posix, win32 } from 'node:path'
 import { MIN_PIN_FOLDER_VERSION } from '../../shared/codeErrors.ts'
@@ -13,10 +13,10 @@ import {
   plainText,
   versionAtLeast,
 } from '../../shared/kivoFacts.ts'
+import { alongPath, type Environment, isFile } from '../core/findPrograms.ts'
+import { CHILD_OPTIONS, killTreeNow } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
-import { killTreeNow } from './killTree.ts'
-
-export type Environment = Readonly<Record<string, string | undefined>>
+import { runProgram } from '../core/runProgram.ts'
 
 /** The program to run, and what stands before the arguments of every command. */
 export interface LauncherCommand {
@@ -32,8 +32,6 @@ export interface KivoRunResult {
 }
 
 const MAX_OUTPUT_BYTES = 1_048_576
-/** How long the last output of an ended command may take: something it left behind may hold the streams for ever. */
-const DRAIN_MS = 500
 
 const VERSION_TIMEOUT_MS = 15_000
 const COMMAND_TIMEOUT_MS = 30_000
@@ -56,16 +54,7 @@ export function kivoPlaces(env: Environment, platform: NodeJS.Platform, home: st
   const usual = onWindows
     ? [path.join(env.LOCALAPPDATA || path.join(home, 'AppData', 'Local'), 'Kivo', name)]
     : [path.join(home, '.local/bin', name), `/usr/local/bin/${name}`, `/opt/homebrew/bin/${name}`]
-  const searched = (env.PATH || env.Path || '').split(path.delimiter).filter((entry) => path.isAbsolute(entry))
-  return [...usual, ...searched.map((entry) => path.join(entry, name))]
-}
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
+  return [...usual, ...alongPath(name, env, platform)]
 }
 
 /** The agent that a test names: undefined when none is named, null when there shall be no agent at all. */
@@ -146,9 +135,6 @@ export function kivoEnv(extra: Environment = {}): NodeJS.ProcessEnv {
 
 // Running it
 
-/** What every agent child has in common: no console window, and a process group that can be ended as a whole. */
-export const CHILD_OPTIONS = { windowsHide: true, detached: process.platform !== 'win32' } as const
-
 /** Runs one short command of the agent to its end. Never rejects. */
 export async function runKivo(
   cmd: LauncherCommand,
@@ -156,46 +142,15 @@ export async function runKivo(
   timeoutMs: number,
   extra: Environment = {},
 ): Promise<KivoRunResult> {
-  const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
-  const { promise: ended, resolve: end } = Promise.withResolvers<number | null>()
-  let limit: NodeJS.Timeout | undefined
-  try {
-    const child = spawn(cmd.file, [...cmd.args, ...args], {
-      ...CHILD_OPTIONS,
-      // Never the current folder: the agent would read the configuration of a folder that nobody trusted.
-      cwd: tmpdir(),
-      env: kivoEnv(extra),
-      stdio: ['ignore', 'pipe', 'pipe'],
-    })
-    let killed = false
-    const kill = () => {
-      killed = true
-      killTreeNow(child)
-    }
-    limit = setTimeout(kill, timeoutMs)
-    for (const name of ['stdout', 'stderr'] as const) {
-      let room = MAX_OUTPUT_BYTES
-      child[name].on('data', (chunk: Buffer) => {
-        output[name].push(chunk.subarray(0, Math.max(0, room)))
-        room -= chunk.length
-        if (room < 0) kill()
-      })
-    }
-    child.on('exit', () => {
-      clearTimeout(limit)
-      setTimeout(() => {
-        child.stdout.destroy()
-        child.stderr.destroy()
-      }, DRAIN_MS).unref()
-    })
-    child.on('error', () => end(null))
-    child.on('close', (code) => end(killed ? null : code))
-  } catch {
-    end(null)
-  }
-  const code = await ended
-  clearTimeout(limit)
-  return { code, stdout: Buffer.concat(output.stdout).toString(), stderr: Buffer.concat(output.stderr).toString() }
+  const { code, stdout, stderr } = await runProgram(cmd.file, [...cmd.args, ...args], {
+    // Never the current folder: the agent would read the configuration of a folder that nobody trusted.
+    cwd: tmpdir(),
+    env: kivoEnv(extra),
+    timeoutMs,
+    maxBytes: MAX_OUTPUT_BYTES,
+    kill: killTreeNow,
+  })
+  return { code, stdout: stdout.toString(), stderr: stderr.toString() }
 }
 
 export async function readKivoVersion(cmd: LauncherCommand): Promise<string | null> {

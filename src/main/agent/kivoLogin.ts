@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { tmpdir } from 'node:os'
 import { launcherMessage } from '../../shared/kivoFacts.ts'
+import { CHILD_OPTIONS, killTree } from '../core/killTree.ts'
 import { log, safeUrl } from '../core/log.ts'
-import { killTree } from './killTree.ts'
-import { CHILD_OPTIONS, kivoEnv, type LauncherCommand } from './kivoLauncher.ts'
+import { kivoEnv, type LauncherCommand } from './kivoLauncher.ts'
 
 const LOGIN_TIMEOUT_MS = 10 * 60_000
 const MAX_OUTPUT = 16_000

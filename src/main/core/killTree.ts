@@ -1,6 +1,9 @@
 import { type ChildProcess, execFile, execFileSync } from 'node:child_process'
 import { windowsSystemExe } from '../../shared/windowsExe.ts'
 
+/** How a child must be started for `killTree`: as the head of a process group. On Windows it gets no console window. */
+export const CHILD_OPTIONS = { windowsHide: true, detached: process.platform !== 'win32' } as const
+
 const KILL_AFTER_MS = 2_000
 const TASKKILL_TIMEOUT_MS = 5_000
 
@@ -39,7 +42,6 @@ function hasEnded(child: ChildProcess): boolean {
   return child.pid === undefined || child.exitCode !== null || child.signalCode !== null
 }
 
-/** Every agent leads a process group of its own, which its children belong to. */
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   try {
     process.kill(-Number(child.pid), signal)

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -6,21 +7,21 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { encodeLine } from '../../shared/acp/lines.ts'
-import { killTree } from './killTree.ts'
-import { type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
+import { CHILD_OPTIONS, killTree } from './killTree.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'kivo-kill-'))
 process.env.KIVO_DATA_DIR = home
 after(() => rmSync(home, { recursive: true, force: true }))
 
 /** The development agent, with what it shall do wrong. */
-function kivo(...words: string[]): LauncherCommand {
-  return { file: join(import.meta.dirname, '../../../dev/agent/kivo'), args: words.map((word) => `--with=${word}`) }
+function agent(...words: string[]): ChildProcessWithoutNullStreams {
+  const file = join(import.meta.dirname, '../../../dev/agent/kivo')
+  return spawn(file, [...words.map((word) => `--with=${word}`), 'acp'], { ...CHILD_OPTIONS, cwd: home, stdio: 'pipe' })
 }
 
 test('an agent that ignores every request is killed with all that it started', async () => {
   for (const quitting of [false, true]) {
-    const child = spawnAgent(kivo('hang', 'ignore-signals', 'grandchild'), home)
+    const child = agent('hang', 'ignore-signals', 'grandchild')
     const ended = once(child, 'exit')
     // The streams close when the last process that holds them has gone.
     const closed = once(child, 'close')
@@ -39,7 +40,7 @@ test('an agent that ignores every request is killed with all that it started', a
 })
 
 test('an agent that obeys takes along what does not', async () => {
-  const child = spawnAgent(kivo('grandchild'), home)
+  const child = agent('grandchild')
   const closed = once(child, 'close')
   await wait(800)
   killTree(child)

@@ -1,0 +1,72 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { CHILD_OPTIONS, killTree } from './killTree.ts'
+
+export interface ProgramOptions {
+  cwd?: string | undefined
+  env?: NodeJS.ProcessEnv | undefined
+  timeoutMs: number
+  /** How much it may write to each of its two streams before it is ended. */
+  maxBytes: number
+  /** Written to its standard input, which is closed in any case. */
+  input?: string | undefined
+  /** Ends it at a limit; by default it is asked first, so that it can clean up. */
+  kill?(child: ChildProcess): void
+}
+
+export interface ProgramResult {
+  /** Null when the program could not start, was ended at a limit, or ended by a signal. */
+  code: number | null
+  stdout: Buffer
+  stderr: Buffer
+}
+
+/** How long the last output of an ended program may take: something it left behind may hold the streams for ever. */
+const DRAIN_MS = 500
+
+/** Runs a program to its end, without a shell. Never rejects. */
+export async function runProgram(
+  file: string,
+  args: readonly string[],
+  { cwd, env, timeoutMs, maxBytes, input, kill = killTree }: ProgramOptions,
+): Promise<ProgramResult> {
+  const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
+  const { promise: ended, resolve: end } = Promise.withResolvers<number | null>()
+  let limit: NodeJS.Timeout | undefined
+  try {
+    const child = spawn(file, args, { ...CHILD_OPTIONS, cwd, env, stdio: 'pipe' })
+    child.on('error', () => end(null))
+    let stopped = false
+    const stop = () => {
+      if (!stopped) kill(child)
+      stopped = true
+    }
+    limit = setTimeout(stop, timeoutMs)
+    for (const name of ['stdout', 'stderr'] as const) {
+      let room = maxBytes
+      child[name].on('data', (chunk: Buffer) => {
+        output[name].push(chunk.subarray(0, Math.max(0, room)))
+        room -= chunk.length
+        if (room < 0) stop()
+      })
+    }
+    child.on('exit', () => {
+      clearTimeout(limit)
+      const leave = () => {
+        child.stdout.destroy()
+        child.stderr.destroy()
+      }
+      // The turn of the loop in between reads what arrived while this process was busy.
+      setTimeout(() => setImmediate(leave), DRAIN_MS).unref()
+    })
+    child.on('close', (code) => end(stopped ? null : code))
+    // It need not read its input, nor live long enough to get it.
+    child.stdin.on('error', () => {})
+    child.stdin.end(input)
+  } catch {
+    // Arguments that are too long, for one, are refused at once.
+    end(null)
+  }
+  const code = await ended
+  clearTimeout(limit)
+  return { code, stdout: Buffer.concat(output.stdout), stderr: Buffer.concat(output.stderr) }
+}
