@@ -1,0 +1,139 @@
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import ignore, { type Ignore } from 'ignore'
+import { diskNetworkLink } from '../core/networkLinks.ts'
+
+const HIDDEN_NAMES = ['.git', '.hg', '.svn', 'CVS', '.DS_Store', 'Thumbs.db']
+const HIDDEN_IN_ANY_CASE = ['.git', '.ds_store', 'thumbs.db']
+
+/** What no listing shows, whatever the ignore files say. */
+export function isAlwaysHidden(name: string): boolean {
+  return HIDDEN_NAMES.includes(name) || HIDDEN_IN_ANY_CASE.includes(name.toLowerCase())
+}
+
+const MAX_IGNORE_FILE = 1024 * 1024
+const RECHECK_MS = 3000
+
+export interface IgnoreFile {
+  readonly text: string
+  /** Changes with the file's content, as far as size and time tell. */
+  readonly stamp: string
+}
+
+export function readIgnoreFile(file: string): IgnoreFile | undefined {
+  try {
+    const info = statSync(file, { throwIfNoEntry: false })
+    if (!info?.isFile() || info.size > MAX_IGNORE_FILE) return undefined
+    return { text: readFileSync(file, 'utf8'), stamp: `${info.size}:${info.mtimeMs}` }
+  } catch {
+    return undefined
+  }
+}
+
+/** Patterns as one ignore file lists them, asked about paths relative to its folder; folders end in `/`. */
+class Matcher {
+  readonly #lines: string[]
+  readonly #options: ignore.Options
+  readonly #all: Ignore
+  #each: { negative: boolean; own: Ignore }[] | undefined
+
+  constructor(patterns: string, ignorecase: boolean) {
+    this.#lines = patterns.split(/\r?\n/).filter((line) => line !== '' && !line.startsWith('#'))
+    this.#options = { ignorecase, allowRelativePaths: true }
+    this.#all = ignore(this.#options).add(patterns)
+  }
+
+  /** Whether the last pattern that names the path ignores it or takes it in again; nothing when none names it. */
+  verdict(path: string): boolean | undefined {
+    const { ignored, unignored } = this.#all.test(path)
+    if (!ignored) return unignored ? false : undefined
+    const above = path.replace(/[^/]+\/?$/, '')
+    if (above === '' || !this.#all.test(above).ignored) return true
+    // The package hands a folder's verdict down to all it holds. Yet whoever asks knows that the folder is not ignored:
+    // an ignore file further down has taken it in again. So only patterns that name the path itself count. As
+    // negations they show it, since a negation is never handed down.
+    this.#each ??= this.#lines.map((line) => {
+      const negative = line.startsWith('!')
+      return { negative, own: ignore(this.#options).add(negative ? line : `!${line}`) }
+    })
+    const last = this.#each.findLast(({ own }) => own.test(path).unignored)
+    return last && !last.negative
+  }
+}
+
+/** What the ignore files of one folder say. */
+interface Level {
+  readonly matcher: Matcher | undefined
+  readonly stamp: string
+  checkedAt: number
+}
+
+/** Which files of a project git ignores, told without running git. The person's global ignore file is not read. */
+export class IgnoreRules {
+  readonly #folder: string
+  readonly #read: typeof readIgnoreFile
+  readonly #caseInsensitive: boolean
+  readonly #levels = new Map<string, Level>()
+  readonly #dirMemo = new Map<string, boolean>()
+
+  constructor(folder: string, read = readIgnoreFile, platform: string = process.platform) {
+    this.#folder = folder
+    this.#read = read
+    this.#caseInsensitive = platform === 'win32' || platform === 'darwin'
+  }
+
+  ignored(path: string, isDir: boolean): boolean {
+    if (path === '') return false
+    // Looked at first, so that a changed file is noticed even when a remembered verdict answers.
+    this.#level('')
+    const segments = path.split('/')
+    return (segments.length > 1 && this.#dirIgnored(segments.slice(0, -1).join('/'))) || this.#byRules(segments, isDir)
+  }
+
+  /** Every ignore file is looked at again before its next use. */
+  invalidate(): void {
+    for (const level of this.#levels.values()) level.checkedAt = 0
+    this.#dirMemo.clear()
+  }
+
+  #dirIgnored(dir: string): boolean {
+    const known = this.#dirMemo.get(dir)
+    if (known !== undefined) return known
+    const ignored = this.ignored(dir, true)
+    this.#dirMemo.set(dir, ignored)
+    return ignored
+  }
+
+  /** The file nearest to the path decides. */
+  #byRules(segments: readonly string[], isDir: boolean): boolean {
+    let ignored = false
+    for (let depth = 0; depth < segments.length; depth++) {
+      const path = segments.slice(depth).join('/')
+      const verdict = this.#level(segments.slice(0, depth).join('/'))?.verdict(isDir ? `${path}/` : path)
+      ignored = verdict ?? ignored
+    }
+    return ignored
+  }
+
+  #level(dir: string): Matcher | undefined {
+    const known = this.#levels.get(dir)
+    const now = Date.now()
+    if (known && now - known.checkedAt < RECHECK_MS) return known.matcher
+
+    const paths = dir === '' ? ['.gitignore', '.git/info/exclude'] : [`${dir}/.gitignore`]
+    const files = paths.map((path) => {
+      const file = join(this.#folder, path)
+      return diskNetworkLink(file, this.#folder, this.#folder) === undefined ? this.#read(file) : undefined
+    })
+    const stamp = files.map((file) => file?.stamp ?? '-').join('|')
+    if (known?.stamp === stamp) {
+      known.checkedAt = now
+      return known.matcher
+    }
+    const patterns = files.map((file) => file?.text.replace(/^\ufeff/, '') ?? '').join('\n')
+    const matcher = patterns.trim() === '' ? undefined : new Matcher(patterns, this.#caseInsensitive)
+    this.#levels.set(dir, { matcher, stamp, checkedAt: now })
+    this.#dirMemo.clear()
+    return matcher
+  }
+}
