@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict'
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { PERSONAL_INSTRUCTIONS } from '../../shared/panels/contract.ts'
+import { PersonalFile } from './personalFile.ts'
+
+const temp = mkdtempSync(join(tmpdir(), 'kivo-personal-'))
+after(() => rmSync(temp, { recursive: true }))
+
+const MIB = 1024 * 1024
+const NO_FILE = { message: 'Ce n’est pas un fichier.' }
+const TOO_BIG = { message: 'Fichier de consignes trop gros (1 Mo au plus).' }
+
+test('personal instructions are made, read and saved without losing what another program wrote', async () => {
+  const path = join(temp, 'config/kivo/AGENTS.md')
+  const file = new PersonalFile(path)
+  assert.deepEqual(await file.read(), { kind: 'missing', path: PERSONAL_INSTRUCTIONS })
+  assert.deepEqual(await file.write('x', 'utf8', '0-811c9dc5'), { ok: false, conflict: 'deleted' })
+  assert.ok(!existsSync(join(temp, 'config')), 'a conflict makes no folder')
+
+  const made = await file.write('un', 'utf8', undefined)
+  assert.ok(made.ok)
+  assert.equal(await file.stamp(), made.fingerprint)
+  if (process.platform !== 'win32') chmodSync(path, 0o750)
+  const saved = await file.write('deux', 'utf8', made.fingerprint)
+  assert.ok(saved.ok)
+  assert.deepEqual(await file.read(), {
+    ...{ kind: 'text', path: PERSONAL_INSTRUCTIONS, text: 'deux', encoding: 'utf8', readOnly: false },
+    ...{ fingerprint: saved.fingerprint, size: 4 },
+  })
+  if (process.platform !== 'win32') assert.equal(statSync(path).mode & 0o777, 0o750)
+
+  writeFileSync(path, 'another program')
+  assert.deepEqual(await file.write('trois', 'utf8', saved.fingerprint), { ok: false, conflict: 'changed' })
+  assert.equal(readFileSync(path, 'utf8'), 'another program')
+  assert.ok((await file.write('trois', 'utf8', saved.fingerprint, true)).ok)
+  assert.deepEqual(readdirSync(join(temp, 'config/kivo')), ['AGENTS.md'], 'nothing is left beside the file')
+})
+
+test('a file that two programs make at once belongs to the first', async () => {
+  const file = new PersonalFile(join(temp, 'race.md'))
+  const results = await Promise.all(['a', 'b'].map((text) => file.write(text, 'utf8', undefined)))
+  const winner = results.findIndex((result) => result.ok)
+  assert.deepEqual(results[1 - winner], { ok: false, conflict: 'changed' })
+  assert.equal(readFileSync(file.abs, 'utf8'), ['a', 'b'][winner])
+})
+
+test('links, folders and large files are neither read nor replaced', async () => {
+  const [full, over, link] = ['full.md', 'over.md', 'link.md'].map((name) => join(temp, name)) as [
+    string,
+    string,
+    string,
+  ]
+  assert.ok((await new PersonalFile(full).write('a'.repeat(MIB), 'utf8', undefined)).ok)
+  await assert.rejects(new PersonalFile(full).write('a'.repeat(MIB + 1), 'utf8', undefined, true), TOO_BIG)
+  writeFileSync(over, 'a'.repeat(MIB + 1))
+  symlinkSync(full, link)
+  for (const [path, refusal] of [
+    [over, TOO_BIG],
+    [link, NO_FILE],
+    [temp, NO_FILE],
+  ] as const) {
+    await assert.rejects(new PersonalFile(path).read(), refusal)
+    await assert.rejects(new PersonalFile(path).write('x', 'utf8', undefined, true), refusal)
+    assert.equal(await new PersonalFile(path).stamp(), undefined)
+  }
+  assert.equal(statSync(full).size, MIB)
+})

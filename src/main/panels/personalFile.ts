@@ -1,0 +1,89 @@
+import { randomBytes } from 'node:crypto'
+import type { Stats } from 'node:fs'
+import { chmod, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import {
+  MAX_INSTRUCTIONS_BYTES,
+  PanelError,
+  PERSONAL_INSTRUCTIONS,
+  type ReadResult,
+  type WriteResult,
+} from '../../shared/panels/contract.ts'
+import { encodeText, fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
+import { readResult, readUpTo, saveConflict } from './workspace.ts'
+
+const TOO_BIG = 'Fichier de consignes trop gros (1 Mo au plus).'
+
+/**
+ * The person's own instructions for the agent: one file outside every project. No link is followed there, and a save
+ * replaces the file in one step, so that an agent never reads half of it.
+ */
+export class PersonalFile {
+  readonly abs: string
+
+  constructor(abs: string) {
+    this.abs = abs
+  }
+
+  /** The file as it is, refused when it is a link or a folder; nothing when there is none. */
+  async #info(): Promise<Stats | undefined> {
+    const info = await lstat(this.abs).catch(() => undefined)
+    if (info && !info.isFile()) throw new PanelError('Ce n’est pas un fichier.')
+    return info
+  }
+
+  async bytes(): Promise<Uint8Array | undefined> {
+    const info = await this.#info()
+    if (!info) return undefined
+    const bytes = await readUpTo(this.abs, MAX_INSTRUCTIONS_BYTES).catch(() => undefined)
+    if (bytes === 'too_big') throw new PanelError(TOO_BIG)
+    return bytes
+  }
+
+  async read(): Promise<ReadResult> {
+    const bytes = await this.bytes()
+    return bytes ? readResult(PERSONAL_INSTRUCTIONS, bytes) : { kind: 'missing', path: PERSONAL_INSTRUCTIONS }
+  }
+
+  async stamp(): Promise<string | undefined> {
+    const bytes = await this.bytes().catch(() => undefined)
+    return bytes && fingerprint(bytes)
+  }
+
+  async write(text: string, encoding: TextEncoding, expected: string | undefined, force = false): Promise<WriteResult> {
+    const bytes = encodeText(text, encoding)
+    if (bytes.length > MAX_INSTRUCTIONS_BYTES) throw new PanelError(TOO_BIG)
+    const before = await this.#info()
+    const current = await this.bytes()
+    if (expected !== undefined && !force) {
+      const conflict = saveConflict(current, expected)
+      if (conflict) return conflict
+    }
+    await mkdir(dirname(this.abs), { recursive: true })
+    const info = await this.#info()
+    // A file that came into being since is another program's: it falls to the exclusive creation below.
+    if (before && info) {
+      await this.#replace(bytes, info.mode & 0o7777)
+      return { ok: true, fingerprint: fingerprint(bytes) }
+    }
+    try {
+      await writeFile(this.abs, bytes, { flag: 'wx' })
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') return { ok: false, conflict: 'changed' }
+      throw error
+    }
+    return { ok: true, fingerprint: fingerprint(bytes) }
+  }
+
+  async #replace(bytes: Uint8Array, mode: number): Promise<void> {
+    const sibling = `${this.abs}.kivo-${randomBytes(6).toString('hex')}.tmp`
+    try {
+      await writeFile(sibling, bytes, { flag: 'wx', mode })
+      if (process.platform !== 'win32') await chmod(sibling, mode).catch(() => {})
+      await rename(sibling, this.abs)
+    } catch (error) {
+      await rm(sibling, { force: true }).catch(() => {})
+      throw error
+    }
+  }
+}

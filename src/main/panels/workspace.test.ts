@@ -1,0 +1,310 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { after, test } from 'node:test'
+import { Workspace } from './workspace.ts'
+
+const temp = mkdtempSync(join(tmpdir(), 'kivo-workspace-'))
+after(() => rmSync(temp, { recursive: true }))
+
+const OUTSIDE = { message: 'Chemin refusé\u00a0: il n’est pas dans le dossier du projet.' }
+const LEAVES = { message: 'Chemin refusé\u00a0: il sort du dossier du projet (lien ou raccourci).' }
+const IN_GIT = { message: 'Chemin refusé\u00a0: le dossier .git n’est pas modifiable ici.' }
+const NETWORK = { message: 'Ce lien mène sur le réseau\u00a0: Kivo Desktop ne le suit pas.' }
+const NO_FILE = { message: 'Ce n’est pas un fichier.' }
+const FOLDER = { message: 'C’est un dossier.' }
+
+/** A project with files in it, a folder that serves as the system's trash, and one beside it that nothing may touch. */
+function project(name: string, files: Readonly<Record<string, string>> = {}) {
+  const base = join(temp, name)
+  const [root, trash, outside] = ['project', 'trash', 'outside'].map((part) => join(base, part)) as [
+    string,
+    string,
+    string,
+  ]
+  for (const folder of [root, trash, outside]) mkdirSync(folder, { recursive: true })
+  writeFileSync(join(outside, 'secret'), 'secret')
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  const trashed: string[] = []
+  const shown: string[] = []
+  const state = { full: false }
+  const workspace = new Workspace(root, {
+    async trashItem(path) {
+      if (state.full) throw new Error('no trash')
+      trashed.push(path)
+      renameSync(path, join(trash, `${trashed.length}-${basename(path)}`))
+    },
+    showItemInFolder: (path) => shown.push(path),
+  })
+  const text = (path: string) => readFileSync(join(root, path), 'utf8')
+  return { workspace, root, trash, outside, trashed, shown, state, text }
+}
+
+/** Everything below a folder with what it holds, to show that nothing changed. */
+function snapshot(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .sort()
+    .map((path) => {
+      const info = lstatSync(join(folder, path))
+      return `${path} ${info.mode} ${info.isFile() ? `${info.mtimeMs} ${readFileSync(join(folder, path))}` : ''}`
+    })
+}
+
+const posixOnly = { skip: process.platform === 'win32' && 'needs links and named pipes' }
+
+test('nothing leads out of the folder or into .git', posixOnly, async () => {
+  const { workspace, root, trash, outside, shown } = project('walls', {
+    'a.txt': 'a',
+    '.git/config': 'git',
+    'deep/b.txt': 'b',
+  })
+  for (const [link, target] of [
+    ['out', '../outside'],
+    ['deep/out', '../../outside/secret'],
+    ['git', '.git'],
+    ['gone', 'nowhere'],
+    ['loop', 'loop'],
+    ['net', '/net/server/share'],
+    ['in', 'deep'],
+  ] as const) {
+    symlinkSync(target, join(root, link))
+  }
+  const before = [root, outside, trash].map(snapshot)
+  for (const [path, refusal] of [
+    ['../outside/secret', OUTSIDE],
+    [join(outside, 'secret'), OUTSIDE],
+    [`file://${outside}/secret`, OUTSIDE],
+    ['a\0', OUTSIDE],
+    [7, OUTSIDE],
+    ['.git/config', IN_GIT],
+    ['deep/.GIT/x', IN_GIT],
+    ['git/config', IN_GIT],
+    ['git/new/x', IN_GIT],
+    ['out/secret', LEAVES],
+    ['out/new/x', LEAVES],
+    ['deep/out', LEAVES],
+    ['gone', LEAVES],
+    ['gone/x', LEAVES],
+    ['loop', NETWORK],
+    ['net/x', NETWORK],
+    ['', NO_FILE],
+    ['deep', FOLDER],
+    ['in', FOLDER],
+  ] as const) {
+    await assert.rejects(workspace.read(path), refusal, `read ${path}`)
+    await assert.rejects(workspace.write(path, 'x', 'utf8', undefined, true), refusal, `write ${path}`)
+  }
+  for (const path of ['out/x', 'git/x', 'gone/x', 'deep/out', '.git/x', 'deep/.git/x', '../x', 'net/x', '']) {
+    await assert.rejects(workspace.createFile(path), { name: 'PanelError' }, `create ${path}`)
+    await assert.rejects(workspace.createDir(path), { name: 'PanelError' }, `create folder ${path}`)
+    await assert.rejects(
+      workspace.replaceKeepingCopy(path, Buffer.from('x')),
+      { name: 'PanelError' },
+      `replace ${path}`,
+    )
+  }
+  for (const path of ['out/secret', 'git/config', 'git', '.git', '']) {
+    await assert.rejects(workspace.rename(path, 'mine'), { name: 'PanelError' }, `rename ${path}`)
+    await assert.rejects(workspace.trash(path), { name: 'PanelError' }, `trash ${path}`)
+  }
+  for (const name of ['../x', 'a/b', '.Git', '', 'deep', 'gone']) {
+    await assert.rejects(workspace.rename('a.txt', name), { name: 'PanelError' }, `rename to ${name}`)
+  }
+  assert.deepEqual([root, outside, trash].map(snapshot), before)
+
+  // What is done to a link itself leaves alone what it leads to.
+  assert.equal(await workspace.rename('out', 'away'), 'away')
+  await workspace.trash('away')
+  assert.deepEqual(snapshot(outside), before[1])
+  assert.ok(lstatSync(join(trash, '1-away')).isSymbolicLink())
+  workspace.reveal('deep/out')
+  workspace.reveal('')
+  assert.deepEqual(shown, [join(root, 'deep/out'), root])
+  assert.equal((await workspace.read('in/b.txt')).kind, 'text')
+})
+
+test('a save never covers what it did not replace', async () => {
+  const { workspace, root, text } = project('saves', { 'a.txt': 'one' })
+  const opened = await workspace.read('a.txt')
+  assert.ok(opened.kind === 'text')
+  writeFileSync(join(root, 'a.txt'), 'two')
+  const before = snapshot(root)
+  assert.deepEqual(await workspace.write('a.txt', 'mine', 'utf8', opened.fingerprint), {
+    ok: false,
+    conflict: 'changed',
+  })
+  assert.deepEqual(await workspace.write('x/b.txt', 'mine', 'utf8', opened.fingerprint), {
+    ok: false,
+    conflict: 'deleted',
+  })
+  assert.deepEqual(snapshot(root), before)
+
+  const stamp = await workspace.stamp('a.txt')
+  const saved = await workspace.write('a.txt', 'mine', 'utf8', stamp)
+  assert.deepEqual(saved, { ok: true, fingerprint: await workspace.stamp('a.txt') })
+  assert.equal(text('a.txt'), 'mine')
+  assert.ok((await workspace.write('a.txt', 'forced', 'utf8', stamp, true)).ok)
+  assert.ok((await workspace.write('new/folder/b.txt', 'é', 'utf16le', undefined)).ok)
+  assert.deepEqual(readFileSync(join(root, 'new/folder/b.txt')), Buffer.from([0xff, 0xfe, 0xe9, 0]))
+  await assert.rejects(workspace.write('a.txt', 'x', 'latin1', undefined), {
+    message: 'Ce fichier n’est pas en UTF-8\u00a0: il est ouvert en lecture seule.',
+  })
+  assert.equal(text('a.txt'), 'forced')
+  assert.ok(workspace.wroteRecently('new/folder/b.txt') && !workspace.wroteRecently('new/folder'))
+})
+
+test('what no editor opens is told apart without waiting for it', posixOnly, async () => {
+  const { workspace, root } = project('kinds', { 'full.txt': '', 'over.txt': '', 'picture.png': 'a\0b' })
+  truncateSync(join(root, 'over.txt'), 8 * 1024 * 1024 + 1)
+  writeFileSync(join(root, 'full.txt'), 'a'.repeat(8 * 1024 * 1024))
+  execFileSync('mkfifo', [join(root, 'pipe')])
+  assert.equal((await workspace.read('full.txt')).kind, 'text')
+  assert.deepEqual(await workspace.read('over.txt'), { kind: 'too_big', path: 'over.txt', size: 8 * 1024 * 1024 + 1 })
+  assert.deepEqual(await workspace.read('picture.png'), { kind: 'binary', path: 'picture.png', size: 3 })
+  assert.deepEqual(await workspace.read('x/none'), { kind: 'missing', path: 'x/none' })
+  await assert.rejects(workspace.read('pipe'), NO_FILE)
+  await assert.rejects(workspace.write('pipe', 'x', 'utf8', undefined), NO_FILE)
+  for (const path of ['pipe', 'over.txt', 'none', '']) assert.equal(await workspace.stamp(path), undefined, path)
+  assert.equal(await workspace.bytes('pipe'), undefined)
+  assert.equal(await workspace.bytesUpTo('picture.png', 2), 'too_big')
+  assert.deepEqual(await workspace.bytesUpTo('picture.png', 3), Buffer.from('a\0b'))
+})
+
+test('what is given up goes to the trash, or nothing happens', async () => {
+  const { workspace, root, trash, trashed, state, text } = project('trash', {
+    'src/run.sh': 'of the agent',
+    'src/.kivo-versions-abandonnees/old': 'kept',
+    'a.txt': 'a',
+  })
+  if (process.platform !== 'win32') chmodSync(join(root, 'src/run.sh'), 0o755)
+  state.full = true
+  const before = snapshot(root)
+  await assert.rejects(workspace.trash('src'), {
+    message: 'La corbeille n’est pas disponible\u00a0: rien n’a été supprimé.',
+  })
+  for (const path of ['src/run.sh', 'a.txt']) {
+    await assert.rejects(workspace.replaceKeepingCopy(path, Buffer.from('earlier')), {
+      message: 'La corbeille n’est pas disponible\u00a0: rien n’a été abandonné, le fichier reste tel quel.',
+    })
+  }
+  assert.deepEqual(snapshot(root), before)
+
+  state.full = false
+  assert.deepEqual(await workspace.replaceKeepingCopy('src/run.sh', Buffer.from('earlier')), { trashed: true })
+  assert.equal(text('src/run.sh'), 'earlier')
+  if (process.platform !== 'win32') assert.equal(statSync(join(root, 'src/run.sh')).mode & 0o777, 0o755)
+  assert.equal(readFileSync(join(trash, '1-run.sh'), 'utf8'), 'of the agent')
+  assert.match(trashed[0] ?? '', /[\\/]\.kivo-versions-abandonnees-[0-9a-f]{6}[\\/]run\.sh$/)
+  assert.deepEqual(readdirSync(join(root, 'src')).sort(), ['.kivo-versions-abandonnees', 'run.sh'])
+  assert.deepEqual(await workspace.replaceKeepingCopy('back/again.txt', Buffer.from('x')), { trashed: false })
+
+  await workspace.trash('src')
+  await workspace.trash('src')
+  assert.equal(readFileSync(join(trash, '2-src/run.sh'), 'utf8'), 'earlier')
+  assert.ok(workspace.wroteRecently('src/run.sh'), 'what lay in the folder went by the same hand')
+})
+
+test('what is written while a version goes to the trash stays', async () => {
+  const { root, text } = project('late', { 'a.txt': 'of the agent' })
+  const workspace = new Workspace(root, {
+    trashItem: async () => writeFileSync(join(root, 'a.txt'), 'of the person'),
+    showItemInFolder() {},
+  })
+  await assert.rejects(workspace.replaceKeepingCopy('a.txt', Buffer.from('earlier')), /relisez les changements/)
+  assert.equal(text('a.txt'), 'of the person')
+})
+
+test('files and folders are made and renamed without replacing any', async () => {
+  const { workspace, root, text } = project('names', { 'a.txt': 'a', 'b.txt': 'b', 'dir/x': 'x' })
+  assert.equal(await workspace.createFile(' new/c.txt '), 'new/c.txt')
+  assert.equal(await workspace.createDir('new/deep/er'), 'new/deep/er')
+  assert.equal(await workspace.rename('new/c.txt', ' d.txt '), 'new/d.txt')
+  assert.equal(await workspace.rename('dir', 'dir'), 'dir')
+  const before = snapshot(root)
+  for (const [attempt, message] of [
+    [() => workspace.createFile('a.txt'), 'Ce fichier existe déjà.'],
+    [() => workspace.createFile('dir'), 'Ce fichier existe déjà.'],
+    [() => workspace.createFile('.git/x'), 'Nom de fichier invalide.'],
+    [() => workspace.createDir('a.txt'), 'Ce dossier existe déjà.'],
+    [() => workspace.createDir('x/.GIT'), 'Nom de dossier invalide.'],
+    [() => workspace.rename('a.txt', 'b.txt'), 'Un fichier ou un dossier porte déjà ce nom.'],
+    [() => workspace.rename('a.txt', 'dir'), 'Un fichier ou un dossier porte déjà ce nom.'],
+    [() => workspace.rename('a.txt', 'x/y'), 'Nom invalide.'],
+  ] as const) {
+    await assert.rejects(attempt, { name: 'PanelError', message })
+  }
+  assert.deepEqual(snapshot(root), before)
+  if (process.platform === 'linux') {
+    writeFileSync(join(root, 'A.txt'), 'another')
+    await assert.rejects(workspace.rename('a.txt', 'A.txt'), /porte déjà ce nom/)
+    assert.equal(text('A.txt'), 'another')
+  }
+})
+
+test('a listing shows a folder as a person reads it', posixOnly, async () => {
+  const { workspace, root } = project('listing', {
+    ...{
+      'a10.txt': '',
+      'a9.txt': '',
+      'Été.txt': '',
+      'etc.txt': '',
+      'b/x': '',
+      'out/x': '',
+      '.gitignore': 'out\n*.log',
+    },
+    ...{ 'x.log': '', '.git/HEAD': '', 'Thumbs.db': '', 'a:b': '', 'b/.DS_Store': '' },
+  })
+  symlinkSync('b', join(root, 'zlink'))
+  symlinkSync('nowhere', join(root, 'gone'))
+  symlinkSync('/net/server/share', join(root, 'net'))
+  execFileSync('mkfifo', [join(root, 'pipe')])
+  const { entries, truncated } = await workspace.list('', true)
+  const shown = entries.map(
+    ({ path, type, link, ignored }) => `${path} ${type}${link ? ' link' : ''}${ignored ? ' ignored' : ''}`,
+  )
+  assert.deepEqual(shown, [
+    ...['b dir', 'out dir ignored', 'zlink dir link'],
+    ...[
+      '.gitignore file',
+      'a9.txt file',
+      'a10.txt file',
+      'etc.txt file',
+      'Été.txt file',
+      'gone file link',
+      'net file link',
+    ],
+    'x.log file ignored',
+  ])
+  assert.equal(truncated, false)
+  assert.deepEqual((await workspace.list('', false)).entries.length, entries.length - 2)
+  assert.deepEqual((await workspace.list('out', true)).entries[0], {
+    ...{ name: 'x', path: 'out/x', type: 'file', link: false, ignored: true },
+  })
+  assert.deepEqual(await workspace.list('none', true), { entries: [], truncated: false })
+  await assert.rejects(workspace.list('a9.txt', true), { message: 'Dossier illisible.' })
+
+  mkdirSync(join(root, 'many'))
+  for (let i = 0; i < 5000; i++) writeFileSync(join(root, 'many', `f${i}`), '')
+  const many = await workspace.list('many', false)
+  assert.deepEqual([many.entries.length, many.truncated], [5000, true])
+  rmSync(root, { recursive: true })
+  await assert.rejects(workspace.list('', true), LEAVES)
+})

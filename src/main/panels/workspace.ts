@@ -1,0 +1,500 @@
+import { randomBytes } from 'node:crypto'
+import { constants, lstatSync, realpathSync } from 'node:fs'
+import { copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, dirname, join, posix, win32 } from 'node:path'
+import {
+  type DirEntry,
+  HUNK_CHANGED,
+  type Listing,
+  MAX_EDITOR_FILE,
+  PanelError,
+  type ReadResult,
+  type WriteResult,
+} from '../../shared/panels/contract.ts'
+import {
+  hasGitSegment,
+  isGitName,
+  normalizeRel,
+  type PathProbe,
+  type ResolvedPath,
+  resolveInside,
+  toRelative,
+  validName,
+  validNewPath,
+} from '../../shared/panels/paths.ts'
+import { decodeText, encodeText, fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
+import { log } from '../core/log.ts'
+import { diskLinkReader, diskNetworkLink, NETWORK_LINK_MESSAGE } from '../core/networkLinks.ts'
+import { type FolderWatcher, watchFolder } from './folderWatch.ts'
+import { IgnoreRules, isAlwaysHidden } from './ignoreRules.ts'
+
+export interface WorkspaceDeps {
+  /** Fails when the system has no trash or refuses; nothing is ever deleted for good. */
+  trashItem(path: string): Promise<void>
+  showItemInFolder(path: string): void
+}
+
+/** What changed on the disk since the last batch. */
+export interface FolderChange {
+  /** Relative paths outside `.git`. */
+  readonly paths: Set<string>
+  /** Too many changed, or nobody knows which. */
+  all: boolean
+  /** Git may see the folder differently. */
+  git: boolean
+  /** The folder may have to be trusted anew. */
+  trust: boolean
+}
+
+const windows = process.platform === 'win32'
+const pathRules = windows ? win32 : posix
+
+const MAX_ENTRIES = 5000
+const MAX_BATCH_PATHS = 2000
+const BATCH_MS = 150
+const OWN_WRITE_MS = 3000
+const MAX_OWN_WRITES = 500
+const FORGET_OWN_WRITE_MS = 5000
+
+const ABANDON_FOLDER = '.kivo-versions-abandonnees'
+const IN_GIT = 'Chemin refusé : le dossier .git n’est pas modifiable ici.'
+const NO_FILE = 'Ce n’est pas un fichier.'
+const TRASH_UNAVAILABLE = 'La corbeille n’est pas disponible : rien n’a été supprimé.'
+const TRASH_UNAVAILABLE_KEEP = 'La corbeille n’est pas disponible : rien n’a été abandonné, le fichier reste tel quel.'
+
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+
+const probe: PathProbe = { realpath: realpathSync.native, exists: isThere, readLink: diskLinkReader }
+
+/** Whether anything is at a path, a link that leads nowhere included. */
+function isThere(path: string): boolean {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined
+  } catch {
+    return false
+  }
+}
+
+function codeOf(error: unknown): string {
+  return (error as NodeJS.ErrnoException | undefined)?.code ?? ''
+}
+
+/** Refuses anything but a regular file or nothing: opening a named pipe, say, would wait for ever. */
+async function regularOrAbsent(abs: string): Promise<void> {
+  const info = await stat(abs).catch((error) => {
+    if (codeOf(error) === 'ENOENT') return undefined
+    throw error
+  })
+  if (info?.isDirectory()) throw new PanelError('C’est un dossier.')
+  if (info && !info.isFile()) throw new PanelError(NO_FILE)
+}
+
+/** What a file holds now, unless it is larger than `max`; never more than it held when it was opened. */
+export async function readUpTo(abs: string, max: number): Promise<Uint8Array | 'too_big'> {
+  // Without waiting, should a named pipe have taken the file's place.
+  const file = await open(abs, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+  try {
+    const info = await file.stat()
+    if (!info.isFile()) throw new PanelError(NO_FILE)
+    if (info.size > max) return 'too_big'
+    const bytes = Buffer.alloc(info.size)
+    let length = 0
+    while (length < bytes.length) {
+      const { bytesRead } = await file.read(bytes, length, bytes.length - length, length)
+      if (bytesRead === 0) break
+      length += bytesRead
+    }
+    return bytes.subarray(0, length)
+  } finally {
+    await file.close()
+  }
+}
+
+/** What `read` answers for content that was read. */
+export function readResult(path: string, bytes: Uint8Array): ReadResult {
+  const decoded = decodeText(bytes)
+  if (decoded.kind === 'binary') return { kind: 'binary', path, size: bytes.length }
+  return { ...decoded, path, fingerprint: fingerprint(bytes), size: bytes.length }
+}
+
+/** Why a save must not happen, judged by what the file holds now. */
+export function saveConflict(
+  current: Uint8Array | undefined,
+  expected: string,
+): Extract<WriteResult, { ok: false }> | undefined {
+  if (!current) return { ok: false, conflict: 'deleted' }
+  return fingerprint(current) === expected ? undefined : { ok: false, conflict: 'changed' }
+}
+
+/**
+ * One project folder, and every file operation of the code panels in it. Nothing outside the folder or inside `.git` is
+ * reached, whatever links say, and what is given up goes to the system's trash. Whether the person asked for it was
+ * verified before.
+ */
+export class Workspace {
+  readonly root: string
+  readonly rules: IgnoreRules
+  /** How many connections share this workspace; whoever shares it counts. */
+  refs = 0
+  readonly #deps: WorkspaceDeps
+  #watcher: FolderWatcher | undefined
+  readonly #listeners = new Set<(change: FolderChange) => void>()
+  #pending: FolderChange | undefined
+  #flushTimer: NodeJS.Timeout | undefined
+  readonly #ownWrites = new Map<string, number>()
+
+  constructor(root: string, deps: WorkspaceDeps) {
+    this.root = root
+    this.rules = new IgnoreRules(root)
+    this.#deps = deps
+  }
+
+  get name(): string {
+    return basename(this.root) || this.root
+  }
+
+  /** A path as a page or an agent gave it, as a relative path of this folder. */
+  rel(path: unknown): string {
+    if (path === '') return ''
+    const rel = toRelative(this.root, path, windows)
+    if (rel === undefined) throw new PanelError('Chemin refusé : il n’est pas dans le dossier du projet.')
+    if (hasGitSegment(rel)) throw new PanelError(IN_GIT)
+    return rel
+  }
+
+  /** Where a relative path lies on the disk. `follow: false` is for what is done to a link itself. */
+  resolve(rel: string, { follow = true }: { follow?: boolean } = {}): ResolvedPath {
+    // A folder of this name that doesn't exist yet must not come into being either.
+    if (hasGitSegment(rel)) throw new PanelError(IN_GIT)
+    const away = diskNetworkLink(join(this.root, rel), this.root, this.root)
+    if (away !== undefined) throw new PanelError(NETWORK_LINK_MESSAGE)
+    const place = resolveInside(this.root, rel, probe, pathRules, { follow, noGit: true })
+    if (place) return place
+    throw new PanelError(
+      resolveInside(this.root, rel, probe, pathRules, { follow })
+        ? IN_GIT
+        : 'Chemin refusé : il sort du dossier du projet (lien ou raccourci).',
+    )
+  }
+
+  async list(folder: unknown, showIgnored: boolean): Promise<Listing> {
+    const { abs, rel } = this.resolve(this.rel(folder))
+    const found = await readdir(abs, { withFileTypes: true }).catch((error) => {
+      const code = codeOf(error)
+      if (code === 'ENOENT') return []
+      throw new PanelError(code === 'EACCES' || code === 'EPERM' ? 'Accès refusé à ce dossier.' : 'Dossier illisible.')
+    })
+    const folderIgnored = rel !== '' && this.rules.ignored(rel, true)
+    const entries: DirEntry[] = []
+    for (const entry of found) {
+      const { name } = entry
+      const link = entry.isSymbolicLink()
+      if (isAlwaysHidden(name) || normalizeRel(name, windows) !== name) continue
+      if (!link && !entry.isDirectory() && !entry.isFile()) continue
+      const isDir = link ? await this.#leadsToFolder(join(abs, name), abs) : entry.isDirectory()
+      const path = rel === '' ? name : `${rel}/${name}`
+      const ignored = folderIgnored || this.rules.ignored(path, isDir)
+      if (ignored && !showIgnored) continue
+      entries.push({ name, path, type: isDir ? 'dir' : 'file', link, ignored })
+      if (entries.length === MAX_ENTRIES) break
+    }
+    entries.sort((a, b) => (a.type === b.type ? byName.compare(a.name, b.name) : a.type === 'dir' ? -1 : 1))
+    return { entries, truncated: entries.length === MAX_ENTRIES }
+  }
+
+  async #leadsToFolder(link: string, folder: string): Promise<boolean> {
+    if (diskNetworkLink(link, this.root, folder) !== undefined) return false
+    return stat(link).then(
+      (info) => info.isDirectory(),
+      () => false,
+    )
+  }
+
+  #file(path: unknown): string {
+    const rel = this.rel(path)
+    if (rel === '') throw new PanelError(NO_FILE)
+    return rel
+  }
+
+  async read(received: unknown): Promise<ReadResult> {
+    const { abs, rel: path } = this.resolve(this.#file(received))
+    const info = await stat(abs).catch(() => undefined)
+    if (!info) return { kind: 'missing', path }
+    if (info.isDirectory()) throw new PanelError('C’est un dossier.')
+    if (!info.isFile()) throw new PanelError(NO_FILE)
+    const bytes = await readUpTo(abs, MAX_EDITOR_FILE)
+    return bytes === 'too_big' ? { kind: 'too_big', path, size: info.size } : readResult(path, bytes)
+  }
+
+  /** The fingerprint of what the file holds now; nothing when it is gone, or no file that the editor reads. */
+  async stamp(received: unknown): Promise<string | undefined> {
+    const bytes = await this.bytesUpTo(this.rel(received), MAX_EDITOR_FILE)
+    return bytes && bytes !== 'too_big' ? fingerprint(bytes) : undefined
+  }
+
+  async bytes(rel: string): Promise<Uint8Array | undefined> {
+    const bytes = await this.bytesUpTo(rel, Number.POSITIVE_INFINITY)
+    return bytes === 'too_big' ? undefined : bytes
+  }
+
+  async bytesUpTo(rel: string, max: number): Promise<Uint8Array | 'too_big' | undefined> {
+    const { abs } = this.resolve(rel)
+    try {
+      await regularOrAbsent(abs)
+      return await readUpTo(abs, max)
+    } catch {
+      return undefined
+    }
+  }
+
+  /**
+   * Saves a text. `expected` names the content that it replaces; without it the file is made, or replaced whatever it
+   * holds.
+   */
+  async write(
+    received: unknown,
+    text: string,
+    encoding: TextEncoding,
+    expected: string | undefined,
+    force = false,
+  ): Promise<WriteResult> {
+    const rel = this.#file(received)
+    if (encoding === 'latin1') {
+      throw new PanelError('Ce fichier n’est pas en UTF-8 : il est ouvert en lecture seule.')
+    }
+    const bytes = encodeText(text, encoding)
+    await regularOrAbsent(this.resolve(rel).abs)
+    if (expected !== undefined && !force) {
+      const conflict = saveConflict(await this.bytes(rel), expected)
+      if (conflict) return conflict
+    }
+    await this.#makeParent(rel)
+    await this.#put(rel, bytes)
+    return { ok: true, fingerprint: fingerprint(bytes) }
+  }
+
+  /** Writes in place, so that the file keeps its rights and a link stays a link. */
+  async #put(rel: string, bytes: Uint8Array, flag = 'w'): Promise<void> {
+    // Marked on both sides of the work: a large file may be reported before it is written to its end.
+    this.markOwnWrite(rel)
+    // The way there may have become a link while its folders were made.
+    await writeFile(this.resolve(rel).abs, bytes, { flag })
+    this.markOwnWrite(rel)
+  }
+
+  async #makeParent(rel: string): Promise<void> {
+    await mkdir(dirname(this.resolve(rel).abs), { recursive: true })
+  }
+
+  /**
+   * Gives up the version of a file that is on the disk: it goes to the trash as a copy, and only then the other content
+   * takes its place. Taken back from the trash, the copy never lands on the file itself.
+   */
+  async replaceKeepingCopy(rel: string, bytes: Uint8Array): Promise<{ trashed: boolean }> {
+    const { abs } = this.resolve(rel)
+    await regularOrAbsent(abs)
+    const trashed = isThere(abs)
+    if (trashed) {
+      const before = await stat(abs)
+      await this.#trashCopy(abs, rel)
+      // A trash can take its time. What was written meanwhile is in no copy, and nobody gave it up.
+      const now = await stat(abs).catch(() => undefined)
+      if (now?.mtimeMs !== before.mtimeMs || now.size !== before.size) throw new PanelError(HUNK_CHANGED)
+    }
+    await this.#makeParent(rel)
+    await this.#put(rel, bytes)
+    return { trashed }
+  }
+
+  async #trashCopy(abs: string, rel: string): Promise<void> {
+    const taken = isThere(join(dirname(abs), ABANDON_FOLDER))
+    const holder = taken ? `${ABANDON_FOLDER}-${randomBytes(3).toString('hex')}` : ABANDON_FOLDER
+    const holderRel = posix.join(posix.dirname(rel), holder)
+    const holderAbs = join(dirname(abs), holder)
+    this.markOwnWrite(holderRel)
+    this.markOwnWrite(`${holderRel}/${basename(abs)}`)
+    let made = false
+    try {
+      await mkdir(holderAbs)
+      made = true
+      const copy = join(holderAbs, basename(abs))
+      await copyFile(abs, copy, constants.COPYFILE_EXCL)
+      await this.#deps.trashItem(copy)
+    } catch {
+      throw new PanelError(TRASH_UNAVAILABLE_KEEP)
+    } finally {
+      if (made) await rm(holderAbs, { recursive: true, force: true }).catch(() => {})
+    }
+  }
+
+  async createFile(received: unknown): Promise<string> {
+    const rel = validNewPath(received, windows)
+    if (rel === undefined || hasGitSegment(rel)) throw new PanelError('Nom de fichier invalide.')
+    await this.#makeParent(rel)
+    try {
+      await this.#put(rel, new Uint8Array(), 'wx')
+    } catch (error) {
+      if (error instanceof PanelError) throw error
+      throw new PanelError(codeOf(error) === 'EEXIST' ? 'Ce fichier existe déjà.' : 'Le fichier n’a pas pu être créé.')
+    }
+    return rel
+  }
+
+  async createDir(received: unknown): Promise<string> {
+    const rel = validNewPath(received, windows)
+    if (rel === undefined || hasGitSegment(rel)) throw new PanelError('Nom de dossier invalide.')
+    const { abs } = this.resolve(rel)
+    if (isThere(abs)) throw new PanelError('Ce dossier existe déjà.')
+    await mkdir(abs, { recursive: true })
+    return this.resolve(rel).rel
+  }
+
+  /** Gives an entry another name in its folder; a link gets the name itself. */
+  async rename(received: unknown, newName: unknown): Promise<string> {
+    const rel = this.rel(received)
+    if (rel === '') throw new PanelError('Le dossier du projet ne se renomme pas ici.')
+    const name = validName(newName, windows)
+    if (name === undefined || isGitName(name)) throw new PanelError('Nom invalide.')
+    const source = this.resolve(rel, { follow: false })
+    const target = posix.join(posix.dirname(rel), name)
+    if (target === rel) return rel
+    const { abs } = this.resolve(target, { follow: false })
+    if (isThere(abs) && !isOtherCase(source.abs, abs)) {
+      throw new PanelError('Un fichier ou un dossier porte déjà ce nom.')
+    }
+    // Nothing is awaited since the look at the target: a system's rename replaces what it finds there.
+    const renamed = rename(source.abs, abs)
+    this.#markBoth(rel, target)
+    await renamed
+    this.#markBoth(rel, target)
+    return target
+  }
+
+  #markBoth(from: string, to: string): void {
+    this.markOwnWrite(from)
+    this.markOwnWrite(to)
+  }
+
+  async trash(received: unknown): Promise<void> {
+    const rel = this.rel(received)
+    if (rel === '') throw new PanelError('Le dossier du projet ne se supprime pas ici.')
+    const { abs } = this.resolve(rel, { follow: false })
+    if (!isThere(abs)) return
+    this.markOwnWrite(rel)
+    try {
+      await this.#deps.trashItem(abs)
+    } catch {
+      throw new PanelError(TRASH_UNAVAILABLE)
+    }
+    this.markOwnWrite(rel)
+  }
+
+  reveal(received: unknown): void {
+    const rel = this.rel(received)
+    this.#deps.showItemInFolder(this.resolve(rel, { follow: rel === '' }).abs)
+  }
+
+  markOwnWrite(rel: string): void {
+    const now = Date.now()
+    this.#ownWrites.set(rel, now)
+    if (this.#ownWrites.size <= MAX_OWN_WRITES) return
+    for (const [path, at] of this.#ownWrites) if (now - at > FORGET_OWN_WRITE_MS) this.#ownWrites.delete(path)
+  }
+
+  /** Whether the application itself just changed this path, or a folder around it as a whole. */
+  wroteRecently(rel: string): boolean {
+    const now = Date.now()
+    for (let end = rel.length; end > 0; end = rel.lastIndexOf('/', end - 1)) {
+      const at = this.#ownWrites.get(rel.slice(0, end))
+      if (at !== undefined && now - at < OWN_WRITE_MS) return true
+    }
+    return false
+  }
+
+  /** Tells every change on the disk from now on, in batches. The answer ends it. */
+  onChange(listener: (change: FolderChange) => void): () => void {
+    // One of its own for each caller, even when two bring the same function.
+    const own = (change: FolderChange) => listener(change)
+    this.#listeners.add(own)
+    if (!this.#watcher) this.#startWatching()
+    return () => this.#listeners.delete(own)
+  }
+
+  dispose(): void {
+    this.#watcher?.close()
+    this.#watcher = undefined
+    clearTimeout(this.#flushTimer)
+    this.#flushTimer = undefined
+    this.#pending = undefined
+    this.#listeners.clear()
+  }
+
+  #startWatching(): void {
+    try {
+      const watcher = watchFolder(
+        this.root,
+        (name) => this.#onRaw(name),
+        (error) => {
+          watcher.close()
+          if (this.#watcher !== watcher) return
+          this.#watcher = undefined
+          log.warn('panneaux : surveillance du dossier arrêtée', codeOf(error))
+        },
+      )
+      this.#watcher = watcher
+    } catch (error) {
+      log.warn('panneaux : dossier non surveillé', codeOf(error))
+    }
+  }
+
+  #onRaw(name: string | null): void {
+    this.#pending ??= { paths: new Set(), all: false, git: false, trust: false }
+    classifyRaw(this.#pending, name, this.rules)
+    this.#flushTimer ??= setTimeout(() => this.#flush(), BATCH_MS)
+  }
+
+  #flush(): void {
+    const change = this.#pending
+    this.#pending = undefined
+    this.#flushTimer = undefined
+    if (!change || (change.paths.size === 0 && !change.all && !change.git && !change.trust)) return
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener(change)
+      } catch (error) {
+        log.warn('panneaux : erreur d’un abonné aux changements', error)
+      }
+    }
+  }
+}
+
+/** Whether both names are one entry, on a disk that takes capitals and small letters as the same. */
+function isOtherCase(source: string, target: string): boolean {
+  if (!['win32', 'darwin'].includes(process.platform) || source.toLowerCase() !== target.toLowerCase()) return false
+  const [a, b] = [lstatSync(source, { bigint: true }), lstatSync(target, { bigint: true })]
+  return a.dev === b.dev && a.ino === b.ino
+}
+
+/** What of git's own folder changes the picture that git gives. */
+const GIT_STATE =
+  /^\.git(?:$|\/(?:HEAD|index|packed-refs|MERGE_HEAD|FETCH_HEAD)|\/(?:config|commondir)$|\/refs(?:\/|$))/i
+/** What makes a folder a repository, or another one than before. */
+const GIT_TRUST = /^\.git(?:\/(?:HEAD|objects|refs|commondir))?$/i
+
+function classifyRaw(change: FolderChange, name: string | null, ignoreRules: IgnoreRules): void {
+  if (name === null) {
+    change.all = change.git = change.trust = true
+    return
+  }
+  const path = name.replaceAll('\\', '/')
+  const segments = path.split('/')
+  if (isGitName(segments[0] ?? '')) {
+    change.git ||= GIT_STATE.test(path)
+    change.trust ||= GIT_TRUST.test(path)
+    return
+  }
+  change.git = true
+  if (segments.at(-1) === '.gitignore') ignoreRules.invalidate()
+  if (change.paths.size < MAX_BATCH_PATHS || change.paths.has(path)) change.paths.add(path)
+  else change.all = true
+}
