@@ -293,6 +293,8 @@ export class Running {
     crash: (contents: number) => this.#ask('crash', contents),
     /** A shortcut that works everywhere. False when the application doesn't hold it. */
     shortcut: (accelerator: string) => this.#ask('shortcut', accelerator),
+    /** From now on, or no more: the same names as `refused` at the start. */
+    refuse: (name: string, on = true) => this.#ask('refuse', name, on),
   }
 
   /** A PNG of the whole screen. */

@@ -24,7 +24,7 @@ function hasDisplay(): boolean {
 function electronProgram(): string | undefined {
   const folder = join(root, 'node_modules', 'electron')
   const name = join(folder, 'path.txt')
-  const program = existsSync(name) ? join(folder, 'dist', readFileSync(name, 'utf8')) : undefined
+  const program = existsSync(name) ? join(folder, 'dist', readFileSync(name, 'utf8').trim()) : undefined
   return program && existsSync(program) ? program : undefined
 }
 

@@ -8,6 +8,7 @@ import { webContents } from '../web-contents.ts'
 import type { DeskAct, DeskInput } from './model.ts'
 import { takePicture } from './picture.ts'
 import { type Desk, isShut, serveDesk } from './server.ts'
+import { refused } from './surroundings.ts'
 
 let desk: Promise<Desk> | undefined
 
@@ -34,6 +35,7 @@ const errands = {
   wake: () => powerMonitor.emit('resume'),
   crash: (contents: number) => webContents.fromId(contents)?.forcefullyCrashRenderer(),
   shortcut: (accelerator: string) => pressGlobalShortcut(accelerator),
+  refuse: (name: string, on: boolean) => void (on ? refused.add(name) : refused.delete(name)),
   openUrl: (url: string) => raise(app, 'open-url', {}, url),
   openFile: (path: string) => raise(app, 'open-file', {}, path),
 }

@@ -43,8 +43,15 @@ export async function serveDesk(host: DeskHost): Promise<Desk> {
   const root = `/${randomBytes(24).toString('base64url')}/`
   let dropped: string | undefined
 
+  function removeDropped(): void {
+    if (dropped) rmSync(dropped, { recursive: true, force: true })
+  }
+
   async function receiveFile(request: IncomingMessage, name: string): Promise<string> {
-    dropped ??= mkdtempSync(join(tmpdir(), 'kivo-dropped-'))
+    if (!dropped) {
+      dropped = mkdtempSync(join(tmpdir(), 'kivo-dropped-'))
+      process.once('exit', removeDropped)
+    }
     // Two files of one name keep it, each in a folder of its own.
     const folder = join(dropped, randomBytes(6).toString('hex'))
     mkdirSync(folder)
@@ -83,7 +90,7 @@ export async function serveDesk(host: DeskHost): Promise<Desk> {
     close() {
       for (const live of sockets.clients) live.terminate()
       server.close()
-      if (dropped) rmSync(dropped, { recursive: true, force: true })
+      removeDropped()
     },
   }
 }
