@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { constants, lstatSync, realpathSync } from 'node:fs'
 import { copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, posix, win32 } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import {
   type DirEntry,
   HUNK_CHANGED,
@@ -186,7 +187,9 @@ export class Workspace {
     })
     const folderIgnored = rel !== '' && this.rules.ignored(rel, true)
     const entries: DirEntry[] = []
-    for (const entry of found) {
+    for (const [index, entry] of found.entries()) {
+      // Thousands of names against hundreds of patterns take a while: the process goes on with its other work between.
+      if (index % 100 === 99) await setImmediate()
       const { name } = entry
       const link = entry.isSymbolicLink()
       if (isAlwaysHidden(name) || normalizeRel(name, windows) !== name) continue
