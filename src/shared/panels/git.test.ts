@@ -129,6 +129,15 @@ test('the status is read whole, whatever a record holds', () => {
   ])
 })
 
+test('fifty thousand changes are read in a moment', () => {
+  const zeros = '0'.repeat(40)
+  const record = (at: number) => `1 A. N... 000000 100644 100644 ${zeros} ${zeros} ${at % 7}/Été ${at}.ts`
+  const output = Array.from({ length: 50_000 }, (_, at) => record(at)).join('\0')
+  const start = process.cpuUsage()
+  assert.equal(groupChanges(parseStatus(output).entries, '').staged.length, 50_000)
+  assert.ok(process.cpuUsage(start).user < 1_500_000)
+})
+
 test('the view shows the changes of its folder only', () => {
   const entries = [
     { path: 'docs/a.md', x: '.', y: 'M', kind: 'changed' },

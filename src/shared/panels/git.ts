@@ -209,7 +209,9 @@ export function splitFields(record: string, n: number): string[] | undefined {
     fields.push(record.slice(start, end))
     start = end + 1
   }
-  return start < record.length ? [...fields, record.slice(start)] : undefined
+  if (start === record.length) return undefined
+  fields.push(record.slice(start))
+  return fields
 }
 
 /** The kinds of records with a state, by their first character, with the number of fields including the path. */

@@ -1,0 +1,407 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, join, win32 } from 'node:path'
+import { after, test } from 'node:test'
+import type { GitState } from '../../shared/panels/git.ts'
+import { findGit, GitService, gitEnv, locateGit, runGit } from './git.ts'
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-git-')))
+after(() => rmSync(home, { recursive: true, force: true }))
+writeFileSync(
+  join(home, 'config'),
+  '[user]\n name = Zoé\n email = zoe@kivoai.example\n[init]\n defaultBranch = main\n[advice]\n detachedHead = false\n',
+)
+Object.assign(process.env, { GIT_CONFIG_GLOBAL: join(home, 'config'), GIT_CONFIG_NOSYSTEM: '1' })
+
+/** What the person or a colleague does in a terminal. */
+function git(folder: string, ...args: string[]): string {
+  return execFileSync('git', args, { cwd: folder, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim()
+}
+
+function write(folder: string, files: Record<string, string>): void {
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), text)
+  }
+}
+
+/** A repository with one commit of these files. */
+function repository(files: Record<string, string> = { 'a.txt': 'a\n' }): string {
+  const folder = join(mkdtempSync(join(home, 'r-')), 'my project')
+  mkdirSync(folder)
+  write(folder, files)
+  git(folder, 'init', '-q')
+  git(folder, 'add', '-A')
+  git(folder, 'commit', '-qm', 'First')
+  return folder
+}
+
+/** A bare repository as the server, with the project of the person and the clone of a colleague. */
+function team() {
+  const mine = repository()
+  const server = join(dirname(mine), 'server.git')
+  git(home, 'clone', '-q', '--bare', mine, server)
+  git(mine, 'remote', 'add', 'origin', server)
+  const colleague = join(dirname(mine), 'colleague')
+  git(home, 'clone', '-q', server, colleague)
+  return { mine, server, colleague, service: new GitService(mine) }
+}
+
+function hook(folder: string, name: string, script: string): void {
+  const file = join(folder, '.git/hooks', name)
+  writeFileSync(file, `#!/bin/sh\n${script}\n`)
+  chmodSync(file, 0o755)
+}
+
+/** The state of a repository; the test fails when there is none. */
+async function read(service: GitService) {
+  const state: GitState = await service.state()
+  assert.ok(state.available && state.repo)
+  return state
+}
+
+const refusal = (message: string) => ({ name: 'PanelError', message: message.replaceAll(' :', '\u00a0:') })
+const BEHIND = refusal('Le dépôt distant a des commits que vous n’avez pas : récupérez-les d’abord.')
+
+test('a project goes from nothing to a shared branch', async () => {
+  const folder = mkdtempSync(join(home, 'new-'))
+  const server = mkdtempSync(join(home, 'server-'))
+  git(server, 'init', '-q', '--bare')
+  const service = new GitService(folder)
+  assert.deepEqual(await service.state(), { available: true, repo: null })
+  assert.deepEqual(await service.log(), [])
+  await assert.rejects(service.push(), refusal('Ce dossier n’est pas un dépôt Git.'))
+
+  await service.init()
+  assert.deepEqual(await service.state(), {
+    available: true,
+    repo: { toplevel: folder, prefix: '' },
+    branch: { head: 'main', oid: null, upstream: null, ahead: 0, behind: 0 },
+    groups: { staged: [], unstaged: [], conflicts: [] },
+    remotes: [],
+  })
+  await assert.rejects(service.addWorktree('x'), refusal('Faites un premier commit avant de créer un worktree.'))
+
+  write(folder, { 'a.txt': 'a', 'b.txt': 'b' })
+  await service.stage(['a.txt', 'b.txt'])
+  write(folder, { 'b.txt': 'edited after staging' })
+  await service.unstage(['b.txt'])
+  assert.deepEqual((await read(service)).groups, {
+    staged: [{ path: 'a.txt', status: 'A' }],
+    unstaged: [{ path: 'b.txt', status: '?' }],
+    conflicts: [],
+  })
+  assert.equal(readFileSync(join(folder, 'b.txt'), 'utf8'), 'edited after staging')
+
+  await service.commit('\r\n\r\n#12 Été\r\n\r\nWhy\rso  \r\n\r\n')
+  assert.equal(git(folder, 'cat-file', 'commit', 'HEAD').split('\n\n').slice(1).join('\n\n'), '#12 Été\n\nWhy\nso')
+  const [commit] = await service.log()
+  assert.equal(commit?.subject, '#12 Été')
+  assert.equal(commit.author, 'Zoé')
+  assert.equal(commit.sha, git(folder, 'rev-parse', 'HEAD'))
+  assert.ok(Math.abs(commit.time - Date.now() / 1000) < 60)
+
+  const nowhere = refusal('Aucun dépôt distant : ajoutez-en un dans un terminal (git remote add).')
+  await assert.rejects(service.push(), nowhere)
+  await assert.rejects(service.pull(), refusal('Cette branche n’a pas de branche distante.'))
+  git(folder, 'remote', 'add', 'backup', server)
+  await service.push()
+  const { branch, remotes } = await read(service)
+  assert.deepEqual(branch, { head: 'main', oid: commit.sha, upstream: 'backup/main', ahead: 0, behind: 0 })
+  assert.deepEqual(remotes, ['backup'])
+  assert.equal(git(server, 'rev-parse', 'main'), commit.sha)
+})
+
+test('two people share a branch, and nobody loses a commit', async () => {
+  const { mine, server, colleague, service } = team()
+  await service.push()
+  write(colleague, { 'theirs.txt': '1' })
+  git(colleague, 'add', '-A')
+  git(colleague, 'commit', '-qm', 'Theirs')
+  git(colleague, 'push', '-q')
+  const theirs = git(server, 'rev-parse', 'main')
+
+  write(mine, { 'a.txt': 'mine\n' })
+  await service.commit('Mine', true)
+  const own = git(mine, 'rev-parse', 'HEAD')
+  await assert.rejects(service.push(), BEHIND)
+  await service.fetch()
+  const { branch } = await read(service)
+  assert.deepEqual([branch.ahead, branch.behind], [1, 1])
+  await assert.rejects(
+    service.pull(),
+    refusal('La branche distante a avancé autrement : fusionnez ou rebasez dans un terminal.'),
+  )
+  assert.deepEqual([git(server, 'rev-parse', 'main'), git(mine, 'rev-parse', 'HEAD')], [theirs, own])
+
+  git(mine, 'rebase', '-q', 'origin/main')
+  await service.push()
+  assert.deepEqual(
+    (await service.log()).map(({ subject }) => subject),
+    ['Mine', 'Theirs', 'First'],
+  )
+
+  git(colleague, 'pull', '-q')
+  write(colleague, { 'a.txt': 'theirs\n' })
+  git(colleague, 'commit', '-qam', 'Again')
+  git(colleague, 'push', '-q')
+  write(mine, { 'a.txt': 'not yet committed\n' })
+  await assert.rejects(
+    service.pull(),
+    refusal('Des modifications locales seraient écrasées : validez-les ou mettez-les de côté d’abord.'),
+  )
+  assert.equal(readFileSync(join(mine, 'a.txt'), 'utf8'), 'not yet committed\n')
+  await service.discard(['a.txt'])
+  await service.pull()
+  assert.equal(readFileSync(join(mine, 'a.txt'), 'utf8'), 'theirs\n')
+})
+
+test('publishing touches no branch of another name', async () => {
+  const { mine, server, service } = team()
+  const before = git(server, 'rev-parse', 'main')
+  assert.equal(await service.createBranch(' +main '), '+main')
+  git(mine, 'commit', '-q', '--allow-empty', '-m', 'Elsewhere')
+  await service.push()
+  assert.equal(git(server, 'rev-parse', 'main'), before)
+  assert.notEqual(git(server, 'rev-parse', 'refs/heads/+main'), before)
+  assert.equal((await read(service)).branch.upstream, 'origin/+main')
+})
+
+test('every branch of the menu can be switched to, whatever else has its name', async () => {
+  const { mine, colleague, service } = team()
+  git(colleague, 'push', '-q', 'origin', 'main:refs/heads/shared')
+  git(mine, 'fetch', '-q')
+  git(mine, 'remote', 'set-head', 'origin', 'main')
+  await service.createBranch('été/1')
+  git(mine, 'tag', 'main')
+
+  const { local, remote } = await service.branches()
+  assert.deepEqual(
+    local.map(({ name, current }) => [name, current]),
+    [
+      ['été/1', true],
+      ['main', false],
+    ],
+  )
+  assert.deepEqual(remote, ['origin/main', 'origin/shared'])
+  for (const name of ['main', 'shared']) {
+    await service.switchTo(name)
+    assert.equal((await read(service)).branch.head, name)
+  }
+  assert.equal((await read(service)).branch.upstream, 'origin/shared')
+
+  await assert.rejects(service.createBranch('main'), refusal('Ce nom existe déjà.'))
+  for (const name of ['--detach', 'a..b', undefined]) {
+    await assert.rejects(service.switchTo(name), refusal('Nom de branche invalide.'))
+  }
+  git(mine, 'switch', '-q', '--detach')
+  assert.equal((await read(service)).branch.head, null)
+  await assert.rejects(service.push(), refusal('Aucune branche : la tête est détachée.'))
+})
+
+test('odd names, renames and conflicts are shown, staged and discarded as they are', async () => {
+  const odd = ['a  b ', "it's", '"x"', 'two\nlines', '-f', '*', ':(top)z', 'été.txt', '🙂']
+  const folder = repository(Object.fromEntries([...odd, 'old', 'both'].map((name) => [name, `${name}\n`])))
+  const service = new GitService(folder)
+  for (const name of odd) writeFileSync(join(folder, name), 'edited')
+  const latin = Buffer.concat([Buffer.from(`${folder}/caf`), Buffer.from([0xe9])])
+  writeFileSync(latin, '')
+  const paths = ({ groups }: Awaited<ReturnType<typeof read>>, list: 'staged' | 'unstaged') =>
+    new Set(groups[list].map(({ path }) => path))
+
+  assert.deepEqual(paths(await read(service), 'unstaged'), new Set([...odd, 'caf\ufffd']))
+  await assert.rejects(service.stage(['caf\ufffd']), { name: 'PanelError' })
+  await service.stage(['*'])
+  assert.deepEqual(paths(await read(service), 'staged'), new Set(['*']))
+  await service.stage(odd)
+  assert.deepEqual(paths(await read(service), 'staged'), new Set(odd))
+  assert.equal((await service.blob('', 'two\nlines'))?.toString(), 'edited')
+  assert.equal((await service.blob('HEAD', 'two\nlines'))?.toString(), 'two\nlines\n')
+  assert.equal(await service.blob('HEAD', 'caf'), undefined)
+  await service.unstage(odd)
+  await service.discard(odd)
+  rmSync(latin)
+  assert.deepEqual((await read(service)).groups, { staged: [], unstaged: [], conflicts: [] })
+
+  renameSync(join(folder, 'old'), join(folder, 'new name'))
+  await service.stage(['old', 'new name'])
+  assert.deepEqual((await read(service)).groups.staged, [{ path: 'new name', status: 'R', orig: 'old' }])
+  await service.commit('Rename')
+
+  git(folder, 'switch', '-qc', 'other', 'HEAD~1')
+  write(folder, { both: 'theirs' })
+  git(folder, 'commit', '-qam', 'Theirs')
+  git(folder, 'switch', '-q', 'main')
+  write(folder, { both: 'ours' })
+  git(folder, 'commit', '-qam', 'Ours')
+  assert.throws(() => git(folder, 'merge', 'other'))
+  assert.deepEqual((await read(service)).groups.conflicts, [{ path: 'both', status: 'U' }])
+  await assert.rejects(service.commit('Too early'), { name: 'PanelError' })
+  write(folder, { both: 'settled' })
+  await service.stage(['both'])
+  await service.commit('Merge')
+  assert.equal(git(folder, 'rev-list', '--parents', '-n1', 'HEAD').split(' ').length, 3)
+})
+
+test('a folder inside the repository sees and changes its own files only', async () => {
+  const root = repository({ 'a.txt': 'a', ' sub/b.txt': 'b' })
+  const service = new GitService(join(root, ' sub'))
+  write(root, { 'a.txt': 'edited', ' sub/b.txt': 'edited', ' sub/c/d': 'new' })
+  const { repo, groups } = await read(service)
+  assert.deepEqual(repo, { toplevel: root, prefix: ' sub/' })
+  assert.deepEqual(groups.unstaged, [
+    { path: 'b.txt', status: 'M' },
+    { path: 'c/d', status: '?' },
+  ])
+  assert.equal((await service.blob('HEAD', 'b.txt'))?.toString(), 'b')
+  await service.stage(['b.txt', 'c/d'])
+  assert.equal(git(root, 'diff', '--name-only'), 'a.txt')
+
+  const parent = dirname(root)
+  mkdirSync(join(parent, 'my project-next'))
+  symlinkSync('nowhere', join(parent, 'my project-next-2'))
+  const worktree = join(parent, 'my project-next-3')
+  assert.deepEqual(await service.addWorktree('kivo/next'), {
+    worktree,
+    folder: join(worktree, ' sub'),
+    branch: 'kivo/next',
+  })
+  assert.equal(readFileSync(join(worktree, ' sub/b.txt'), 'utf8'), 'b')
+  assert.equal((await read(new GitService(worktree))).branch.head, 'kivo/next')
+
+  const added = join(root, 'added')
+  mkdirSync(added)
+  const other = await new GitService(added).addWorktree('other')
+  assert.equal(other.folder, other.worktree)
+  await assert.rejects(service.addWorktree('other'), refusal('Ce nom existe déjà.'))
+})
+
+test('more files than a command line holds are staged and unstaged in one go', async () => {
+  const folder = repository()
+  const name = (at: number) => `a folder with a rather long name/and a file in it number ${at}.txt`
+  const paths = Array.from({ length: 1_500 }, (_, at) => name(at))
+  mkdirSync(dirname(join(folder, name(0))))
+  for (const path of paths) writeFileSync(join(folder, path), '')
+  const service = new GitService(folder)
+  await service.stage(paths)
+  assert.equal((await read(service)).groups.staged.length, paths.length)
+  await service.unstage(paths)
+  assert.equal((await read(service)).groups.unstaged.length, paths.length)
+  await assert.rejects(service.stage([]), refusal('Aucun fichier choisi.'))
+})
+
+test('a hook can refuse a commit or hang, and the repository stays usable', async () => {
+  const { mine, server, service } = team()
+  const count = () => git(mine, 'rev-list', '--count', 'HEAD')
+  await assert.rejects(service.commit('Nothing'), refusal('Rien à valider.'))
+  write(mine, { 'new.txt': '' })
+  await assert.rejects(service.commit('Nothing'), refusal('Rien à valider.'))
+  await assert.rejects(service.commit(' \r\n'), refusal('Écrivez un message de commit.'))
+
+  write(mine, { 'a.txt': 'edited' })
+  hook(mine, 'pre-commit', 'echo "3 tests are red"; exit 1')
+  await assert.rejects(service.commit('Red', true), refusal('Git : 3 tests are red'))
+  hook(mine, 'pre-commit', 'trap "" TERM; echo started >&2; for each in 1 2 3 4 5 6 7; do sleep 1; done')
+  let start = performance.now()
+  const { code, stderr } = await service.run(['commit', '-qam', 'Hung'], { timeoutMs: 700 })
+  assert.deepEqual([code, stderr], [null, 'started\n'])
+  assert.ok(performance.now() - start < 6_000)
+  assert.equal(count(), '1')
+  assert.deepEqual(
+    readdirSync(join(mine, '.git')).filter((name) => name.endsWith('.lock')),
+    [],
+  )
+
+  rmSync(join(mine, '.git/hooks/pre-commit'))
+  hook(mine, 'post-commit', 'sleep 7 &')
+  start = performance.now()
+  await service.commit('Green', true)
+  assert.ok(performance.now() - start < 6_000)
+  assert.equal(count(), '2')
+  writeFileSync(join(server, 'hooks/pre-receive'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  await assert.rejects(service.push(), refusal('Un script du dépôt (hook) a refusé l’opération.'))
+})
+
+test('whatever goes wrong with git itself is an answer', async () => {
+  const bin = findGit() ?? ''
+  const failed = { code: null, stdout: Buffer.alloc(0), stderr: '' }
+  assert.deepEqual(await runGit(join(home, 'missing'), ['status']), failed)
+  assert.deepEqual(await runGit(bin, ['version', 'x'.repeat(3_000_000)]), failed)
+  assert.deepEqual(await runGit(bin, ['version'], { cwd: join(home, 'missing') }), failed)
+  const unread = await runGit(bin, ['version'], { input: 'x'.repeat(1_000_000) })
+  assert.equal(unread.code, 0)
+  const cut = await runGit(bin, ['help', '--all'], { maxBuffer: 100 })
+  assert.deepEqual([cut.code, cut.stdout.length], [null, 100])
+
+  const service = new GitService(home, () => undefined)
+  assert.deepEqual(await service.state(), { available: false })
+  const missing = refusal('Git n’est pas installé sur cet ordinateur.')
+  await assert.rejects(service.init(), missing)
+  await assert.rejects(service.repo(), missing)
+  assert.deepEqual(await new GitService(home, () => join(home, 'missing')).state(), { available: true, repo: null })
+})
+
+test('git inherits neither the application’s own variables nor another repository', () => {
+  const own = { ELECTRON_RUN_AS_NODE: '1', Kivoai_Site: 'x', node_options: 'x', NODE_DEBUG: 'x', git_dir: 'x' }
+  const others = { GIT_INDEX_FILE: 'x', GIT_WORK_TREE: 'x', GIT_CEILING_DIRECTORIES: 'x' }
+  const passed = { HOME: '/home/me', GIT_SSH_COMMAND: 'ssh', GIT_DIRECTORY: 'x', NODE_ENV: 'x' }
+  assert.deepEqual(gitEnv({ ...own, ...others, ...passed, LANGUAGE: 'fr', GIT_EDITOR: 'vim' }), {
+    ...passed,
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_PAGER: 'cat',
+    GIT_EDITOR: ':',
+    GIT_SEQUENCE_EDITOR: ':',
+    GIT_MERGE_AUTOEDIT: 'no',
+    LANGUAGE: 'C',
+    LC_MESSAGES: 'C',
+  })
+})
+
+test('git is found in the places of each system', () => {
+  const machine = 'C:\\Program Files\\Git\\cmd\\git.exe'
+  const own = win32.join(homedir(), 'AppData', 'Local', 'Programs', 'Git', 'cmd', 'git.exe')
+  const apple = '/Library/Developer/CommandLineTools/usr/bin/git'
+  for (const [platform, env, there, file] of [
+    ['linux', { PATH: 'bin:/b' }, ['/usr/bin/git', '/b/git'], '/b/git'],
+    ['linux', {}, ['/usr/bin/git'], '/usr/bin/git'],
+    ['linux', {}, [], undefined],
+    ['darwin', { PATH: '/usr/bin' }, ['/usr/bin/git', '/opt/homebrew/bin/git'], '/opt/homebrew/bin/git'],
+    ['darwin', { PATH: '/usr/bin' }, ['/usr/bin/git', '/opt/homebrew/bin/git', apple], '/usr/bin/git'],
+    ['darwin', {}, ['/usr/bin/git', '/var/db/xcode_select_link'], '/usr/bin/git'],
+    ['darwin', {}, ['/usr/bin/git'], undefined],
+    ['win32', { Path: 'C:\\Windows' }, [machine], machine],
+    ['win32', {}, [own], own],
+  ] as const) {
+    const test = (path: string) => there.some((each) => each === path)
+    assert.equal(locateGit({ ...env }, platform, test, test), file)
+  }
+})
+
+test('git installed while the application runs is found soon', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 3_600_000 })
+  const folder = mkdtempSync(join(home, 'bin-'))
+  const env = { PATH: folder }
+  const file = join(folder, 'git')
+  writeFileSync(file, '')
+  assert.equal(findGit(env), file)
+  rmSync(file)
+  t.mock.timers.tick(59_999)
+  assert.equal(findGit(env), file)
+  t.mock.timers.tick(1)
+  assert.notEqual(findGit(env), file)
+  assert.ok(existsSync('/usr/bin/git') === (findGit(env) !== undefined))
+})
