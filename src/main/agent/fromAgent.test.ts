@@ -133,11 +133,13 @@ test('thousands of messages arrive in order and whole both ways while the proces
   const { desk, page } = await start()
   t.after(() => desk.close())
   const COUNT = 20_000
+  // Processor time, not time on the clock: what other programs take meanwhile is not this process's fault.
   let longest = 0
-  let last = performance.now()
+  let last = process.cpuUsage()
   const watch = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last)
-    last = performance.now()
+    const { user, system } = process.cpuUsage(last)
+    longest = Math.max(longest, (user + system) / 1000)
+    last = process.cpuUsage()
   }, 1)
   const text = 'é😀'.repeat(200)
   for (let at = 0; at < COUNT; at += 100) {
