@@ -1,6 +1,7 @@
 // biome-ignore-all lint/performance/noBarrelFile: this file is the package `electron` for the application.
 export { app } from './app.ts'
 export { autoUpdater } from './auto-updater.ts'
+export { clipboard } from './clipboard.ts'
 export { dialog } from './dialog.ts'
 export { globalShortcut } from './global-shortcut.ts'
 export { Menu, MenuItem } from './menu.ts'

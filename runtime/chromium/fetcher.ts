@@ -1,5 +1,5 @@
 import { browser } from './browser.ts'
-import { type PausedRequest, takeSession } from './page.ts'
+import type { PausedRequest } from './page.ts'
 
 interface Answer {
   status: number
@@ -36,6 +36,43 @@ async function fetchThere(url: string, init: RequestInit, body: string | undefin
   return { status, statusText, headers: [...response.headers], body: data.slice(data.indexOf(',') + 1) }
 }
 
+/** Has a function run in a hidden page at that address; all that the page loads is an empty document. */
+export async function runAt<Result>(
+  context: string | undefined,
+  userAgent: string,
+  url: string,
+  run: (...args: never[]) => Promise<Result>,
+  ...given: unknown[]
+): Promise<Result> {
+  const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', {
+    url: 'about:blank',
+    hidden: true,
+    browserContextId: context,
+  })
+  // A hidden page attaches to nobody by itself.
+  const { sessionId: session } = await browser.ask<{ sessionId: string }>('Target.attachToTarget', {
+    targetId,
+    flatten: true,
+  })
+  lenders.add(targetId)
+  const ask = <Answer>(method: string, params: object = {}) => browser.ask<Answer>(method, params, session)
+  try {
+    browser.tell('Emulation.setUserAgentOverride', { userAgent }, session)
+    browser.tell('Emulation.setFocusEmulationEnabled', { enabled: true }, session)
+    await ask('Page.navigate', { url })
+    const args = given.map((value) => JSON.stringify(value) ?? 'undefined').join(', ')
+    const { result, exceptionDetails } = await ask<{ result: { value: Result }; exceptionDetails?: object }>(
+      'Runtime.evaluate',
+      { expression: `(${run})(${args})`, awaitPromise: true, returnByValue: true },
+    )
+    if (exceptionDetails) throw new Error('The page could not do it')
+    return result.value
+  } finally {
+    lenders.delete(targetId)
+    browser.tell('Target.closeTarget', { targetId })
+  }
+}
+
 /**
  * Asks the network with the cookies of a session. Only a page may use those that scripts cannot read, so a hidden one of
  * the same origin does it.
@@ -48,31 +85,12 @@ export async function fetchIn(
 ): Promise<Response> {
   const request = new Request(url, init)
   const body = request.body ? Buffer.from(await request.arrayBuffer()).toString('base64') : undefined
-  const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', {
-    url: 'about:blank',
-    hidden: true,
-    browserContextId: await context,
+  const { method, credentials, redirect } = request
+  const options = { method, credentials, redirect, headers: [...request.headers] }
+  const page = new URL('/.runtime-request', url).href
+  const answer = await runAt(await context, userAgent, page, fetchThere, url, options, body).catch(() => {
+    throw new TypeError('Failed to fetch')
   })
-  const session = takeSession(targetId)
-  lenders.add(targetId)
-  const ask = <Result>(method: string, params: object = {}) => browser.ask<Result>(method, params, session)
-  try {
-    browser.tell('Emulation.setUserAgentOverride', { userAgent }, session)
-    browser.tell('Runtime.runIfWaitingForDebugger', {}, session)
-    await ask('Page.navigate', { url: new URL('/.runtime-request', url).href })
-    const { method, credentials, redirect } = request
-    const options = { method, credentials, redirect, headers: [...request.headers] }
-    const args = [url, options, body].map((value) => JSON.stringify(value) ?? 'undefined').join(', ')
-    const { result, exceptionDetails } = await ask<{ result: { value: Answer }; exceptionDetails?: object }>(
-      'Runtime.evaluate',
-      { expression: `(${fetchThere})(${args})`, awaitPromise: true, returnByValue: true },
-    )
-    if (exceptionDetails) throw new TypeError('Failed to fetch')
-    const { status, statusText, headers, body: text } = result.value
-    const bytes = [204, 205, 304].includes(status) ? null : Buffer.from(text, 'base64')
-    return new Response(bytes, { status, statusText, headers })
-  } finally {
-    lenders.delete(targetId)
-    browser.tell('Target.closeTarget', { targetId })
-  }
+  const bytes = [204, 205, 304].includes(answer.status) ? null : Buffer.from(answer.body, 'base64')
+  return new Response(bytes, answer)
 }

@@ -1,10 +1,13 @@
 import type { BaseWindow, ContextMenuParams, Input, Session, WebContents } from 'electron'
 
 import { CODE_STARTS } from '../shared/codeBridge.ts'
+import type { JsonRecord } from '../shared/json.ts'
+import { OPEN_FOLDER_RATE } from '../shared/openFolder.ts'
 import { QuietHoursBoard } from '../shared/settingsGuard.ts'
 import type { Site } from '../shared/site.ts'
 import type { NotifyPayload } from '../shared/siteReaders.ts'
 import type { Lang } from '../shared/texts/language.ts'
+import type { CodeBridge } from './agent/codeBridge.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
 import type { ApprovalQueue } from './approvals/approvalQueue.ts'
 import { Gestures } from './core/gestures.ts'
@@ -41,6 +44,8 @@ export interface AppNotice {
   readonly title: string
   readonly body: string
   readonly onClick?: () => void
+  /** Without a sound; so it is unless told otherwise. */
+  readonly silent?: boolean
 }
 
 /** What the menu of a right click in a page of the site can do besides editing. */
@@ -53,14 +58,6 @@ export interface ContextMenuOptions {
   askKivo(text: string): void
   addToMessage(text: string): void
   openInNewWindow(path: string): void
-}
-
-/** A folder and session in which the agent works for a page. */
-export interface CodePlace {
-  readonly folderId: string
-  readonly name: string
-  readonly state: 'waiting' | 'working'
-  readonly sessionId?: string
 }
 
 /**
@@ -77,6 +74,12 @@ export class Slots {
   /** How often a page may make something open. */
   readonly pageOpens = new RateLimit({ withGesture: 6, withoutGesture: 1, windowMs: 10_000 })
   readonly agentStarts = new RateLimit(CODE_STARTS)
+  /** How often a folder may come from outside, whoever sends it. */
+  readonly folderOpens = new RateLimit({
+    withGesture: OPEN_FOLDER_RATE.max,
+    withoutGesture: OPEN_FOLDER_RATE.max,
+    windowMs: OPEN_FOLDER_RATE.windowMs,
+  })
   readonly quietHours = new QuietHoursBoard()
   readonly kivoLogin = new KivoLogin()
 
@@ -84,6 +87,8 @@ export class Slots {
   quitting = false
   /** The site's number of unread conversations. */
   siteBadge = 0
+  /** The person is being told why a folder was not opened. */
+  folderNoticeOpen = false
   /** When the person last reloaded each page through the application. */
   readonly reloadedAt = new Map<number, number>()
 
@@ -95,6 +100,9 @@ export class Slots {
     notice(notice: AppNotice): () => void
     fromSite(request: NotifyPayload, path: string | undefined, page: number): void
     close(id: string): void
+    /** Whether the page showed a notice with such a title in the last `ms`. */
+    siteShowedRecently(page: number, title: RegExp, ms: number): boolean
+    suppressSite(page: number, title: RegExp, ms: number): void
   }
   tray?: { readonly available: boolean; rebuild(): void; setBadge(count: number): void; destroy(): void }
   menus?: {
@@ -117,17 +125,12 @@ export class Slots {
     applyTheme(): void
     destroy(): void
   }
-  codeBridge?: {
-    readonly busy: boolean
-    workingFor(owner: number): number
-    placesFor(owner: number): readonly CodePlace[]
-    stopOwner(owner: number): void
-    stopRemotesFor(owner: number): void
-    trustChanged(): void
-    shutdown(waitMs: number): Promise<void>
-    killNow(): void
-  }
+  codeBridge?: CodeBridge & { stopRemotesFor?(owner: number): void }
   codePanels?: {
+    sessionStarted(connId: string): void
+    agentMessage(connId: string, message: JsonRecord): void
+    pageMessage(connId: string, message: JsonRecord): void
+    connEnded(connId: string): void
     liveTerminals(owner: number): number
     closeOwner(owner: number): void
     rearmHost(window: BaseWindow): void
@@ -135,7 +138,7 @@ export class Slots {
     applyTheme(): void
     shutdown(): void
   }
-  previews?: { closeOwner(owner: number): void; rearmHost(window: BaseWindow): void }
+  previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(window: BaseWindow): void }
   meetings?: {
     readonly light: 'recording' | 'sound' | null
     stopRecording(): void
@@ -144,10 +147,6 @@ export class Slots {
   kivoBotPc?: { shutdown(): void; killNow(): void }
   dictation?: { onKeyUp(press: Input): void }
   onboarding?: { gestureSeen(gesture: 'palette'): void }
-  /** Brings forward the window that already shows the folder of a Code path, and says whether there was one. */
-  focusFolderWindow?: (path: string) => boolean
-  /** Shows the Code page of a folder and session in the page's own window. */
-  openCodePlace?: (owner: number, folderId: string, sessionId?: string) => void
 
   constructor(basis: Basis) {
     this.basis = basis

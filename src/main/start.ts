@@ -3,6 +3,7 @@ import { app, nativeTheme, session } from 'electron'
 
 import { SHELL_PARTITION, SITE_PARTITION } from '../shared/config.ts'
 import { pickLang } from '../shared/texts/language.ts'
+import { CodeBridge } from './agent/codeBridge.ts'
 import { devKivoBin } from './agent/kivoLauncher.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
 import type { Launched } from './core/launch.ts'
@@ -11,6 +12,7 @@ import { appPaths } from './core/paths.ts'
 import { SettingsStore } from './core/settingsStore.ts'
 import { registerQuit } from './quit.ts'
 import { absentRoutes } from './routes/absent.ts'
+import { registerCodeRoutes } from './routes/code.ts'
 import { registerDesktopRoutes } from './routes/desktop.ts'
 import { Road } from './routes/road.ts'
 import { registerShellRoutes } from './routes/shell.ts'
@@ -23,11 +25,14 @@ import { watchNetworkDrives, watchNetworkMounts } from './trust/networkLocations
 import { showMain } from './wiring/actions.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authSessionsDeps } from './wiring/authSessions.ts'
+import { codeBridgeDeps } from './wiring/codeBridge.ts'
+import { codeRoutesDeps } from './wiring/codeRoutes.ts'
 import { guardContents } from './wiring/contents.ts'
 import { desktopRoutesDeps } from './wiring/desktopRoutes.ts'
 import { createFolderTrust, tellReducedTrust } from './wiring/folderTrust.ts'
 import { followLink } from './wiring/links.ts'
 import { offerToMove } from './wiring/moveOffer.ts'
+import { openFolderFromSystem } from './wiring/openFolder.ts'
 import { roadDeps } from './wiring/road.ts'
 import { shellRoutesDeps } from './wiring/shellRoutes.ts'
 import { siteRoutesDeps } from './wiring/siteRoutes.ts'
@@ -57,6 +62,7 @@ export function start(launched: Launched): Slots {
   app.on('web-contents-created', (_event, contents) => guard(contents))
   if (devKivoBin(process.env, installed)) log.info('Kivo CLI : lanceur de développement (KIVOAI_KIVO_BIN)')
   slots.approvals = new ApprovalQueue(approvalQueueDeps(slots))
+  slots.codeBridge = new CodeBridge(codeBridgeDeps(slots))
   slots.folderTrust.onChange(() => {
     slots.codeBridge?.trustChanged()
     slots.codePanels?.trustChanged()
@@ -69,12 +75,16 @@ export function start(launched: Launched): Slots {
   const road = new Road(roadDeps(slots))
   registerSiteRoutes(road, siteRoutesDeps(slots))
   registerShellRoutes(road, shellRoutesDeps(slots))
+  registerCodeRoutes(road, codeRoutesDeps(slots, slots.codeBridge))
   registerDesktopRoutes(road, desktopRoutesDeps(slots))
   road.answer(absentRoutes)
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => showMain(slots)
   handOver.receiveLinks((link) => followLink(slots, link))
+  handOver.receiveFolders((folder) => {
+    openFolderFromSystem(slots, folder).catch((error) => log.warn('Explorateur : ouverture en échec', error))
+  })
   registerQuit(slots)
   offerToMove(slots)
   quitUnattended(installed)

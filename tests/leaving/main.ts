@@ -16,18 +16,18 @@ launch((launched) => {
     },
     fromSite() {},
     close() {},
+    siteShowedRecently: () => false,
+    suppressSite() {},
   }
-  slots.codeBridge = {
-    busy: true,
+  if (!slots.codeBridge) throw new Error('no agent bridge')
+  Object.defineProperty(slots.codeBridge, 'busy', { value: true })
+  Object.assign(slots.codeBridge, {
     workingFor: () => 1,
-    placesFor: () => [],
     stopOwner: () => console.log('agents: page gone'),
-    stopRemotesFor() {},
-    trustChanged() {},
-    shutdown: async (waitMs) => {
+    shutdown: async (waitMs: number) => {
       console.log('agents: ending within', waitMs)
       await wait(100)
     },
     killNow: () => console.log('agents: killed'),
-  }
+  })
 })

@@ -1,7 +1,10 @@
-import type { RpcId } from '../../shared/codeBridge.ts'
+import type { FolderView, RpcId } from '../../shared/codeBridge.ts'
 import { AgentAccount, type CodeStatus } from './account.ts'
+import * as activity from './activity.ts'
 import { type Bridge, type CodeBridgeDeps, newBridge } from './connections.ts'
-import { adoptFolder } from './folders.ts'
+import * as changes from './folderChanges.ts'
+import { adoptFolder, recentFoldersChecked, resolveFolder } from './folders.ts'
+import { grantStart, ownerFolderIds } from './grants.ts'
 import { launcherInfo } from './launch.ts'
 import { answerPermission, connectorRecorded } from './permissions.ts'
 import { start } from './start.ts'
@@ -45,9 +48,59 @@ export class CodeBridge {
 
   // Folders
 
+  recentFoldersChecked(): Promise<FolderView[]> {
+    return recentFoldersChecked(this.#bridge)
+  }
+
+  /** The path of a recent folder, which no page ever gets. */
+  folderPath(folderId: unknown): string | null {
+    return resolveFolder(this.#bridge, folderId)
+  }
+
+  pickFolder(owner: number): Promise<FolderView | null> {
+    return changes.pickFolder(this.#bridge, owner)
+  }
+
   /** Takes in a folder that was handed over by the system. */
   adoptFolder(dir: string): string {
     return adoptFolder(this.#bridge, dir)
+  }
+
+  /** Takes in a folder that the person made in a page. */
+  addFolder(dir: string, owner: number): FolderView {
+    return changes.addFolder(this.#bridge, dir, owner)
+  }
+
+  relocateFolder(owner: number, folderId: unknown, gesture: boolean): Promise<FolderView | null> {
+    return changes.relocateFolder(this.#bridge, owner, folderId, gesture)
+  }
+
+  forgetFolder(folderId: unknown, gesture: boolean): Promise<void> {
+    return changes.forgetFolder(this.#bridge, folderId, gesture)
+  }
+
+  /** Removes a folder from the list, with what idles in it. Throws when an agent works there. */
+  forgetEverywhere(dir: string): boolean {
+    return changes.forgetEverywhere(this.#bridge, dir)
+  }
+
+  /** Removes every folder that is not open, and gives their number. */
+  clearFolders(): number {
+    return changes.clearFolders(this.#bridge)
+  }
+
+  folderBusy(dir: string): boolean {
+    return changes.folderBusy(this.#bridge, dir)
+  }
+
+  /** Lets a page start once in a folder that was opened for it from outside. */
+  grantStart(owner: number, folderId: string): void {
+    grantStart(this.#bridge, owner, folderId)
+  }
+
+  /** The folders that a page's connections hold. */
+  ownerFolderIds(owner: number): string[] {
+    return ownerFolderIds(this.#bridge, owner)
   }
 
   // Connections
@@ -113,5 +166,32 @@ export class CodeBridge {
   /** The version of the agent that runs. */
   cliOf(owner: number, connId: unknown) {
     return cliOf(this.#bridge, owner, connId)
+  }
+
+  // What the agents do now
+
+  connBusy(connId: string): boolean {
+    return activity.connBusy(this.#bridge, connId)
+  }
+
+  workingFor(owner: number): number {
+    return activity.workingFor(this.#bridge, owner)
+  }
+
+  pendingFor(owner: number): number {
+    return activity.pendingFor(this.#bridge, owner)
+  }
+
+  questionsFor(owner: number): number {
+    return activity.questionsFor(this.#bridge, owner)
+  }
+
+  placesFor(owner: number): activity.CodePlace[] {
+    return activity.placesFor(this.#bridge, owner)
+  }
+
+  /** How many connections keep the computer awake; to be asked every moment. */
+  awakeFor(now?: number): number {
+    return activity.awakeFor(this.#bridge, now)
   }
 }

@@ -5,23 +5,12 @@ import { refused, route } from './road.ts'
 
 /** Requests that the site knows and nothing answers yet. A component takes its own from here. */
 const ABSENT = [
-  CODE_IPC.status,
-  CODE_IPC.signIn,
-  CODE_IPC.signOut,
-  CODE_IPC.pickFolder,
-  CODE_IPC.recentFolders,
   CODE_IPC.revealFolder,
   CODE_IPC.openInEditor,
   CODE_IPC.openTerminal,
-  CODE_IPC.start,
-  CODE_IPC.stop,
-  CODE_IPC.requestTrust,
   CODE_IPC.openDocument,
   CODE_IPC.openInstructions,
   CODE_IPC.revealTrash,
-  CODE_IPC.forgetFolder,
-  CODE_IPC.copyFolderPath,
-  CODE_IPC.relocateFolder,
   CODE_IPC.remoteShare,
   CODE_IPC.remoteStop,
   PREVIEW_IPC.show,

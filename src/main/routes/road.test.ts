@@ -4,6 +4,7 @@ import * as channels from '../../shared/channels.ts'
 import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { absentRoutes } from './absent.ts'
+import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
 import { BridgeError, type Message, Road, route } from './road.ts'
 
@@ -93,6 +94,7 @@ test('a failure that nobody foresaw tells the page nothing of itself', async () 
 test('every request that the site knows has an answer, present or not', async () => {
   const { road: served, channels: answered } = road()
   served.answer(absentRoutes)
+  registerCodeRoutes(served, {} as Parameters<typeof registerCodeRoutes>[1])
   registerDesktopRoutes(served, {} as Parameters<typeof registerDesktopRoutes>[1])
   const { CODE_IPC, DESKTOP_IPC } = channels
   const notRequests: readonly string[] = [

@@ -15,11 +15,6 @@ export function showMain(slots: Slots): void {
   mainWindow(slots)?.showAndFocus()
 }
 
-/** Shows the window that is already on the folder of that path, or opens a new one on it. */
-export function openWindowOrFocus({ windows, focusFolderWindow }: Slots, path: string): void {
-  if (!focusFolderWindow?.(path)) windows.open(path)
-}
-
 /** Whether that page may make something open now. */
 export function allowPageOpen({ gestures, pageOpens }: Slots, page: number): boolean {
   if (pageOpens.allow(page, gestures.recent(page))) return true

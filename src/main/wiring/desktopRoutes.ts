@@ -2,6 +2,7 @@ import { log } from '../core/log.ts'
 import type { DesktopRoutesDeps } from '../routes/desktop.ts'
 import type { Slots } from '../slots.ts'
 import { allowPageOpen } from './actions.ts'
+import { focusFolderWindow } from './openFolder.ts'
 
 export function desktopRoutesDeps(slots: Slots): DesktopRoutesDeps {
   const { basis, gestures, quietHours, windows } = slots
@@ -13,7 +14,7 @@ export function desktopRoutesDeps(slots: Slots): DesktopRoutesDeps {
     recentGesture: (owner) => gestures.recent(owner),
     allowPageOpen: (owner) => allowPageOpen(slots, owner),
     canOpenWindow: () => !windows.isFull,
-    focusWindowOf: (path) => slots.focusFolderWindow?.(path) ?? false,
+    focusWindowOf: (path) => focusFolderWindow(slots, path),
     openWindow: (path) => windows.open(path).showAndFocus(),
     updateReady: () => slots.background?.updateReady,
     setQuietHours: (owner, state) => {

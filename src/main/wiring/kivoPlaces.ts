@@ -3,8 +3,10 @@ import { Menu } from 'electron'
 import { TITLE_BAR_HEIGHT } from '../../shared/config.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { TitleAnchor } from '../../shared/titleBar.ts'
-import type { CodePlace, Slots } from '../slots.ts'
+import type { CodePlace } from '../agent/activity.ts'
+import type { Slots } from '../slots.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
+import { openCodePlace } from './openFolder.ts'
 
 /** Leads to where the agent works in that window: at once when it is plain where the person wants to go, else by a menu. */
 export function showKivoPlaces(slots: Slots, window: MainWindow, anchor: TitleAnchor | null): void {
@@ -12,7 +14,7 @@ export function showKivoPlaces(slots: Slots, window: MainWindow, anchor: TitleAn
   if (owner === undefined) return
   const places = slots.codeBridge?.placesFor(owner) ?? []
   const waiting = places.filter(({ state }) => state === 'waiting')
-  const open = ({ folderId, sessionId }: CodePlace) => slots.openCodePlace?.(owner, folderId, sessionId)
+  const open = ({ folderId, sessionId }: CodePlace) => openCodePlace(slots, owner, folderId, sessionId)
   const [only, ...others] = waiting.length === 1 ? waiting : places
   if (!only) return
   if (others.length === 0) {

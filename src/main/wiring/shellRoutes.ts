@@ -18,7 +18,7 @@ export function shellRoutesDeps(slots: Slots): ShellRoutesDeps<MainWindow> {
     installUpdate: () => void installUpdate(slots),
     answerApproval: (view, key, optionId) => slots.approvals?.answer(view, key, optionId),
     stopRecording: () => slots.meetings?.stopRecording(),
-    stopRemotes: (owner) => slots.codeBridge?.stopRemotesFor(owner),
+    stopRemotes: (owner) => slots.codeBridge?.stopRemotesFor?.(owner),
     showKivoPlaces: (window, anchor) => showKivoPlaces(slots, window, anchor),
     recentGesture: (view) => gestures.recent(view),
     markActivation: (owner) => {
