@@ -15,6 +15,8 @@ const stampFile = join(modules, '.installed')
 const SYSTEM = [
   ['chromium', 'chromium'],
   ['git', 'git'],
+  ['zsh', 'zsh'],
+  ['fish', 'fish'],
 ]
 
 function onPath(program) {

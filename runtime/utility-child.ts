@@ -1,0 +1,36 @@
+/** The first script of a utility process: it gives the application's script its port to the parent, then runs it. */
+import { EventEmitter } from 'node:events'
+import { pathToFileURL } from 'node:url'
+
+/** What the parent says waits until the script listens. */
+class ParentPort extends EventEmitter {
+  #waiting: unknown[] | undefined = []
+
+  constructor() {
+    super()
+    process.on('message', (data) => {
+      if (this.#waiting) this.#waiting.push(data)
+      else this.emit('message', { data, ports: [] })
+    })
+    process.on('disconnect', () => process.exit())
+    this.on('newListener', (name) => {
+      if (name === 'message') setImmediate(() => this.#tellWaiting())
+    })
+  }
+
+  #tellWaiting(): void {
+    const waiting = this.#waiting ?? []
+    this.#waiting = undefined
+    for (const data of waiting) this.emit('message', { data, ports: [] })
+  }
+
+  postMessage(message: unknown): void {
+    process.send?.(message)
+  }
+}
+
+const [node = process.execPath, , script = '', ...args] = process.argv
+process.argv = [node, script, ...args]
+Object.defineProperty(process, 'parentPort', { value: new ParentPort() })
+Object.defineProperty(process, 'type', { value: 'utility' })
+await import(pathToFileURL(script).href)
