@@ -10,6 +10,8 @@ export const HELP_URL = release.helpUrl
 export const WHATS_NEW_URL = release.whatsNewUrl
 /** Named in texts, so only the host. */
 export const DOWNLOAD_HOST = new URL(release.downloadUrl).host
+/** The server that Kivo CLI is downloaded from: on the host that people are told. */
+export const KIVO_DL_BASE = new URL('/kivo-cli', release.downloadUrl).href
 export const GIT_HOST = 'git-scm.com'
 export const GIT_PAGE = `https://${GIT_HOST}/downloads`
 export const GIT_PAGE_WINDOWS = `${GIT_PAGE}/win`
