@@ -1,0 +1,284 @@
+import { spawnSync } from 'node:child_process'
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, join, posix, win32 } from 'node:path'
+import { parseVersion } from '../../shared/kivoFacts.ts'
+import type { Environment } from '../core/findPrograms.ts'
+import {
+  compareKivoVersions,
+  parseManifest,
+  preferredTargets,
+  type ReleaseArtifact,
+  type ReleaseManifest,
+  sha256,
+  verifiedBinary,
+  verifyManifestSignature,
+} from './kivoRelease.ts'
+
+/**
+ * Where Kivo CLI lies on this computer, and how a version takes the place of another. Everything here blocks, so it runs
+ * in the install worker or in a process of the installer, never in the application itself.
+ */
+
+export interface KivoInstallPaths {
+  /** The folder of the active launcher: the one on PATH. */
+  readonly bin: string
+  /** What the person and the application start. */
+  readonly active: string
+  /** One folder for each installed version. */
+  readonly versions: string
+  readonly state: string
+  readonly exe: string
+}
+
+/** `overrides` lets the environment name other places: for development builds only. */
+export function kivoPaths(platform: string, env: Environment, home = homedir(), overrides = false): KivoInstallPaths {
+  const chosen = (name: string) => (overrides && env[name]) || undefined
+  if (platform === 'win32') {
+    const { join } = win32
+    const bin = chosen('KIVO_INSTALL_DIR') ?? join(env.LOCALAPPDATA || join(home, 'AppData', 'Local'), 'Kivo')
+    const state = chosen('KIVO_DATA_DIR') ?? join(env.USERPROFILE || home, '.local', 'share', 'kivo', 'cli')
+    return { bin, active: join(bin, 'kivo.exe'), versions: join(bin, 'versions'), state, exe: 'kivo.exe' }
+  }
+  const { join } = posix
+  const bin = chosen('KIVO_INSTALL_DIR') ?? join(home, '.local', 'bin')
+  const data = join(chosen('XDG_DATA_HOME') ?? join(home, '.local', 'share'), 'kivo')
+  const state = chosen('KIVO_DATA_DIR') ?? join(data, 'cli')
+  return { bin, active: join(bin, 'kivo'), versions: join(data, 'versions'), state, exe: 'kivo' }
+}
+
+// A folder that holds a release
+
+export type ReleaseFolder =
+  | { readonly error: string }
+  | {
+      readonly dir: string
+      readonly manifest: ReleaseManifest
+      /** The builds whose file is there. */
+      readonly targets: readonly string[]
+    }
+
+export function readBundle(dir: string, keys: readonly string[]): ReleaseFolder {
+  let bytes: Buffer
+  let signature: string
+  try {
+    bytes = readFileSync(join(dir, 'manifest.json'))
+    signature = readFileSync(join(dir, 'manifest.json.sig'), 'utf8')
+  } catch {
+    return { error: 'Kivo CLI n’est pas fourni avec cette version de Kivo Desktop.' }
+  }
+  if (!verifyManifestSignature(bytes, signature, keys)) {
+    return { error: 'La copie de Kivo CLI fournie avec Kivo Desktop n’est pas authentique.' }
+  }
+  try {
+    const manifest = parseManifest(bytes)
+    const there = Object.entries(manifest.platforms).filter(([, { file }]) => existsSync(join(dir, file)))
+    return { dir, manifest, targets: there.map(([target]) => target) }
+  } catch {
+    return { error: 'La copie de Kivo CLI fournie avec Kivo Desktop est illisible.' }
+  }
+}
+
+// Asking a program for its version
+
+const PROBE_TIMEOUT_MS = 20_000
+
+/** The environment in which an agent only tells its version: nothing of the application reaches it, and it updates nothing. */
+export function quietEnv(env: Environment): NodeJS.ProcessEnv {
+  const kept = Object.entries(env).filter(([name]) => !/^(?:ELECTRON_|KIVOAI_|NODE_OPTIONS$)/i.test(name))
+  return { ...Object.fromEntries(kept), KIVO_DISABLE_AUTOUPDATE: '1', NO_COLOR: '1', FORCE_COLOR: '0' }
+}
+
+export function binaryVersion(file: string, env: Environment): string | null {
+  if (!existsSync(file)) return null
+  const { error, status, stdout, stderr } = spawnSync(file, ['--version'], {
+    cwd: tmpdir(),
+    env: quietEnv(env),
+    stdio: ['ignore', 'pipe', 'pipe'],
+    encoding: 'utf8',
+    windowsHide: true,
+    timeout: PROBE_TIMEOUT_MS,
+    // A program that ignores a polite request would hold up the install for as long as it likes.
+    killSignal: 'SIGKILL',
+  })
+  const failed = error !== undefined || status !== 0
+  return parseVersion(failed ? `${stdout ?? ''}${stderr ?? ''}` : stdout)
+}
+
+// Putting it in place
+
+/** Writes a file so that it is there whole or not at all. */
+export function writeAtomic(file: string, data: string | Uint8Array, mode?: number): void {
+  const part = `${file}.part-${process.pid}`
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(part, data, { flush: true, ...(mode === undefined ? {} : { mode }) })
+  renameSync(part, file)
+}
+
+const RENAME_PAUSES_MS = [100, 200, 400, 800]
+
+/** A virus scanner holds a new program for a moment, and Windows refuses to rename it meanwhile. */
+function renamePatiently(from: string, to: string): void {
+  for (const pause of RENAME_PAUSES_MS) {
+    try {
+      renameSync(from, to)
+      return
+    } catch {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause)
+    }
+  }
+  renameSync(from, to)
+}
+
+/** Makes `src` the program that the person starts. When that fails, the earlier one is still there. */
+export function activate(src: string, paths: KivoInstallPaths, platform: string, stamp: string): void {
+  const { bin, active } = paths
+  mkdirSync(bin, { recursive: true })
+  if (platform !== 'win32') {
+    const link = join(bin, `.kivo.new-${stamp}`)
+    rmSync(link, { force: true })
+    symlinkSync(src, link)
+    renameSync(link, active)
+    return
+  }
+  // A running program can be renamed, but neither replaced nor removed.
+  const copy = `${active}.new-${stamp}`
+  const old = `${active}.old-${stamp}`
+  copyFileSync(src, copy)
+  const replaces = existsSync(active)
+  if (replaces) renameSync(active, old)
+  try {
+    renamePatiently(copy, active)
+  } catch (error) {
+    if (replaces) renamePatiently(old, active)
+    throw error
+  }
+}
+
+const LEFTOVERS = ['kivo.old-', 'kivo.new-', 'kivo.exe.old-', 'kivo.exe.new-', '.kivo.new-']
+
+function attempt(work: () => void): void {
+  try {
+    work()
+  } catch {}
+}
+
+/** Removes what earlier installs left behind, as far as it is no longer in use. */
+export function cleanup({ bin }: KivoInstallPaths, platform: string): void {
+  attempt(() => {
+    for (const name of readdirSync(bin)) {
+      if (LEFTOVERS.some((start) => name.startsWith(start))) rmSync(join(bin, name), { recursive: true, force: true })
+    }
+  })
+  attempt(() => rmSync(join(bin, platform === 'win32' ? 'kivo-agent.exe' : 'kivo-agent'), { force: true }))
+}
+
+// The whole install
+
+export interface InstallOptions {
+  /** The folder of the release. */
+  readonly bundleDir: string
+  readonly keys: readonly string[]
+  readonly paths: KivoInstallPaths
+  /** An upgrade installs nothing where no agent is. */
+  readonly mode: 'install' | 'upgrade'
+  readonly platform?: string
+  readonly arch?: string
+  readonly env?: Environment
+  now?(): number
+  readVersion?(file: string): string | null
+}
+
+export type InstallOutcome =
+  | {
+      readonly status: 'installed'
+      readonly version: string
+      readonly target: string
+      /** The older version that it replaced. */
+      readonly previous?: string
+      readonly active: string
+    }
+  /** What was there is as new, or newer. */
+  | { readonly status: 'kept'; readonly version: string; readonly active: string }
+  | { readonly status: 'absent' }
+  | { readonly status: 'unavailable' | 'failed'; readonly reason: string }
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+export function installKivoCli(options: InstallOptions): InstallOutcome {
+  const { paths, mode, platform = process.platform, arch = process.arch, env = process.env } = options
+  const { now = Date.now, readVersion = (file) => binaryVersion(file, env) } = options
+  const { active } = paths
+
+  const folder = readBundle(options.bundleDir, options.keys)
+  if ('error' in folder) return { status: 'unavailable', reason: folder.error }
+  const { dir, manifest, targets } = folder
+  const { version } = manifest
+
+  const present = existsSync(active)
+  const installed = present ? readVersion(active) : null
+  if (installed !== null && compareKivoVersions(installed, version) >= 0) {
+    return { status: 'kept', version: installed, active }
+  }
+  if (mode === 'upgrade' && !present) return { status: 'absent' }
+
+  const candidates = preferredTargets(platform, arch).flatMap((target) => {
+    const artifact = manifest.platforms[target]
+    return artifact && targets.includes(target) ? [{ target, artifact }] : []
+  })
+  if (candidates.length === 0) {
+    return { status: 'unavailable', reason: `Kivo CLI n’est pas fourni pour cet ordinateur (${platform}-${arch}).` }
+  }
+
+  const executable = join(paths.versions, version, paths.exe)
+  let reason = 'Kivo CLI ne démarre pas sur cet ordinateur.'
+  const works = ({ target, artifact }: { target: string; artifact: ReleaseArtifact }) => {
+    try {
+      unpack(dir, artifact, executable, platform)
+      if (readVersion(executable) === version) return true
+      reason = `Kivo CLI ${version} (${target}) ne démarre pas sur cet ordinateur.`
+    } catch (error) {
+      reason = messageOf(error)
+    }
+    attempt(() => rmSync(dirname(executable), { recursive: true, force: true }))
+    return false
+  }
+  const chosen = candidates.find(works)
+  if (!chosen) return { status: 'failed', reason }
+  const { target } = chosen
+
+  try {
+    activate(executable, paths, platform, `${now()}-${process.pid}`)
+  } catch (error) {
+    return { status: 'failed', reason: `Kivo CLI n’a pas pu être mis en place : ${messageOf(error)}` }
+  }
+  cleanup(paths, platform)
+  const previous = installed === null ? {} : { previous: installed }
+  attempt(() => {
+    mkdirSync(paths.state, { recursive: true, mode: 0o700 })
+    writeAtomic(join(paths.state, 'channel'), 'public')
+    const record = { version, ...previous, channel: 'latest', target, activatedAt: now() }
+    writeAtomic(join(paths.state, 'install.json'), `${JSON.stringify(record)}\n`)
+  })
+  return { status: 'installed', version, target, ...previous, active }
+}
+
+/** Puts the verified executable of one build at its place, unless it already lies there. */
+function unpack(dir: string, artifact: ReleaseArtifact, executable: string, platform: string): void {
+  const mode = platform === 'win32' ? undefined : 0o755
+  if (!existsSync(executable) || sha256(readFileSync(executable)) !== artifact.binary_sha256) {
+    writeAtomic(executable, verifiedBinary(artifact, readFileSync(join(dir, artifact.file))), mode)
+  }
+  if (mode !== undefined) chmodSync(executable, mode)
+}
