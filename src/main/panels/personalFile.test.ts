@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import {
   chmodSync,
+  chownSync,
   existsSync,
   mkdtempSync,
   readdirSync,
@@ -55,6 +56,26 @@ test('a file that two programs make at once belongs to the first', async () => {
   const winner = results.findIndex((result) => result.ok)
   assert.deepEqual(results[1 - winner], { ok: false, conflict: 'changed' })
   assert.equal(readFileSync(file.abs, 'utf8'), ['a', 'b'][winner])
+})
+
+test('a file that may not be read is not taken for a missing one, and stays', {
+  skip: process.platform === 'win32' && 'needs rights of POSIX',
+}, async (t) => {
+  const folder = join(temp, 'closed')
+  const file = new PersonalFile(join(folder, 'AGENTS.md'))
+  await file.write('secret', 'utf8', undefined)
+  chmodSync(file.abs, 0)
+  if (process.getuid?.() === 0) {
+    // Nothing is closed to the system's own user.
+    chmodSync(temp, 0o755)
+    chownSync(folder, 65534, 65534)
+    process.seteuid?.(65534)
+    t.after(() => process.seteuid?.(0))
+  }
+  await assert.rejects(file.read(), { code: 'EACCES' })
+  await assert.rejects(file.write('', 'utf8', undefined), { code: 'EACCES' })
+  assert.equal(await file.stamp(), undefined)
+  assert.equal(statSync(file.abs).size, 6)
 })
 
 test('links, folders and large files are neither read nor replaced', async () => {

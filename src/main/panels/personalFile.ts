@@ -33,9 +33,8 @@ export class PersonalFile {
   }
 
   async bytes(): Promise<Uint8Array | undefined> {
-    const info = await this.#info()
-    if (!info) return undefined
-    const bytes = await readUpTo(this.abs, MAX_INSTRUCTIONS_BYTES).catch(() => undefined)
+    if (!(await this.#info())) return undefined
+    const bytes = await readUpTo(this.abs, MAX_INSTRUCTIONS_BYTES)
     if (bytes === 'too_big') throw new PanelError(TOO_BIG)
     return bytes
   }
@@ -53,7 +52,6 @@ export class PersonalFile {
   async write(text: string, encoding: TextEncoding, expected: string | undefined, force = false): Promise<WriteResult> {
     const bytes = encodeText(text, encoding)
     if (bytes.length > MAX_INSTRUCTIONS_BYTES) throw new PanelError(TOO_BIG)
-    const before = await this.#info()
     const current = await this.bytes()
     if (expected !== undefined && !force) {
       const conflict = saveConflict(current, expected)
@@ -62,7 +60,7 @@ export class PersonalFile {
     await mkdir(dirname(this.abs), { recursive: true })
     const info = await this.#info()
     // A file that came into being since is another program's: it falls to the exclusive creation below.
-    if (before && info) {
+    if (current && info) {
       await this.#replace(bytes, info.mode & 0o7777)
       return { ok: true, fingerprint: fingerprint(bytes) }
     }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
+import { pbkdf2 } from 'node:crypto'
 import {
   chmodSync,
   lstatSync,
@@ -171,6 +172,33 @@ test('a save never covers what it did not replace', async () => {
   assert.ok(workspace.wroteRecently('new/folder/b.txt') && !workspace.wroteRecently('new/folder'))
 })
 
+test('of two saves at once, one counts and the other learns of it', async () => {
+  const { workspace, text } = project('twice', { 'a.txt': 'opened' })
+  const stamp = await workspace.stamp('a.txt')
+  const texts = ['a'.repeat(900_000), 'b'.repeat(300_000)]
+  const results = await Promise.all(texts.map((each) => workspace.write('a.txt', each, 'utf8', stamp)))
+  assert.deepEqual(
+    results.map((result) => result.ok || result.conflict),
+    [true, 'changed'],
+  )
+  assert.ok(text('a.txt') === texts[0])
+})
+
+test('a save that the disk refuses leaves the file as it was', posixOnly, async () => {
+  const { root, text } = project('full', { 'a.txt': 'old '.repeat(10_000), 'new.txt': '' })
+  const save = `
+    import { Workspace } from ${JSON.stringify(import.meta.resolve('./workspace.ts'))}
+    const workspace = new Workspace(${JSON.stringify(root)}, {})
+    const saves = ['a.txt', 'new.txt'].map((path) => workspace.write(path, 'new '.repeat(100_000), 'utf8', undefined))
+    console.log((await Promise.allSettled(saves)).map(({ status }) => status).join())`
+  // A limit on the size of files stands for a full disk: in both cases some of the bytes are still taken.
+  const command = 'ulimit -f 200; exec "$0" --input-type=module -e "$1"'
+  const answer = execFileSync('sh', ['-c', command, process.execPath, save], { encoding: 'utf8' })
+  assert.equal(answer.trim(), 'rejected,rejected')
+  assert.ok(text('a.txt') === 'old '.repeat(10_000))
+  assert.equal(text('new.txt'), '')
+})
+
 test('what no editor opens is told apart without waiting for it', posixOnly, async () => {
   const { workspace, root } = project('kinds', { 'full.txt': '', 'over.txt': '', 'picture.png': 'a\0b' })
   truncateSync(join(root, 'over.txt'), 8 * 1024 * 1024 + 1)
@@ -232,6 +260,19 @@ test('what is written while a version goes to the trash stays', async () => {
   assert.equal(text('a.txt'), 'of the person')
 })
 
+test('what lies in a closed folder is not told to be gone', posixOnly, async (t) => {
+  const { workspace, root } = project('closed', { 'closed/a.txt': 'a' })
+  chmodSync(temp, 0o755)
+  chmodSync(join(root, 'closed'), 0)
+  // Nothing is closed to the system's own user.
+  if (process.getuid?.() === 0) process.seteuid?.(65534)
+  t.after(() => {
+    process.seteuid?.(process.getuid?.() ?? 0)
+    chmodSync(join(root, 'closed'), 0o755)
+  })
+  await assert.rejects(workspace.trash('closed/a.txt'), { code: 'EACCES' })
+})
+
 test('files and folders are made and renamed without replacing any', async () => {
   const { workspace, root, text } = project('names', { 'a.txt': 'a', 'b.txt': 'b', 'dir/x': 'x' })
   assert.equal(await workspace.createFile(' new/c.txt '), 'new/c.txt')
@@ -257,6 +298,11 @@ test('files and folders are made and renamed without replacing any', async () =>
     await assert.rejects(workspace.rename('a.txt', 'A.txt'), /porte déjà ce nom/)
     assert.equal(text('A.txt'), 'another')
   }
+  // With every thread busy that waits for the disk, another program could make the file before the rename is done.
+  for (let thread = 0; thread < 4; thread++) pbkdf2('', '', 50_000, 64, 'sha512', () => {})
+  const renaming = workspace.rename('a.txt', 'late.txt')
+  assert.throws(() => writeFileSync(join(root, 'late.txt'), 'theirs', { flag: 'wx' }), { code: 'EEXIST' })
+  await renaming
 })
 
 test('a listing shows a folder as a person reads it', posixOnly, async () => {

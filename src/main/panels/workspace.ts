@@ -1,8 +1,22 @@
 import { randomBytes } from 'node:crypto'
-import { constants, lstatSync, realpathSync } from 'node:fs'
-import { copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import {
+  close,
+  constants,
+  fstatSync,
+  ftruncateSync,
+  lstatSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  type Stats,
+  statSync,
+  writeSync,
+} from 'node:fs'
+import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, posix, win32 } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import {
   type DirEntry,
   HUNK_CHANGED,
@@ -80,20 +94,25 @@ function codeOf(error: unknown): string {
   return (error as NodeJS.ErrnoException | undefined)?.code ?? ''
 }
 
-/** Refuses anything but a regular file or nothing: opening a named pipe, say, would wait for ever. */
-async function regularOrAbsent(abs: string): Promise<void> {
-  const info = await stat(abs).catch((error) => {
-    if (codeOf(error) === 'ENOENT') return undefined
-    throw error
-  })
+/** The file at a path, or nothing. Anything else there is refused: opening a named pipe, say, would wait for ever. */
+function regularOrAbsent(abs: string): Stats | undefined {
+  let info: Stats | undefined
+  try {
+    info = statSync(abs, { throwIfNoEntry: false })
+  } catch {
+    return undefined
+  }
   if (info?.isDirectory()) throw new PanelError('C’est un dossier.')
   if (info && !info.isFile()) throw new PanelError(NO_FILE)
+  return info
 }
+
+/** For opening a file without waiting, should a named pipe have taken its place. */
+const NO_WAIT = constants.O_NONBLOCK ?? 0
 
 /** What a file holds now, unless it is larger than `max`; never more than it held when it was opened. */
 export async function readUpTo(abs: string, max: number): Promise<Uint8Array | 'too_big'> {
-  // Without waiting, should a named pipe have taken the file's place.
-  const file = await open(abs, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+  const file = await open(abs, constants.O_RDONLY | NO_WAIT)
   try {
     const info = await file.stat()
     if (!info.isFile()) throw new PanelError(NO_FILE)
@@ -118,6 +137,15 @@ export function readResult(path: string, bytes: Uint8Array): ReadResult {
   return { ...decoded, path, fingerprint: fingerprint(bytes), size: bytes.length }
 }
 
+/** What a file holds, read before anything else can change it; nothing when it cannot be read. */
+function contentAt(abs: string): Uint8Array | undefined {
+  try {
+    return readFileSync(abs)
+  } catch {
+    return undefined
+  }
+}
+
 /** Why a save must not happen, judged by what the file holds now. */
 export function saveConflict(
   current: Uint8Array | undefined,
@@ -125,6 +153,26 @@ export function saveConflict(
 ): Extract<WriteResult, { ok: false }> | undefined {
   if (!current) return { ok: false, conflict: 'deleted' }
   return fingerprint(current) === expected ? undefined : { ok: false, conflict: 'changed' }
+}
+
+/**
+ * Replaces what an open file holds, without emptying it first: nobody reads an empty file meanwhile. What goes beyond
+ * the old end is written first, since a full disk refuses that while the old content still stands.
+ */
+function overwrite(file: number, bytes: Uint8Array): void {
+  const { size } = fstatSync(file)
+  try {
+    writeRange(file, bytes, size, bytes.length)
+  } catch (error) {
+    ftruncateSync(file, size)
+    throw error
+  }
+  writeRange(file, bytes, 0, Math.min(size, bytes.length))
+  ftruncateSync(file, bytes.length)
+}
+
+function writeRange(file: number, bytes: Uint8Array, from: number, to: number): void {
+  for (let at = from; at < to; ) at += writeSync(file, bytes, at, to - at, at)
 }
 
 /**
@@ -221,10 +269,8 @@ export class Workspace {
 
   async read(received: unknown): Promise<ReadResult> {
     const { abs, rel: path } = this.resolve(this.#file(received))
-    const info = await stat(abs).catch(() => undefined)
+    const info = regularOrAbsent(abs)
     if (!info) return { kind: 'missing', path }
-    if (info.isDirectory()) throw new PanelError('C’est un dossier.')
-    if (!info.isFile()) throw new PanelError(NO_FILE)
     const bytes = await readUpTo(abs, MAX_EDITOR_FILE)
     return bytes === 'too_big' ? { kind: 'too_big', path, size: info.size } : readResult(path, bytes)
   }
@@ -243,7 +289,7 @@ export class Workspace {
   async bytesUpTo(rel: string, max: number): Promise<Uint8Array | 'too_big' | undefined> {
     const { abs } = this.resolve(rel)
     try {
-      await regularOrAbsent(abs)
+      regularOrAbsent(abs)
       return await readUpTo(abs, max)
     } catch {
       return undefined
@@ -266,22 +312,31 @@ export class Workspace {
       throw new PanelError('Ce fichier n’est pas en UTF-8 : il est ouvert en lecture seule.')
     }
     const bytes = encodeText(text, encoding)
-    await regularOrAbsent(this.resolve(rel).abs)
-    if (expected !== undefined && !force) {
-      const conflict = saveConflict(await this.bytes(rel), expected)
-      if (conflict) return conflict
-    }
-    await this.#makeParent(rel)
-    await this.#put(rel, bytes)
+    const replaces = force ? undefined : expected
+    // What is replaced lies in a folder already.
+    if (replaces === undefined) await this.#makeParent(rel)
+    const place = this.resolve(rel)
+    regularOrAbsent(place.abs)
+    const conflict = replaces === undefined ? undefined : saveConflict(contentAt(place.abs), replaces)
+    if (conflict) return conflict
+    await this.#put(place, bytes)
     return { ok: true, fingerprint: fingerprint(bytes) }
   }
 
-  /** Writes in place, so that the file keeps its rights and a link stays a link. */
-  async #put(rel: string, bytes: Uint8Array, flag = 'w'): Promise<void> {
-    // Marked on both sides of the work: a large file may be reported before it is written to its end.
+  /**
+   * Writes in place, so that the file keeps its rights and a link stays a link. The last byte is written before anything
+   * else can run: whoever looks at the place and calls this at once has no other save come between. The closing alone
+   * is waited for, since it may send the file to a server.
+   */
+  async #put({ abs, rel }: ResolvedPath, bytes: Uint8Array, flags = 0): Promise<void> {
+    // Marked on both sides of the work: the closing may take longer than a mark counts.
     this.markOwnWrite(rel)
-    // The way there may have become a link while its folders were made.
-    await writeFile(this.resolve(rel).abs, bytes, { flag })
+    const file = openSync(abs, constants.O_WRONLY | constants.O_CREAT | NO_WAIT | flags)
+    try {
+      overwrite(file, bytes)
+    } finally {
+      await promisify(close)(file)
+    }
     this.markOwnWrite(rel)
   }
 
@@ -295,18 +350,17 @@ export class Workspace {
    */
   async replaceKeepingCopy(rel: string, bytes: Uint8Array): Promise<{ trashed: boolean }> {
     const { abs } = this.resolve(rel)
-    await regularOrAbsent(abs)
-    const trashed = isThere(abs)
-    if (trashed) {
-      const before = await stat(abs)
-      await this.#trashCopy(abs, rel)
-      // A trash can take its time. What was written meanwhile is in no copy, and nobody gave it up.
-      const now = await stat(abs).catch(() => undefined)
-      if (now?.mtimeMs !== before.mtimeMs || now.size !== before.size) throw new PanelError(HUNK_CHANGED)
+    const before = regularOrAbsent(abs)
+    if (before) await this.#trashCopy(abs, rel)
+    else await this.#makeParent(rel)
+    // A trash can take its time. What was written meanwhile is in no copy, and nobody gave it up.
+    const place = this.resolve(rel)
+    const now = regularOrAbsent(place.abs)
+    if (now?.ino !== before?.ino || now?.mtimeMs !== before?.mtimeMs || now?.size !== before?.size) {
+      throw new PanelError(HUNK_CHANGED)
     }
-    await this.#makeParent(rel)
-    await this.#put(rel, bytes)
-    return { trashed }
+    await this.#put(place, bytes)
+    return { trashed: before !== undefined }
   }
 
   async #trashCopy(abs: string, rel: string): Promise<void> {
@@ -335,7 +389,7 @@ export class Workspace {
     if (rel === undefined || hasGitSegment(rel)) throw new PanelError('Nom de fichier invalide.')
     await this.#makeParent(rel)
     try {
-      await this.#put(rel, new Uint8Array(), 'wx')
+      await this.#put(this.resolve(rel), new Uint8Array(), constants.O_EXCL)
     } catch (error) {
       if (error instanceof PanelError) throw error
       throw new PanelError(codeOf(error) === 'EEXIST' ? 'Ce fichier existe déjà.' : 'Le fichier n’a pas pu être créé.')
@@ -365,24 +419,19 @@ export class Workspace {
     if (isThere(abs) && !isOtherCase(source.abs, abs)) {
       throw new PanelError('Un fichier ou un dossier porte déjà ce nom.')
     }
-    // Nothing is awaited since the look at the target: a system's rename replaces what it finds there.
-    const renamed = rename(source.abs, abs)
-    this.#markBoth(rel, target)
-    await renamed
-    this.#markBoth(rel, target)
+    // At once after the look at the target: the system's rename replaces what it finds there.
+    renameSync(source.abs, abs)
+    this.markOwnWrite(rel)
+    this.markOwnWrite(target)
     return target
-  }
-
-  #markBoth(from: string, to: string): void {
-    this.markOwnWrite(from)
-    this.markOwnWrite(to)
   }
 
   async trash(received: unknown): Promise<void> {
     const rel = this.rel(received)
     if (rel === '') throw new PanelError('Le dossier du projet ne se supprime pas ici.')
     const { abs } = this.resolve(rel, { follow: false })
-    if (!isThere(abs)) return
+    // Whoever may not look must not be told that it is gone.
+    if (!lstatSync(abs, { throwIfNoEntry: false })) return
     this.markOwnWrite(rel)
     try {
       await this.#deps.trashItem(abs)
