@@ -257,6 +257,34 @@ test('odd names, renames and conflicts are shown, staged and discarded as they a
   assert.equal(git(folder, 'rev-list', '--parents', '-n1', 'HEAD').split(' ').length, 3)
 })
 
+test('discarding a deletion takes nothing away that came in its place', async () => {
+  const folder = repository({ 'gone/a': 'a', file: 'f', repo: 'r', kept: 'k', 'empty/b': 'b' })
+  const service = new GitService(folder)
+  const library = repository()
+  git(folder, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'library')
+  git(folder, 'commit', '-qm', 'Library')
+  for (const path of ['gone', 'file', 'repo', 'empty/b']) rmSync(join(folder, path), { recursive: true })
+  write(folder, { gone: 'new', 'file/deep/x': 'new', 'repo/x': 'new', kept: 'edited' })
+  git(join(folder, 'repo'), 'init', '-q')
+  git(join(folder, 'repo'), 'add', '-A')
+  git(join(folder, 'repo'), 'commit', '-qm', 'Only here')
+  mkdirSync(join(folder, 'empty/b/deep'), { recursive: true })
+  git(join(folder, 'library'), 'commit', '-q', '--allow-empty', '-m', 'Moved')
+
+  const before = await read(service)
+  const taken = refusal('Des modifications locales seraient écrasées : validez-les ou mettez-les de côté d’abord.')
+  for (const path of ['gone/a', 'file', 'repo']) await assert.rejects(service.discard(['kept', path]), taken, path)
+  rmSync(join(folder, 'gone'))
+  symlinkSync('file/deep', join(folder, 'gone'))
+  await assert.rejects(service.discard(['gone/a']), taken)
+  assert.deepEqual(await read(service), before)
+  await service.discard(['kept', 'empty/b', 'library'])
+  assert.deepEqual(
+    ['kept', 'empty/b', 'file/deep/x', 'repo/x'].map((path) => readFileSync(join(folder, path), 'utf8')),
+    ['k', 'b', 'new', 'new'],
+  )
+})
+
 test('a folder inside the repository sees and changes its own files only', async () => {
   const root = repository({ 'a.txt': 'a', ' sub/b.txt': 'b' })
   const service = new GitService(join(root, ' sub'))

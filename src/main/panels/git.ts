@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { lstat } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve, win32 } from 'node:path'
 import { PanelError } from '../../shared/panels/contract.ts'
@@ -17,6 +17,7 @@ import {
   parseStatus,
   pathRuns,
   validBranch,
+  WOULD_OVERWRITE,
   worktreeDirName,
 } from '../../shared/panels/git.ts'
 import { alongPath, type Environment, ensureGitOnPath, isFile, windowsGitCandidates } from '../core/findPrograms.ts'
@@ -240,8 +241,14 @@ export class GitService {
     await this.#forFiles(beforeFirstCommit ? gitArgs.unstageInitial : gitArgs.unstage, paths)
   }
 
-  /** Gives the working copies back what the index holds. */
+  /** Gives the working copies back what the index holds. Nothing else is lost for it, or nothing happens. */
   async discard(paths: readonly string[]): Promise<void> {
+    const state = await this.state()
+    const chosen = new Set(paths)
+    const replaced = (state.available && state.repo ? state.groups.unstaged : [])
+      .filter(({ path, status }) => 'DT'.includes(status) && chosen.has(path))
+      .map(({ path }) => path)
+    if (await isPlaceTaken(this.#root, replaced)) throw new PanelError(WOULD_OVERWRITE)
     await this.#forFiles(gitArgs.discard, paths)
   }
 
@@ -313,6 +320,30 @@ export class GitService {
     const folder = join(worktree, ...repo.prefix.split('/'))
     return { worktree, folder: (await isTaken(folder)) ? folder : worktree, branch }
   }
+}
+
+/**
+ * Whether something else stands where these files were, or their folders: git would delete it to put them back, be it
+ * a whole repository.
+ */
+async function isPlaceTaken(root: string, files: readonly string[]): Promise<boolean> {
+  const look = (path: string) => lstat(join(root, path)).catch(() => undefined)
+  const folders = new Set<string>()
+  for (const file of files) {
+    for (let end = file.lastIndexOf('/'); end > 0; end = file.lastIndexOf('/', end - 1)) folders.add(file.slice(0, end))
+  }
+  for (const folder of folders) if ((await look(folder))?.isDirectory() === false) return true
+  for (const file of files) {
+    if ((await look(file))?.isDirectory() && (await holdsFiles(join(root, file)))) return true
+  }
+  return false
+}
+
+async function holdsFiles(folder: string): Promise<boolean> {
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (!entry.isDirectory() || (await holdsFiles(join(folder, entry.name)))) return true
+  }
+  return false
 }
 
 async function freeFolder(repoRoot: string, branch: string): Promise<string> {

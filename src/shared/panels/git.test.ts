@@ -198,6 +198,10 @@ test('a failure is told in one French message', () => {
     ],
     ['fatal: something odd\nhint: try again\n', 'Git : something odd'],
     [`ERROR: ${'x'.repeat(400)}\r\n \n`, `Git : ${'x'.repeat(300)}`],
+    [
+      "fatal: Unable to create '.git/index.lock': File exists.\n\nIf it still fails,\nremove the file manually to continue.",
+      "Git : Unable to create '.git/index.lock': File exists.",
+    ],
     ['hint: only this', 'Git a échoué.'],
     ['', 'Git a échoué.'],
     [undefined, 'Git a échoué.'],

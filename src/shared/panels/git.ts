@@ -318,6 +318,9 @@ export function parseRevParse(output: string): GitRepo | undefined {
 
 // What git complains about
 
+export const WOULD_OVERWRITE =
+  'Des modifications locales seraient écrasées : validez-les ou mettez-les de côté d’abord.'
+
 /** Git's English words, and what the person reads. The first that fits counts. */
 const MESSAGES: readonly (readonly [RegExp, string])[] = [
   [
@@ -341,10 +344,7 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
     /Could not resolve host|unable to access|Connection timed out|Network is unreachable/i,
     'Le dépôt distant est injoignable.',
   ],
-  [
-    /would be overwritten|Your local changes to the following files/i,
-    'Des modifications locales seraient écrasées : validez-les ou mettez-les de côté d’abord.',
-  ],
+  [/would be overwritten|Your local changes to the following files/i, WOULD_OVERWRITE],
   [/already exists/i, 'Ce nom existe déjà.'],
   [
     // "Remote rejected" is a refusal of the server itself, which no fetch would change.
@@ -361,9 +361,11 @@ export function gitErrorMessage(output = ''): string {
   const known = MESSAGES.find(([pattern]) => pattern.test(output))
   if (known) return known[1]
   if (/hook/i.test(output) && /fail|declined/i.test(output)) return 'Un script du dépôt (hook) a refusé l’opération.'
-  const line = output
+  const lines = output
     .split('\n')
     .map((text) => text.trim())
-    .findLast((text) => text !== '' && !/^hint:/i.test(text))
+    .filter((text) => text !== '' && !/^hint:/i.test(text))
+  // Advice may follow the reason: "remove the file manually", without a word on which, would be all that is read.
+  const line = lines.findLast((text) => /^fatal: /i.test(text)) ?? lines.at(-1)
   return line ? `Git : ${line.replace(/^(?:fatal|error): /i, '').slice(0, MAX_GIT_LINE)}` : 'Git a échoué.'
 }
