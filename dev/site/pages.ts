@@ -24,7 +24,7 @@ export function h<Tag extends keyof HTMLElementTagNameMap>(
   return element
 }
 
-function composer(site: Site, onSend: (text: string) => void, start = ''): HTMLElement {
+export function composer(site: Site, onSend: (text: string) => void, start = ''): HTMLElement {
   const field = h('textarea', { rows: 1, placeholder: site.t('message'), ariaLabel: site.t('message'), value: start })
   const submit = () => {
     if (field.value.trim()) onSend(field.value.trim())
@@ -40,7 +40,7 @@ function composer(site: Site, onSend: (text: string) => void, start = ''): HTMLE
   return h('div', { className: 'composer' }, field, send)
 }
 
-function bubble(mine: boolean, text: string, who: string): HTMLElement {
+export function bubble(mine: boolean, text: string, who: string): HTMLElement {
   return h('article', { className: mine ? 'mine' : 'reply' }, h('h3', {}, who), h('p', {}, text))
 }
 
@@ -95,21 +95,6 @@ export function quickPage(site: Site): HTMLElement {
     if (pending?.text) page.lastElementChild?.replaceWith(write(pending.text))
   })
   return page
-}
-
-export function codePage(site: Site): HTMLElement {
-  return h(
-    'main',
-    { className: 'chat' },
-    h(
-      'div',
-      { className: 'messages' },
-      h('h1', {}, site.t('codeTitle')),
-      h('p', { className: 'hint' }, site.t(desktopApp() ? 'codeBody' : 'codeNeedsApp')),
-      bubble(true, site.t('codeExample'), site.t('you')),
-      bubble(false, site.t('codeAnswer'), 'Kivo'),
-    ),
-  )
 }
 
 function selection(site: Site, label: Text, name: 'language' | 'theme', options: [string, string][]): HTMLElement {
@@ -177,7 +162,8 @@ export function signInPage(site: Site): HTMLElement {
   form.addEventListener('submit', async (event) => {
     event.preventDefault()
     await fetch('/api/session', { method: 'POST', body: email.value })
-    site.go('/')
+    // The whole site depends on who is signed in.
+    location.assign('/')
   })
   return h('main', { className: 'start' }, form)
 }

@@ -1,9 +1,9 @@
 import { desktopApp } from './bridge.ts'
 import { allChats, chatOf, titleOf } from './chats.ts'
+import { codePage } from './code.ts'
 import {
   agentSignInPage,
   chatPage,
-  codePage,
   desktopSettingsPage,
   h,
   missingPage,

@@ -4,8 +4,10 @@ import type { AgentMode, RemoteOutcome } from '../../shared/approval/kinds.ts'
 import type { Unrestricted } from '../../shared/approval/permission.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import { type CodeExitInfo, type FolderView, type RpcId, rpcError } from '../../shared/codeBridge.ts'
+import type { FolderCheck } from '../../shared/codeFolders.ts'
 import type { JsonRecord } from '../../shared/json.ts'
 import type { KivoAccountStatus } from '../../shared/kivoFacts.ts'
+import type { CodeFolder } from '../../shared/settings.ts'
 import type { LauncherCommand } from './kivoLauncher.ts'
 
 /**
@@ -42,11 +44,6 @@ export interface TurnEnd extends WaitEvent {
   cancelled: boolean
 }
 
-export interface RecentFolder {
-  path: string
-  lastOpened: number
-}
-
 /** Values and callbacks of the application. Every question to the person is a promise of true only for a plain yes. */
 export interface CodeBridgeDeps {
   /** A French message in the language of the interface. */
@@ -76,7 +73,7 @@ export interface CodeBridgeDeps {
   takeGesture(owner: Owner, purpose: string): boolean
 
   pickFolder(owner: Owner): Promise<string | null | undefined>
-  folders: { list(): readonly RecentFolder[]; save(list: readonly RecentFolder[]): void }
+  folders: { list(): readonly CodeFolder[]; save(list: readonly CodeFolder[]): void }
   salt(): string
   statFolder(path: string): Promise<{ isDirectory(): boolean }>
   isNetworkFolder(path: string): boolean
@@ -186,12 +183,6 @@ export interface UpgradingConnection {
   readonly owner: Owner
   readonly folder: string
   cancelled: boolean
-}
-
-export interface FolderCheck {
-  check(path: string): Promise<'present' | 'missing' | 'unknown'>
-  forget(path: string): void
-  inFlight(): number
 }
 
 export interface Bridge {

@@ -7,9 +7,10 @@ import { join } from 'node:path'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { RpcId } from '../../shared/codeBridge.ts'
 import type { JsonRecord } from '../../shared/json.ts'
+import type { CodeFolder } from '../../shared/settings.ts'
 import { killTree } from '../core/killTree.ts'
 import { CodeBridge } from './codeBridge.ts'
-import type { CodeBridgeDeps, PermissionQuestion, RecentFolder } from './connections.ts'
+import type { CodeBridgeDeps, PermissionQuestion } from './connections.ts'
 import { canPinFolder, type LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
 /** An agent bridge at work with the development agent, for tests: its pages, its person, and what it was told. */
@@ -51,7 +52,7 @@ export class Desk {
   /** In the order of their starts. */
   readonly #started: string[] = []
   readonly #pids: (number | undefined)[] = []
-  #folders: readonly RecentFolder[] = []
+  #folders: readonly CodeFolder[] = []
   readonly #wake: (() => void)[] = []
 
   constructor({ spawnAgent: spawnOther = spawnAgent, ...deps }: Partial<CodeBridgeDeps> = {}) {

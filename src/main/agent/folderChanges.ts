@@ -2,8 +2,9 @@ import { resolve } from 'node:path'
 import type { FolderView } from '../../shared/codeBridge.ts'
 import { forgetFolderIn, keepOpenFolders, replaceFolder } from '../../shared/codeFolders.ts'
 import { isRoot } from '../../shared/folderTrust.ts'
+import type { CodeFolder } from '../../shared/settings.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
-import { type AgentConnection, type Bridge, isLive, nowOf, presence, type RecentFolder } from './connections.ts'
+import { type AgentConnection, type Bridge, isLive, nowOf, presence } from './connections.ts'
 import { end } from './end.ts'
 import { folderCheck, folderId, remember, resolveFolder, same, unknownFolder, viewOf } from './folders.ts'
 import { dropGrants, markPicked } from './grants.ts'
@@ -104,7 +105,7 @@ export function clearFolders(bridge: Bridge): number {
   return saveWithout(bridge, (list) => keepOpenFolders(list, (path) => folderOpenAnywhere(bridge, path)))
 }
 
-function saveWithout(bridge: Bridge, shorten: (list: readonly RecentFolder[]) => RecentFolder[]): number {
+function saveWithout(bridge: Bridge, shorten: (list: readonly CodeFolder[]) => CodeFolder[]): number {
   const { folders, onFoldersChanged } = bridge.deps
   const before = folders.list()
   const after = shorten(before)

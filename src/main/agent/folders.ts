@@ -11,9 +11,9 @@ import {
   rememberFolder,
   sameFolder,
 } from '../../shared/codeFolders.ts'
-import { MAX_CODE_FOLDERS } from '../../shared/settings.ts'
+import { type CodeFolder, MAX_CODE_FOLDERS } from '../../shared/settings.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
-import { type Bridge, nowOf, type RecentFolder } from './connections.ts'
+import { type Bridge, nowOf } from './connections.ts'
 
 /** The person's recent project folders. Pages know them by ids that say nothing of their paths. */
 
@@ -52,7 +52,7 @@ export function adoptFolder(bridge: Bridge, dir: string): string {
   return folderId(bridge, dir)
 }
 
-function listed({ deps }: Bridge): readonly RecentFolder[] {
+function listed({ deps }: Bridge): readonly CodeFolder[] {
   return deps.folders.list().slice(0, MAX_CODE_FOLDERS)
 }
 

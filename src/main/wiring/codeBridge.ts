@@ -93,16 +93,15 @@ export function codeBridgeDeps(slots: Slots): CodeBridgeDeps {
     },
     onFoldersChanged: () => {
       refreshMenus()
+      const showsCode = (address: string) => isCodePath(address, site.allowedOrigins)
       for (const { siteContentsId: owner } of windows.all) {
-        const page = owner === undefined ? undefined : webContents.fromId(owner)
-        if (page && isCodePath(page.getURL(), site.allowedOrigins)) page.send(CODE_IPC.foldersChanged)
+        if (owner !== undefined) post(owner, showsCode, CODE_IPC.foldersChanged)
       }
     },
 
     send: (owner, channel, payload) => {
       if (!windows.windowOf(owner) && !slots.quickWindow?.isQuickSite(owner)) return
-      const page = webContents.fromId(owner)
-      if (page && !page.isDestroyed() && isAppUrl(page.getURL(), site.allowedOrigins)) page.send(channel, payload)
+      post(owner, (address) => isAppUrl(address, site.allowedOrigins), channel, payload)
     },
     onPermission: (...event) => notices.permission(...event),
     onQuestion: (...event) => notices.question(...event),
@@ -132,6 +131,14 @@ export function codeBridgeDeps(slots: Slots): CodeBridgeDeps {
     confirmBlur: async (question) => (await slots.approvals?.blur(question)) ?? false,
     confirmSessionDelete: async (question) => (await slots.approvals?.sessionDelete(question)) ?? false,
   }
+}
+
+/** Sends to a page as long as it shows what it shall. One that is just going may throw, and needs to hear nothing. */
+function post(owner: number, isMeant: (address: string) => boolean, channel: string, payload?: unknown): void {
+  try {
+    const page = webContents.fromId(owner)
+    if (page && !page.isDestroyed() && isMeant(page.getURL())) page.send(channel, payload)
+  } catch {}
 }
 
 /** Has the person choose a project folder for a page. */

@@ -1,0 +1,37 @@
+import type { AgentMessage, Agents } from './bridge.ts'
+
+/** The page's end of one agent: questions with their answers, and what the agent says by itself. */
+export class AgentLink {
+  readonly #agents: Agents
+  readonly #connId: string
+  readonly #asked = new Map<AgentMessage['id'], PromiseWithResolvers<AgentMessage['result']>>()
+  #last = 0
+
+  constructor(agents: Agents, connId: string, hear: (message: AgentMessage) => void) {
+    this.#agents = agents
+    this.#connId = connId
+    agents.onMessage((from, message) => {
+      if (from !== connId) return
+      const asked = message.method ? undefined : this.#asked.get(message.id)
+      if (!asked) hear(message)
+      else if (message.error) asked.reject(new Error(message.error.message))
+      else asked.resolve(message.result)
+    })
+  }
+
+  ask(method: string, params: object): Promise<AgentMessage['result']> {
+    this.#last += 1
+    const asked = Promise.withResolvers<AgentMessage['result']>()
+    this.#asked.set(this.#last, asked)
+    this.#agents.send(this.#connId, { jsonrpc: '2.0', id: this.#last, method, params })
+    return asked.promise
+  }
+
+  tell(method: string, params: object): void {
+    this.#agents.send(this.#connId, { jsonrpc: '2.0', method, params })
+  }
+
+  answer(id: AgentMessage['id'], result: object): void {
+    this.#agents.send(this.#connId, { jsonrpc: '2.0', id, result })
+  }
+}

@@ -1,0 +1,122 @@
+import type { AgentMessage } from './bridge.ts'
+import { bubble, h, type Site } from './pages.ts'
+
+type Update = AgentMessage['params']
+
+/** What was said and done in a session, as the agent tells it piece by piece. */
+export class Transcript {
+  readonly element = h('div', { className: 'messages' })
+  readonly #site: Site
+  readonly #calls = new Map<string, { box: HTMLDetailsElement; shown: HTMLElement; title: string }>()
+  #said: { mine: boolean; text: HTMLElement } | undefined
+  #plan: HTMLElement | undefined
+
+  constructor(site: Site) {
+    this.#site = site
+  }
+
+  clear(): void {
+    this.element.replaceChildren()
+    this.#calls.clear()
+    this.#said = undefined
+    this.#plan = undefined
+  }
+
+  /** What is being said is over once something else comes. */
+  #endSpeech(): void {
+    const text = this.#said?.text
+    text?.replaceChildren(...dressed(text.textContent.trim()))
+    this.#said = undefined
+  }
+
+  #add(element: HTMLElement): void {
+    this.#endSpeech()
+    this.element.append(element)
+    this.#follow()
+  }
+
+  #follow(): void {
+    this.element.scrollTop = this.element.scrollHeight
+  }
+
+  say(mine: boolean, text: string): void {
+    if (this.#said?.mine !== mine) {
+      const article = bubble(mine, '', mine ? this.#site.t('you') : 'Kivo')
+      this.#add(article)
+      this.#said = { mine, text: article.lastElementChild as HTMLElement }
+    }
+    this.#said.text.append(text)
+    this.#follow()
+  }
+
+  note(text: string): void {
+    this.#add(h('p', { className: 'hint', role: 'status' }, text))
+  }
+
+  /** The turn is over: what comes next begins anew. */
+  close(): void {
+    this.#endSpeech()
+    this.#plan = undefined
+  }
+
+  show(update: Update): void {
+    switch (update.sessionUpdate) {
+      case 'user_message_chunk':
+      case 'agent_message_chunk':
+        this.say(update.sessionUpdate.startsWith('user'), update.content.text ?? '')
+        break
+      case 'plan':
+        this.#showPlan(update.entries)
+        break
+      case 'tool_call':
+      case 'tool_call_update':
+        this.#showCall(update)
+    }
+  }
+
+  #showPlan(entries: { content: string; status: string }[]): void {
+    const steps = entries.map(({ content, status }) => h('li', { className: status }, content))
+    const list = h('ol', { className: 'plan' }, ...steps)
+    if (this.#plan) this.#plan.replaceWith(list)
+    else this.#add(list)
+    this.#plan = list
+  }
+
+  #showCall({ toolCallId, title, status, content }: Update): void {
+    let call = this.#calls.get(toolCallId)
+    if (!call) {
+      const shown = h('div')
+      call = { box: h('details', {}, h('summary'), shown), shown, title }
+      this.#calls.set(toolCallId, call)
+      this.#add(call.box)
+    }
+    const { box, shown } = call
+    box.className = `call ${status}`
+    box.firstElementChild?.replaceChildren(call.title, h('small', {}, this.#site.t(`step.${status as 'pending'}`)))
+    if (content) shown.replaceChildren(...content.map(showContent))
+  }
+
+  /** Marks the step that waits for the person's answer in the application. */
+  awaits(toolCallId: string): void {
+    const call = this.#calls.get(toolCallId)
+    call?.box.querySelector('small')?.replaceChildren(this.#site.t('answerInApp'))
+  }
+}
+
+/** `**important**` and names between backticks. */
+function dressed(text: string): (Node | string)[] {
+  return text.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((part) => {
+    if (part.startsWith('**')) return h('strong', {}, part.slice(2, -2))
+    return part.startsWith('`') ? h('code', {}, part.slice(1, -1)) : part
+  })
+}
+
+function showContent(part: Update): HTMLElement {
+  if (part.type !== 'diff') return h('pre', {}, part.content?.text ?? '')
+  const [before, after] = [part.oldText ?? '', part.newText].map((text: string) => text.split('\n').slice(0, -1))
+  const lines = [
+    ...(before ?? []).filter((line) => !after?.includes(line)).map((line) => h('del', {}, line)),
+    ...(after ?? []).filter((line) => !before?.includes(line)).map((line) => h('ins', {}, line)),
+  ]
+  return h('pre', { className: 'diff' }, ...lines)
+}
