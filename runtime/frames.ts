@@ -2,6 +2,11 @@ import type { PageFrame } from './chromium/page.ts'
 
 const known = new WeakMap<PageFrame, WebFrameMain>()
 
+export function originOf(address: string): string {
+  const parts = /^([a-z][a-z0-9+.-]*:)\/\/([^/?#]*)/i.exec(address)
+  return parts ? `${parts[1]}//${parts[2]}` : 'null'
+}
+
 /** A frame as the application sees it. */
 export class WebFrameMain {
   readonly #frame: PageFrame
@@ -15,8 +20,7 @@ export class WebFrameMain {
   }
 
   get origin(): string {
-    const parts = /^([a-z][a-z0-9+.-]*:)\/\/([^/?#]*)/i.exec(this.#frame.url)
-    return parts ? `${parts[1]}//${parts[2]}` : 'null'
+    return originOf(this.#frame.url)
   }
 
   get parent(): WebFrameMain | null {

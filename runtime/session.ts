@@ -3,6 +3,7 @@ import { browser } from './chromium/browser.ts'
 import { fetchIn } from './chromium/fetcher.ts'
 import { isOwnScheme } from './protocol.ts'
 import { defaultUserAgent } from './user-agent.ts'
+import { WebRequest } from './web-request.ts'
 
 type SchemeHandler = (request: Request) => Response | Promise<Response>
 
@@ -23,6 +24,7 @@ export class Session extends EventEmitter {
   /** Chromium's name for it; the profile itself has none. */
   readonly context: Promise<string | undefined>
   readonly schemes = new Map<string, SchemeHandler>()
+  readonly webRequest = new WebRequest()
   #userAgent = defaultUserAgent()
 
   constructor(persists: boolean) {
@@ -58,6 +60,18 @@ export class Session extends EventEmitter {
 
   setPermissionRequestHandler(handler: PermissionRequest | null): void {
     this.permissionRequest = handler ?? undefined
+  }
+
+  setDevicePermissionHandler(_handler: (() => boolean) | null): void {
+    // No page gets as far as a device: Chromium would have to show a list of them, and has no window for it.
+  }
+
+  readonly availableSpellCheckerLanguages = ['en-GB', 'en-US', 'fr']
+
+  setSpellCheckerLanguages(languages: string[]): void {
+    const unknown = languages.find((language) => !this.availableSpellCheckerLanguages.includes(language))
+    if (unknown) throw new Error(`Invalid language code provided: "${unknown}" is not a valid language code`)
+    // Chromium underlines nothing without a window of its own.
   }
 
   /** Without `credentials: 'include'` no cookies go or come. */

@@ -29,10 +29,14 @@ function startBrowser(): void {
   }
   watchRequests(async (page, { request }) => {
     const url = fromChromium(request.url)
-    const handler = contentsOfPage(page)?.session.schemes.get(url.slice(0, url.indexOf(':')))
+    const contents = contentsOfPage(page)
+    const { method } = request
+    const details = { url, method, webContentsId: contents?.id ?? 0 }
+    if (contents && !(await contents.session.webRequest.allows(details))) return 'refused'
+    const handler = contents?.session.schemes.get(url.slice(0, url.indexOf(':')))
     if (!handler) return undefined
     const body = request.postData === undefined ? null : request.postData
-    return handler(new Request(url, { method: request.method, headers: request.headers, body }))
+    return handler(new Request(url, { method, headers: request.headers, body }))
   })
   browser.start({ profile: join(app.getPath('sessionData'), 'Chromium'), languages: systemLanguages() })
 }

@@ -11,6 +11,7 @@ import { receive } from './messages.ts'
 import { nativeTheme } from './native-theme.ts'
 import { netErrorNumber } from './net-errors.ts'
 import type { FromPage } from './page/bridge.ts'
+import { decidePermission } from './permissions.ts'
 import { ownSchemes } from './protocol.ts'
 import { type Session, session } from './session.ts'
 import { pointer } from './system.ts'
@@ -69,9 +70,11 @@ export class WebContents extends EventEmitter {
     this.session =
       preferences.session ??
       (preferences.partition === undefined ? session.defaultSession : session.fromPartition(preferences.partition))
+    const bridge = preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined
     this.page = new Page(this.#owner(), {
       context: this.session.context,
-      bridge: preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined,
+      bridge,
+      waits: this.session.webRequest.isFiltered || bridge?.includes('executeInMainWorld') === true,
       config: { argv: [process.execPath, ...(preferences.additionalArguments ?? [])], schemes: ownSchemes() },
       width: 800,
       height: 600,
@@ -145,6 +148,7 @@ export class WebContents extends EventEmitter {
         if (!on) this.#settle('ERR_ABORTED', this.#load?.url)
       },
       heard: (frame, message) => this.#heard(frame, message),
+      mayConnect: (url) => this.session.webRequest.allows({ url, method: 'GET', webContentsId: this.id }),
       crashed: () => {
         this.#crashed = true
         this.#settle('ERR_FAILED', this.#load?.url)
@@ -169,6 +173,14 @@ export class WebContents extends EventEmitter {
     if (message.kind === 'title') {
       this.#title = message.title
       raise(this, 'page-title-updated', {}, message.title, true)
+      return
+    }
+    if (message.kind === 'permission') {
+      const { id } = message
+      decidePermission(this, frame, message).then(
+        (value) => this.page.send(frame, { kind: 'answer', id, value }),
+        (error) => this.page.send(frame, { kind: 'answer', id, error: String(error) }),
+      )
       return
     }
     if (message.kind === 'cursor') {

@@ -46,6 +46,8 @@ function browserArguments(options: BrowserOptions): string[] {
     '--disable-gpu',
     '--hide-scrollbars',
     '--disable-popup-blocking',
+    // A microphone that hums and a camera with a test picture, for few machines that run this have any.
+    '--use-fake-device-for-media-stream',
     `--disable-features=${DISABLED.join(',')}`,
     `--accept-lang=${options.languages.join(',')}`,
   ]

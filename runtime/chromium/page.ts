@@ -5,6 +5,7 @@ import { type BridgeConfig, type FromPage, prepareBridge, type ToPage } from '..
 import { makeCodec } from '../page/codec.ts'
 import { makeCrossing } from '../page/crossing.ts'
 import { preparePage } from '../page/document.ts'
+import { keepPermissions } from '../page/permissions.ts'
 import { keepPresence } from '../page/presence.ts'
 import { fromChromium, toChromium } from '../protocol.ts'
 import { browser } from './browser.ts'
@@ -61,6 +62,8 @@ export interface PageOwner {
   loaded(): void
   loading(on: boolean): void
   heard(frame: PageFrame, message: FromPage): void
+  /** Asked before a script opens a socket, while it waits. */
+  mayConnect(url: string): Promise<boolean>
   crashed(): void
   gone(): void
   /** The page guards its unload; true lets it go all the same. */
@@ -72,6 +75,8 @@ export interface PageOptions {
   context: Promise<string | undefined>
   /** The text of the bridge script, if the page has one. */
   bridge: string | undefined
+  /** Scripts may have to stop and wait for the application. */
+  waits: boolean
   config: Pick<BridgeConfig, 'argv' | 'schemes'>
   width: number
   height: number
@@ -99,6 +104,8 @@ interface FrameInfo {
 
 /** Every page by its frames, for requests that name only a frame. */
 const pages = new Map<string, Page>()
+/** Pages that other pages opened: nothing that they load may leave. */
+export const stillborn = new Set<string>()
 /** Sessions of new targets, until the answer tells whose they are. */
 const sessions = new Map<string, string>()
 
@@ -123,6 +130,7 @@ export function attached(params: {
   const { sessionId, targetInfo } = params
   // A page that another one opens never comes to life: its opener's guard was asked, and the application opens what it wants.
   if (targetInfo.openerId) {
+    stillborn.add(targetInfo.targetId)
     browser.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
     browser.tell('Target.closeTarget', { targetId: targetInfo.targetId })
     return
@@ -159,7 +167,8 @@ export class Page {
   #visible = true
   #focused = false
   readonly #watchers = new Set<(picture: Buffer) => void>()
-  #toRun: { name: string; source: string } | undefined
+  /** What a script that stopped waits for: it runs before that script goes on. */
+  #toRun: { expression: string; world: string } | Promise<{ expression: string; world: string }> | undefined
   /** Resolves when the page exists. */
   #open: Promise<void> | undefined
   main: PageFrame | undefined
@@ -211,7 +220,7 @@ export class Page {
   #prepare(session: string, isPage: boolean): void {
     browser.listen(session, (method, params) => this.#hear(session, method, params))
     const tell = (method: string, params: object = {}) => browser.tell(method, params, session)
-    const { bridge, config } = this.#options
+    const { bridge, config, waits } = this.#options
     tell('Page.enable')
     tell('Runtime.enable')
     tell('Inspector.enable')
@@ -221,11 +230,10 @@ export class Page {
     }
     tell('Emulation.setUserAgentOverride', { userAgent: this.#options.userAgent })
     this.#colour(session)
-    // Lets a bridge script hand a function to the page's world.
-    if (bridge?.includes('executeInMainWorld')) tell('Debugger.enable')
+    if (waits) tell('Debugger.enable')
     tell('Runtime.addBinding', { name: TO_MAIN, executionContextName: WORLD })
     tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${preparePage})('${SECRET}', ${makeCrossing}, ${keepPresence})`,
+      source: `(${preparePage})('${SECRET}', ${makeCrossing}, ${keepPresence}, ${keepPermissions})`,
     })
     const settings: BridgeConfig = {
       ...config,
@@ -326,6 +334,10 @@ export class Page {
       this.#watchers.delete(listener)
       if (this.#watchers.size === 0) this.tell('Page.stopScreencast')
     }
+  }
+
+  get userAgent(): string {
+    return this.#options.userAgent
   }
 
   get transparent(): boolean {
@@ -570,17 +582,22 @@ export class Page {
       }
       this.#parts.delete(key)
       const message = codec.decode(text) as FromPage
-      if (message.kind === 'run') this.#toRun = message
-      else this.#owner.heard(context.frame, message)
+      const { ownWorld, bridgeWorld } = context.frame
+      if (message.kind === 'run') this.#toRun = { expression: `${message.name}(${message.source})`, world: ownWorld }
+      else if (message.kind === 'connect') {
+        this.#toRun = this.#owner.mayConnect(message.url).then((allowed) => {
+          const answer: ToPage = { kind: 'connect', allowed }
+          return { expression: `${FROM_MAIN}(${JSON.stringify(codec.encode(answer))}, false)`, world: bridgeWorld }
+        })
+      } else this.#owner.heard(context.frame, message)
     },
     'Debugger.paused': async (_: unknown, session) => {
-      const run = this.#toRun
+      const run = await this.#toRun
       this.#toRun = undefined
-      const frame = [...this.#frames.values()].find((candidate) => candidate.session === session && !candidate.parent)
       if (run) {
-        // Going on before the answer could overtake the function.
-        const expression = `${run.name}(${run.source})`
-        await browser.ask('Runtime.evaluate', { expression, uniqueContextId: frame?.ownWorld }, session).catch(() => {})
+        // Going on before the answer could overtake it.
+        const { expression, world } = run
+        await browser.ask('Runtime.evaluate', { expression, uniqueContextId: world }, session).catch(() => {})
       }
       browser.tell('Debugger.resume', {}, session)
     },

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { browser } from './browser.ts'
 import { lend } from './fetcher.ts'
-import { acceptPages, attached, isOpening, type Page, type PausedRequest, pageOfFrame } from './page.ts'
+import { acceptPages, attached, isOpening, type Page, type PausedRequest, pageOfFrame, stillborn } from './page.ts'
 
 /** Answers a request in place of the network, or lets it pass with undefined. */
 export type Responder = (page: Page, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
@@ -26,6 +26,10 @@ async function decide(paused: PausedRequest): Promise<void> {
   for (let turn = 0; turn < MAX_TURNS && isOpening(paused.frameId); turn++) await nextTurn()
   if (lend(paused)) return
   const page = pageOfFrame(paused.frameId)
+  if (stillborn.has(paused.frameId)) {
+    browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    return
+  }
   // Not a page of the application's (the desk, a worker that has just ended): it would hang without an answer.
   if (!page) {
     browser.tell('Fetch.continueRequest', { requestId })
@@ -34,7 +38,14 @@ async function decide(paused: PausedRequest): Promise<void> {
   const answer = (await page.allows(paused)) ? await respond(page, paused) : 'refused'
   if (answer === 'refused') browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   else if (answer) await fulfil(requestId, answer)
-  else browser.tell('Fetch.continueRequest', { requestId })
+  else browser.tell('Fetch.continueRequest', { requestId, ...named(page, paused) })
+}
+
+/** The request that a page is made with leaves before the page has its user agent. */
+function named({ userAgent }: Page, { request }: PausedRequest): { headers?: { name: string; value: string }[] } {
+  if (request.headers['User-Agent'] === userAgent) return {}
+  const headers = Object.entries({ ...request.headers, 'User-Agent': userAgent })
+  return { headers: headers.map(([name, value]) => ({ name, value })) }
 }
 
 /** Every request of every page passes here. */

@@ -23,6 +23,8 @@ export type FromPage =
   | { kind: 'send'; channel: string; args: unknown[] }
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
   | { kind: 'run'; name: string; source: string }
+  | { kind: 'permission'; id: number; permission: string; types: string[]; looksUp: boolean }
+  | { kind: 'connect'; url: string }
   | { kind: 'title'; title: string }
   | { kind: 'cursor'; cursor: string }
   | { kind: 'menu'; place: MenuPlace }
@@ -31,6 +33,7 @@ export type FromPage =
 export type ToPage =
   | { kind: 'message'; channel: string; args: unknown[] }
   | { kind: 'focus'; on: boolean }
+  | { kind: 'connect'; allowed: boolean }
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'answer'; id: number; error: string }
 
@@ -76,8 +79,13 @@ export function prepareBridge(
   const open = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let last = 0
   let parts = ''
+  let mayConnect = true
 
   function hear(message: ToPage): void {
+    if (message.kind === 'connect') {
+      mayConnect = message.allowed
+      return
+    }
     if (message.kind === 'focus') {
       services?.setFocused(message.on)
       return
@@ -112,17 +120,32 @@ export function prepareBridge(
     hear(codec.decode(whole) as ToPage)
   }
 
+  /** Sends a message that gets one answer. */
+  function request(message: (id: number) => FromPage): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const id = ++last
+      tell(message(id))
+      open.set(id, { resolve, reject })
+    })
+  }
+
+  services?.setPermissions(
+    (permission, types, looksUp) =>
+      request((id) => ({ kind: 'permission', id, permission, types, looksUp })) as Promise<boolean>,
+    (url) => {
+      tell({ kind: 'connect', url })
+      // As below: the main process answers before this script goes on.
+      // biome-ignore lint/suspicious/noDebugger: it is the only way to wait for the main process without giving the page a turn.
+      debugger
+      return mayConnect
+    },
+  )
+
   const ipcRenderer = {
     send(channel: string, ...args: unknown[]) {
       tell({ kind: 'send', channel, args })
     },
-    invoke(channel: string, ...args: unknown[]): Promise<unknown> {
-      return new Promise((resolve, reject) => {
-        const id = ++last
-        tell({ kind: 'invoke', id, channel, args })
-        open.set(id, { resolve, reject })
-      })
-    },
+    invoke: (channel: string, ...args: unknown[]) => request((id) => ({ kind: 'invoke', id, channel, args })),
     on(channel: string, listener: Listener) {
       listeners.set(channel, [...(listeners.get(channel) ?? []), { listener, once: false }])
       return ipcRenderer

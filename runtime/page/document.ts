@@ -1,4 +1,5 @@
 import type { makeCrossing } from './crossing.ts'
+import type { AskPermission, keepPermissions, MayConnect } from './permissions.ts'
 import type { keepPresence } from './presence.ts'
 
 type Run = (...args: unknown[]) => unknown
@@ -10,13 +11,20 @@ export interface PageServices {
   received(): Run | undefined
   /** The page has the keyboard now, or lost it. */
   setFocused(on: boolean): void
+  /** Who answers when the page wants something that needs the application's word. */
+  setPermissions(ask: AskPermission, connect: MayConnect): void
 }
 
 /**
  * Runs in the page's own world, before its first script. The isolated world knocks once with an event of a secret name
  * and brings the element over which both talk from then on. Self-contained: it runs as text.
  */
-export function preparePage(secret: string, crossing: typeof makeCrossing, presence: typeof keepPresence): void {
+export function preparePage(
+  secret: string,
+  crossing: typeof makeCrossing,
+  presence: typeof keepPresence,
+  permissions: typeof keepPermissions,
+): void {
   const { defineProperty, freeze, values } = Object
 
   function deepFreeze(value: unknown): unknown {
@@ -41,6 +49,14 @@ export function preparePage(secret: string, crossing: typeof makeCrossing, prese
     },
     received: () => run,
     setFocused: presence(),
+    setPermissions: permissions(),
+  }
+
+  // The application opens what it wants by itself: the page gets no hold on a new window.
+  const { open } = globalThis
+  globalThis.open = (...args) => {
+    const opened = open(...args)
+    return opened?.opener === globalThis ? null : opened
   }
 
   function connect(event: Event): void {

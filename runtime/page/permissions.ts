@@ -1,0 +1,86 @@
+/** Whether the application lets the page have that: now, or without asking anybody when the page only looks it up. */
+export type AskPermission = (permission: string, types: string[], looksUp: boolean) => Promise<boolean>
+
+/** Whether the application lets the page open that socket. Answered at once, as the page needs it. */
+export type MayConnect = (address: string) => boolean
+
+/**
+ * Runs in the page's own world before its first script. The browser never asks the application for a permission, nor
+ * about sockets, so whatever needs its word asks here first. Self-contained: it runs as text.
+ */
+export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => void {
+  type Method = (this: unknown, ...args: never[]) => unknown
+  const { DOMException, Promise: PagePromise, URL: Address, WebSocket: Socket } = globalThis
+  const { apply, construct } = Reflect
+  let ask: AskPermission = () => PagePromise.resolve(false)
+  let connect: MayConnect = () => true
+
+  /** Before the method does anything the application decides; `typesOf` tells which devices it is about. */
+  function guard(
+    owner: { prototype: object } | undefined,
+    name: string,
+    permission: string,
+    typesOf: (wanted?: object) => string[] = () => [],
+  ): void {
+    const member = owner && Object.getOwnPropertyDescriptor(owner.prototype, name)
+    if (!owner || !member) return
+    const method = member.value as Method
+    const value = async function (this: unknown, ...args: never[]) {
+      if (!(await ask(permission, typesOf(args[0]), false)))
+        throw new DOMException('Permission denied', 'NotAllowedError')
+      return apply(method, this, args)
+    }
+    Object.defineProperty(owner.prototype, name, { ...member, value })
+  }
+
+  const { Clipboard, Element, MediaDevices, Permissions } = globalThis as Partial<typeof globalThis>
+  guard(MediaDevices, 'getUserMedia', 'media', (wanted: { audio?: unknown; video?: unknown } = {}) => [
+    ...(wanted.audio ? ['audio'] : []),
+    ...(wanted.video ? ['video'] : []),
+  ])
+  guard(MediaDevices, 'getDisplayMedia', 'display-capture')
+  guard(Clipboard, 'write', 'clipboard-sanitized-write')
+  guard(Clipboard, 'writeText', 'clipboard-sanitized-write')
+  guard(Element, 'requestFullscreen', 'fullscreen')
+
+  // The person can choose none, for nobody shows them a list; the browser would wait for their choice for ever.
+  const world = globalThis as unknown as Record<string, { prototype: object } | undefined>
+  for (const [owner, name] of [
+    [world.USB, 'requestDevice'],
+    [world.Bluetooth, 'requestDevice'],
+    [world.Serial, 'requestPort'],
+  ] as const) {
+    const value = () => PagePromise.reject(new DOMException('No device selected.', 'NotFoundError'))
+    if (owner)
+      Object.defineProperty(owner.prototype, name, { value, configurable: true, enumerable: true, writable: true })
+  }
+
+  const named: Record<string, [permission: string, ...types: string[]]> = {
+    microphone: ['media', 'audio'],
+    camera: ['media', 'video'],
+    'clipboard-write': ['clipboard-sanitized-write'],
+  }
+  if (Permissions) {
+    const { query } = Permissions.prototype
+    Permissions.prototype.query = async function (descriptor) {
+      const status = await apply(query, this, [descriptor])
+      const [permission, ...types] = named[descriptor.name] ?? [descriptor.name]
+      const value = (await ask(permission, types, true)) ? 'granted' : 'denied'
+      return Object.defineProperty(status, 'state', { value })
+    }
+  }
+
+  globalThis.WebSocket = new Proxy(Socket, {
+    construct(target, [address, ...more], made) {
+      const url = Address.parse(address, document.baseURI)?.href.replace(/^http/, 'ws')
+      // A socket that is refused fails as one whose server cannot be found.
+      const allowed = url === undefined || connect(url)
+      return construct(target, [allowed ? address : 'wss://refused.invalid', ...more], made)
+    },
+  })
+
+  return (askApplication, mayConnect) => {
+    ask = askApplication
+    connect = mayConnect
+  }
+}

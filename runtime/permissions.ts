@@ -1,0 +1,43 @@
+import { browser } from './chromium/browser.ts'
+import type { PageFrame } from './chromium/page.ts'
+import { originOf } from './frames.ts'
+import type { Session } from './session.ts'
+
+/** Chromium's names for what it must be told as well; the rest it lets any page do. */
+const NATIVE: Record<string, string> = {
+  audio: 'microphone',
+  video: 'camera',
+  'clipboard-sanitized-write': 'clipboard-write',
+}
+
+interface Wanted {
+  permission: string
+  types: string[]
+  looksUp: boolean
+}
+
+/** Asks the application's handlers, which the platform does without for what nobody handles. */
+export async function decidePermission(
+  contents: { session: Session },
+  frame: PageFrame,
+  { permission, types, looksUp }: Wanted,
+): Promise<boolean> {
+  const { permissionCheck, permissionRequest, context } = contents.session
+  const origin = originOf(frame.url)
+  const details = { requestingUrl: frame.url, isMainFrame: !frame.parent, securityOrigin: `${origin}/` }
+  if (looksUp) {
+    const mediaType = types[0] ?? 'unknown'
+    return permissionCheck?.(contents, permission, `${origin}/`, { ...details, mediaType }) ?? true
+  }
+  const allowed =
+    !permissionRequest ||
+    (await new Promise<boolean>((answer) => {
+      permissionRequest(contents, permission, answer, { ...details, mediaTypes: types })
+    }))
+  const names = [permission, ...types].map((name) => NATIVE[name]).filter((name) => name !== undefined)
+  for (const name of allowed ? names : []) {
+    const setting = { permission: { name }, setting: 'granted', origin, browserContextId: await context }
+    await browser.ask('Browser.setPermission', setting)
+  }
+  return allowed
+}
