@@ -3,9 +3,18 @@ import { devEnvironment } from '../dev/environment.ts'
 import { type DevSite, startSite } from '../dev/site/server.ts'
 import { type Running, type StartOptions, start } from '../runtime/control.ts'
 
+interface KivoOptions extends StartOptions {
+  /** Takes requests before the site does, from the first one on. */
+  intercept?: DevSite['intercept']
+}
+
 /** Kivo Desktop on a chat site of its own, both for one test. */
-export async function startKivo(t: TestContext, options: StartOptions = {}): Promise<{ kivo: Running; site: DevSite }> {
+export async function startKivo(
+  t: TestContext,
+  { intercept, ...options }: KivoOptions = {},
+): Promise<{ kivo: Running; site: DevSite }> {
   const site = await startSite()
+  site.intercept = intercept
   t.after(() => site.close())
   const env = {
     LANGUAGE: 'fr_FR',

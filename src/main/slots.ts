@@ -5,7 +5,6 @@ import type { JsonRecord } from '../shared/json.ts'
 import { OPEN_FOLDER_RATE } from '../shared/openFolder.ts'
 import { QuietHoursBoard } from '../shared/settingsGuard.ts'
 import type { Site } from '../shared/site.ts'
-import type { NotifyPayload } from '../shared/siteReaders.ts'
 import type { Lang } from '../shared/texts/language.ts'
 import type { CodeBridge } from './agent/codeBridge.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
@@ -17,6 +16,7 @@ import { RateLimit } from './core/rateLimit.ts'
 import type { SettingsStore } from './core/settingsStore.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import type { AuthSessions } from './site/authSessions.ts'
+import type { NotificationCenter } from './site/notifications.ts'
 import type { FolderTrust } from './trust/folderTrust.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
@@ -37,15 +37,6 @@ export interface Basis {
   readonly settings: SettingsStore
   readonly siteSession: Session
   readonly shellSession: Session
-}
-
-/** A notice of the application itself. */
-export interface AppNotice {
-  readonly title: string
-  readonly body: string
-  readonly onClick?: () => void
-  /** Without a sound; so it is unless told otherwise. */
-  readonly silent?: boolean
 }
 
 /** What the menu of a right click in a page of the site can do besides editing. */
@@ -91,19 +82,14 @@ export class Slots {
   folderNoticeOpen = false
   /** When the person last reloaded each page through the application. */
   readonly reloadedAt = new Map<number, number>()
+  /** The questions about the microphone and the camera that are open, by the devices they are about. */
+  readonly permissionAsks = new Map<string, Promise<boolean>>()
 
   folderTrust?: FolderTrust
   authSessions?: AuthSessions
   approvals?: ApprovalQueue
 
-  notifications?: {
-    notice(notice: AppNotice): () => void
-    fromSite(request: NotifyPayload, path: string | undefined, page: number): void
-    close(id: string): void
-    /** Whether the page showed a notice with such a title in the last `ms`. */
-    siteShowedRecently(page: number, title: RegExp, ms: number): boolean
-    suppressSite(page: number, title: RegExp, ms: number): void
-  }
+  notifications?: NotificationCenter
   tray?: { readonly available: boolean; rebuild(): void; setBadge(count: number): void; destroy(): void }
   menus?: {
     refresh(): void

@@ -3,6 +3,7 @@ import { app, nativeTheme, session } from 'electron'
 
 import { SHELL_PARTITION, SITE_PARTITION } from '../shared/config.ts'
 import { pickLang } from '../shared/texts/language.ts'
+import { buildUserAgent } from '../shared/userAgent.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
 import { devKivoBin } from './agent/kivoLauncher.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
@@ -18,9 +19,11 @@ import { Road } from './routes/road.ts'
 import { registerShellRoutes } from './routes/shell.ts'
 import { registerSiteRoutes } from './routes/site.ts'
 import { AuthSessions } from './site/authSessions.ts'
+import { NotificationCenter } from './site/notifications.ts'
+import { setupSiteSession } from './site/siteSession.ts'
 import { type Basis, Slots } from './slots.ts'
 import { launchedHidden } from './system/launchAtLogin.ts'
-import { refusePermissions, serveShell } from './system/shellPages.ts'
+import { serveShell } from './system/shellPages.ts'
 import { watchNetworkDrives, watchNetworkMounts } from './trust/networkLocations.ts'
 import { showMain } from './wiring/actions.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
@@ -32,10 +35,12 @@ import { desktopRoutesDeps } from './wiring/desktopRoutes.ts'
 import { createFolderTrust, tellReducedTrust } from './wiring/folderTrust.ts'
 import { followLink } from './wiring/links.ts'
 import { offerToMove } from './wiring/moveOffer.ts'
+import { notificationCenterDeps } from './wiring/notifications.ts'
 import { openFolderFromSystem } from './wiring/openFolder.ts'
 import { roadDeps } from './wiring/road.ts'
 import { shellRoutesDeps } from './wiring/shellRoutes.ts'
 import { siteRoutesDeps } from './wiring/siteRoutes.ts'
+import { siteSessionOptions } from './wiring/siteSession.ts'
 
 /**
  * Builds every long-lived component once, in an order that others rely on. There is no `await` in here: the messages of
@@ -50,10 +55,13 @@ export function start(launched: Launched): Slots {
   watchNetworkDrives(process.platform)
   nativeTheme.themeSource = 'system'
 
+  // Before the first session, for each takes it over as it is made.
+  app.userAgentFallback = buildUserAgent(app.userAgentFallback, app.getVersion())
   const basis = settleBasis(launched)
   serveShell(basis.shellSession, basis.paths.renderer)
-  refusePermissions(basis.siteSession)
   const slots = new Slots(basis)
+  slots.notifications = new NotificationCenter(notificationCenterDeps(slots))
+  setupSiteSession(basis.siteSession, siteSessionOptions(slots))
   slots.folderTrust = createFolderTrust(basis)
   slots.authSessions = new AuthSessions(authSessionsDeps(basis))
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isRemoteMethod, readRemoteAnswer, readRemoteNotice, readRemoteState } from './codeRemote.ts'
+import { isRelaySocket, isRemoteMethod, readRemoteAnswer, readRemoteNotice, readRemoteState } from './codeRemote.ts'
 
 test('the state of a shared session is read, and each state has its own facts', () => {
   const all = { sessionId: 's 1', attach: 3, client: ' Firefox\n\u200bsur  Mac ', reason: 'auth', message: 'Adieu' }
@@ -41,4 +41,21 @@ test('notices and answers from another device are read, others are not', () => {
   assert.equal(answer({ by: 'agent', requestId: 7, outcome: 'allowed' }), undefined)
   assert.equal(answer({ by: 'remote', requestId: null }), undefined)
   assert.deepEqual(['_kivo/remote/', '_kivo/remote', 'x_kivo/remote/start'].map(isRemoteMethod), [true, false, false])
+})
+
+test('a socket to the page of a relay is known in every spelling', () => {
+  for (const [address, known] of [
+    ['wss://site.example/code/rc', true],
+    ['wss://site.example/api/Code/RC/abc?x=1', true],
+    ['ws://site.example/code%252Frc/abc', true],
+    ['wss://site.example//code/%5Crc/', true],
+    ['wss://site.example/%E0%A4%A', true],
+    ['wss://site.example/code/rcs', false],
+    ['wss://site.example/ws?to=/code/rc/', false],
+    ['https://site.example/code/rc/abc', false],
+    ['/code/rc', false],
+    [null, false],
+  ] as const) {
+    assert.equal(isRelaySocket(address), known, String(address))
+  }
 })

@@ -26,6 +26,30 @@ export function isRemoteMethod(method: unknown): boolean {
   return typeof method === 'string' && method.startsWith('_kivo/remote/')
 }
 
+/** Where the site's server joins an agent with the page that steers it. */
+const RELAY_PATH = /\/code\/rc(?:\/|$)/
+const MAX_DECODINGS = 4
+
+/**
+ * Whether a page would reach the page's side of that server with this socket. The path is judged as a careless server may
+ * read it, for no spelling of it may slip through.
+ */
+export function isRelaySocket(address: unknown): boolean {
+  const url = typeof address === 'string' ? URL.parse(address) : null
+  if (url?.protocol !== 'ws:' && url?.protocol !== 'wss:') return false
+  let path = url.pathname
+  for (let times = 0; times < MAX_DECODINGS; times++) {
+    try {
+      const decoded = decodeURIComponent(path)
+      if (decoded === path) break
+      path = decoded
+    } catch {
+      return true
+    }
+  }
+  return RELAY_PATH.test(path.replace(/[\\/]+/g, '/').toLowerCase())
+}
+
 /** A text from outside as one line without hidden characters. */
 function line(value: unknown, max: number): string {
   if (typeof value !== 'string') return ''

@@ -9,16 +9,6 @@ launch((launched) => {
   if (process.env.STORY_TRAY) {
     slots.tray = { available: true, rebuild() {}, setBadge() {}, destroy: () => console.log('tray: gone') }
   }
-  slots.notifications = {
-    notice: ({ title }) => {
-      console.log('notice:', title)
-      return () => {}
-    },
-    fromSite() {},
-    close() {},
-    siteShowedRecently: () => false,
-    suppressSite() {},
-  }
   if (!slots.codeBridge) throw new Error('no agent bridge')
   Object.defineProperty(slots.codeBridge, 'busy', { value: true })
   Object.assign(slots.codeBridge, {

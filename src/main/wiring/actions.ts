@@ -15,6 +15,11 @@ export function showMain(slots: Slots): void {
   mainWindow(slots)?.showAndFocus()
 }
 
+/** Whether that is the site's page of a main window or of the quick window, and no other page of the site. */
+export function isMainSite({ quickWindow, windows }: Slots, page: number): boolean {
+  return windows.windowOf(page) !== undefined || quickWindow?.isQuickSite(page) === true
+}
+
 /** Whether that page may make something open now. */
 export function allowPageOpen({ gestures, pageOpens }: Slots, page: number): boolean {
   if (pageOpens.allow(page, gestures.recent(page))) return true

@@ -1,18 +1,36 @@
 import type { WebContents } from 'electron'
 
+import { windowIconPath } from '../core/paths.ts'
+import { type GuardContext, hardenContents } from '../site/guards.ts'
 import { attachSiteInput } from '../site/siteInput.ts'
 import type { Slots } from '../slots.ts'
+import { allowPageOpen, isMainSite } from './actions.ts'
 import { siteInputDeps } from './siteInput.ts'
+
+function guardContext(slots: Slots): GuardContext {
+  const { basis, windows, authorizeWindow } = slots
+  const inputDeps = siteInputDeps(slots)
+  return {
+    ...basis,
+    ...basis.site,
+    icon: windowIconPath(basis.paths, process.platform),
+    navigateMain: (path) => void windows.current()?.navigate(path),
+    isMainSite: ({ id }) => isMainSite(slots, id),
+    attachSiteInput: (contents) => attachSiteInput(contents, inputDeps),
+    loopbackCallbackPort: ({ id }) => authorizeWindow.portOf(id),
+    // A network that leads the site elsewhere does so at every attempt to load it again.
+    allowExternal: ({ id }) => !windows.windowOf(id)?.loadsUnasked && allowPageOpen(slots, id),
+  }
+}
 
 /** Called for every page that the application makes, before it loads anything. */
 export function guardContents(slots: Slots): (contents: WebContents) => void {
-  const inputDeps = siteInputDeps(slots)
+  const context = guardContext(slots)
   return (contents) => {
-    contents.setWindowOpenHandler(() => ({ action: 'deny' }))
     // Any page could keep its window with a question of its own, and the application would be half ended.
     contents.on('will-prevent-unload', (event) => {
       if (slots.quitting) event.preventDefault()
     })
-    if (contents.session === slots.basis.siteSession) attachSiteInput(contents, inputDeps)
+    hardenContents(contents, context)
   }
 }

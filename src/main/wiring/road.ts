@@ -2,6 +2,7 @@ import { type IpcMainEvent, type IpcMainInvokeEvent, ipcMain } from 'electron'
 
 import type { Message, RoadDeps } from '../routes/road.ts'
 import type { Slots } from '../slots.ts'
+import { isMainSite } from './actions.ts'
 
 function messageOf({ sender, senderFrame }: IpcMainEvent | IpcMainInvokeEvent, payload: unknown): Message {
   return { sender: sender.id, frameUrl: senderFrame?.url, isMainFrame: senderFrame?.parent === null, payload }
@@ -12,7 +13,7 @@ export function roadDeps(slots: Slots): RoadDeps {
   return {
     lang,
     allowedOrigins: site.allowedOrigins,
-    isSitePage: (id) => slots.windows.windowOf(id) !== undefined || slots.quickWindow?.isQuickSite(id) === true,
+    isSitePage: (id) => isMainSite(slots, id),
     onRequest: (channel, answer) => {
       ipcMain.handle(channel, (event, payload) => answer(messageOf(event, payload)))
     },

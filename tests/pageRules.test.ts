@@ -1,0 +1,158 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { test } from 'node:test'
+import { WebSocketServer } from 'ws'
+
+import { systemBrowser } from './browser.ts'
+import { startKivo } from './kivo.ts'
+import { soon } from './soon.ts'
+
+/** What the page says of each thing it tries: how it went. */
+const TRIALS = `<meta charset="utf-8"><body><script>
+  const add = (tag, members) => document.body.append(Object.assign(document.createElement(tag), members))
+  const attempt = (name, act) => Promise.try(act).then(
+    (value) => add('p', { textContent: name + ' : ' + (value ?? 'oui') }),
+    (error) => add('p', { textContent: name + ' : ' + error.name }))
+  const button = (name, act) => add('button', { textContent: name, onclick: () => attempt(name, act) })
+</script>`
+
+/** Puts a page in the place of the site's first one; a redirect is an address in place of a page. */
+function serve(pages: Record<string, string>) {
+  return ({ url = '' }: IncomingMessage, response: ServerResponse): boolean => {
+    const found = pages[url]
+    if (found?.startsWith('https:')) response.writeHead(302, { Location: found }).end()
+    else if (found) response.setHeader('Content-Type', 'text/html').end(found)
+    return found !== undefined
+  }
+}
+
+test('a page leads outside through the browser alone, and no oftener than the person acts', async (t) => {
+  const browser = systemBrowser(t)
+  const outside = 'https://ailleurs.example'
+  const answer = serve({
+    '/': `${TRIALS}
+      <p><a href="${outside}/lien">Ailleurs</a></p>
+      <p><a href="${outside}/fenetre" target="_blank">Fenêtre</a></p>
+      <p><a href="/detour">Détour</a></p>
+      <p><a href="/static/symbol.svg" target="_blank">Image</a></p>
+      <p><a href="/oauth/depart" target="_blank">Compte</a></p>
+      <p><a href="/settings" target="_blank">Réglages</a></p>
+      <script>for (const name of ['pub1', 'pub2']) attempt(name, () => String(open('${outside}/' + name)))</script>`,
+    '/detour': `${outside}/detour`,
+    '/oauth/depart': `${outside}/compte`,
+  })
+  const agents = new Set<string | undefined>()
+  const { kivo } = await startKivo(t, {
+    env: browser.env,
+    intercept(request, response) {
+      agents.add(request.headers['user-agent'])
+      return answer(request, response)
+    },
+  })
+  const windows = async (count: number) =>
+    soon(`${count} windows`, async () => (await kivo.read()).windows.length === count)
+
+  await kivo.find('pub2 : null')
+  await kivo.press('Ailleurs')
+  await kivo.press('Fenêtre')
+  await kivo.press('Détour')
+  await kivo.press('Compte')
+  await soon('every address in the browser', () => browser.opened().length === 5)
+  const expected = ['pub1', 'lien', 'fenetre', 'detour', 'compte'].map((name) => `${outside}/${name}`)
+  assert.deepEqual(browser.opened(), expected)
+  await windows(1)
+
+  await kivo.press('Image')
+  await windows(2)
+  await kivo.frame('close')
+  await windows(1)
+  await kivo.press({ role: 'link', name: 'Réglages' })
+  await kivo.find({ role: 'heading', name: 'Réglages' })
+  await windows(1)
+  for (const agent of agents) assert.match(agent ?? '', /Chrome\/\S+ Safari\/\S+ KivoDesktop\/\d[\w.-]*$/)
+})
+
+test('a page gets what the person allows it, and nothing else', async (t) => {
+  const sockets = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  t.after(() => sockets.close())
+  const reached: (string | undefined)[] = []
+  sockets.on('connection', (_socket, { url }) => reached.push(url))
+  await once(sockets, 'listening')
+  const { port } = sockets.address() as AddressInfo
+  const { kivo } = await startKivo(t, {
+    intercept: serve({
+      '/': `${TRIALS}<script>
+        const { mediaDevices, clipboard, permissions, usb } = navigator
+        const listen = () => mediaDevices.getUserMedia({ audio: true }).then((stream) => stream.getTracks()[0].readyState)
+        const look = (name) => permissions.query({ name }).then(({ state }) => state)
+        const connect = (path) => new Promise((resolve) => {
+          const socket = new WebSocket('ws://127.0.0.1:${port}' + path)
+          socket.onopen = () => resolve('ouvert')
+          socket.onerror = () => resolve('refusé')
+        })
+        button('Micro', listen)
+        button('Encore', listen)
+        button('Caméra', () => mediaDevices.getUserMedia({ video: true }).then((stream) => stream.getTracks()[0].readyState))
+        button('État du micro', () => look('microphone'))
+        button('État de la caméra', () => look('camera'))
+        button('Écran', () => mediaDevices.getDisplayMedia())
+        button('Appareil', () => usb.requestDevice({ filters: [] }))
+        button('Copie', () => clipboard.writeText('texte'))
+        button('Lieu', () => look('geolocation'))
+        button('Relais', () => connect('/code/rc/abc'))
+        button('Direct', () => connect('/live'))
+        attempt('Copie sans clic', () => clipboard.writeText('piège'))
+        frame = document.createElement('iframe')
+        document.body.append(frame)
+        attempt('Micro du cadre', () => frame.contentWindow.navigator.mediaDevices.getUserMedia({ audio: true }))
+      </script>`,
+    }),
+  })
+  await kivo.find('Copie sans clic : NotAllowedError')
+  await kivo.find('Micro du cadre : NotAllowedError')
+
+  await kivo.press('Micro')
+  await kivo.answer('Refuser')
+  await kivo.find('Micro : NotAllowedError')
+  for (const [name, outcome] of [
+    ['Encore', 'NotAllowedError'],
+    ['État du micro', 'denied'],
+    ['Écran', 'NotAllowedError'],
+    ['Appareil', 'NotFoundError'],
+    ['Copie', 'oui'],
+    ['Lieu', 'denied'],
+    ['Relais', 'refusé'],
+    ['Direct', 'ouvert'],
+  ] as const) {
+    await kivo.press({ role: 'button', name })
+    await kivo.find(`${name} : ${outcome}`)
+  }
+  assert.deepEqual(reached, ['/live'])
+  assert.deepEqual((await kivo.read()).questions, [])
+
+  await kivo.press('Caméra')
+  await kivo.answer('Autoriser')
+  await kivo.find('Caméra : live')
+  await kivo.press('État de la caméra')
+  await kivo.find('État de la caméra : granted')
+})
+
+test('a notification of the site leads back to its page', async (t) => {
+  const { kivo } = await startKivo(t, {
+    intercept: serve({
+      '/': `${TRIALS}<script>
+        new Notification('Réponse prête', { body: 'Tout est dans les réglages.', data: { url: '/settings' } })
+        attempt('Droit', () => Notification.permission)
+        attempt('État', () => navigator.permissions.query({ name: 'notifications' }).then(({ state }) => state))
+      </script>`,
+    }),
+  })
+  await kivo.find('Droit : granted')
+  await kivo.find('État : granted')
+  await kivo.frame('minimize')
+  await kivo.notice('Réponse prête')
+  await kivo.find({ role: 'heading', name: 'Réglages' })
+  assert.equal((await kivo.read()).windows[0]?.focused, true)
+})
