@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { agentScript } from './fixture.ts'
+import { addToUnixShellPath, parseRegExport, shellRcFor, unixPathHas, windowsPathWith } from './kivoPath.ts'
+
+const root = mkdtempSync(join(tmpdir(), 'kivo-path-'))
+after(() => rmSync(root, { recursive: true, force: true }))
+
+test('a text value is read from an export with its type, and any other value is none', () => {
+  const file = (line: string) => `\ufeff[HKEY_CURRENT_USER\\Environment]\r\n"TEMP"="x"\r\n${line}\r\n"path"="later"\r\n`
+  for (const [line, value] of [
+    ['"PATH"="C:\\\\a b;\\"q\\""', { type: 'REG_SZ', value: 'C:\\a b;"q"' }],
+    ['"Path"=hex(2):25,00,\\\r\n  e9, 00,00,00', { type: 'REG_EXPAND_SZ', value: '%é' }],
+    ['"Path"=hex(2):', { type: 'REG_EXPAND_SZ', value: '' }],
+    ['"Path"=hex(2):25,00,41', undefined],
+    ['"Path"=hex(2):125,00', undefined],
+    ['"Path"=hex(7):25,00', undefined],
+    ['"Path"=dword:00000001', undefined],
+    ['Path="C:"', { type: 'REG_SZ', value: 'later' }],
+  ] as const) {
+    assert.deepEqual(parseRegExport(file(line), 'Path'), value, line)
+  }
+  assert.equal(parseRegExport(file(''), 'Pat'), undefined)
+})
+
+test('a folder joins a Path text at its end, unless it is there in another form', () => {
+  const [dir, env] = ['C:\\Users\\me\\Kivo', { Home_1: 'C:\\Users\\me' }]
+  for (const [raw, value] of [
+    ['', dir],
+    [';;', dir],
+    ['C:\\a;', `C:\\a;${dir}`],
+    ['C:\\a;%NONE%\\Kivo', `C:\\a;%NONE%\\Kivo;${dir}`],
+    [' c:\\users\\ME\\kivo\\/ ;C:\\a;', undefined],
+    ['C:\\a;%HOME_1%\\Kivo', undefined],
+  ] as const) {
+    assert.deepEqual(windowsPathWith(raw, dir, env), { value: value ?? raw, changed: value !== undefined })
+  }
+})
+
+test('each shell has its start-up file', () => {
+  for (const [shell, platform, file] of [
+    ['/usr/local/bin/fish', 'linux', '.config/fish/conf.d/kivo.fish'],
+    ['/bin/zsh', 'linux', '.zshrc'],
+    ['/bin/bash', 'linux', '.bashrc'],
+    ['/bin/bash', 'darwin', '.bash_profile'],
+    ['/bin/ksh', 'linux', '.profile'],
+    ['', 'linux', '.profile'],
+    [undefined, 'darwin', '.zshrc'],
+  ] as const) {
+    assert.equal(shellRcFor(shell, platform, '/home/me').file, `/home/me/${file}`)
+  }
+  for (const [path, has] of [
+    ['/bin:/home/me/.local/bin//', true],
+    ['/bin:/home/me/.local/BIN', false],
+    [undefined, false],
+  ] as const) {
+    assert.equal(unixPathHas(path, '/home/me/.local/bin'), has)
+  }
+})
+
+test('a start-up file is appended to, once', () => {
+  const home = mkdtempSync(join(root, 'home-'))
+  const add = (shell: string) => addToUnixShellPath(join(home, 'bin'), { SHELL: shell }, home, 'linux')
+  const file = join(home, '.bashrc')
+  writeFileSync(file, 'alias ll="ls -l"')
+  assert.deepEqual(add('/bin/bash'), { status: 'added', file })
+  const block = `\n# >>> kivo cli >>>\nexport PATH="${home}/bin:$PATH"\n# <<< kivo cli <<<\n`
+  assert.equal(readFileSync(file, 'utf8'), `alias ll="ls -l"${block}`)
+  appendFileSync(file, 'more\n')
+  assert.deepEqual(add('/bin/bash'), { status: 'present', file })
+  assert.equal(readFileSync(file, 'utf8'), `alias ll="ls -l"${block}more\n`)
+
+  const fish = join(home, '.config/fish/conf.d/kivo.fish')
+  for (let time = 0; time < 2; time++) assert.deepEqual(add('/bin/fish'), { status: 'added', file: fish })
+  assert.equal(readFileSync(fish, 'utf8'), `# Kivo CLI\nfish_add_path -g ${home}/bin\n`)
+
+  const zshrc = join(home, '.zshrc')
+  mkdirSync(zshrc)
+  assert.deepEqual(add('/bin/zsh'), { status: 'failed', file: zshrc, detail: `${zshrc} n’a pas pu être modifié.` })
+  assert.equal(addToUnixShellPath(`${home}/a\nb`, { SHELL: '/bin/sh' }, home, 'linux').status, 'failed')
+  assert.ok(!existsSync(join(home, '.profile')))
+})
+
+for (const [shell, args] of [
+  ['/bin/sh', ['-l']],
+  ['/bin/bash', ['-i']],
+  ['/usr/bin/zsh', ['-li']],
+  ['/usr/bin/fish', ['-l']],
+] as const) {
+  const skip = !existsSync(shell) && `${shell} is not installed`
+  test(`${shell} finds the agent whatever its folder is called`, { skip }, () => {
+    for (const name of ['plain', 'with blank', `$(touch pwned) \`touch pwned\` "q" \\ 'é' $HOME`]) {
+      const home = mkdtempSync(join(root, 'home-'))
+      const bin = join(home, name)
+      mkdirSync(bin)
+      writeFileSync(join(bin, 'kivo'), agentScript('1.2.3'), { mode: 0o755 })
+      const env = { HOME: home, SHELL: shell, PATH: '/usr/bin:/bin' }
+      assert.equal(addToUnixShellPath(bin, env, home, 'linux').status, 'added')
+      const output = execFileSync(shell, [...args, '-c', 'kivo --version'], { env, cwd: home, stdio: 'pipe' })
+      assert.match(output.toString(), /^Kivo CLI 1\.2\.3$/m, name)
+      assert.ok(!existsSync(join(home, 'pwned')))
+    }
+  })
+}

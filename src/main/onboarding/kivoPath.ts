@@ -1,0 +1,176 @@
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, posix } from 'node:path'
+import { regExportText, regLines, regString, regValueLine } from '../../shared/regExport.ts'
+import { windowsSystemExe } from '../../shared/systemPaths.ts'
+import type { Environment } from '../core/findPrograms.ts'
+
+/** Makes `kivo` a command of every new terminal, once. Nothing that the person has there is ever removed or rewritten. */
+
+export type PathOutcome =
+  /** `file` is the start-up file that holds the folder. */
+  | { readonly status: 'added' | 'present'; readonly file?: string }
+  | { readonly status: 'failed'; readonly file?: string; readonly detail: string }
+
+// Windows: the value `Path` of the person's own environment
+
+export interface RegText {
+  /** An expandable text has `%NAME%` in it, which a plain one would keep as letters. */
+  readonly type: 'REG_SZ' | 'REG_EXPAND_SZ'
+  readonly value: string
+}
+
+const ENVIRONMENT_KEY = 'HKCU\\Environment'
+const REG_TIMEOUT_MS = 15_000
+
+function regData(text: string, name: string): string | undefined {
+  for (const line of regLines(text)) {
+    const value = regValueLine(line)
+    if (value?.name.toLowerCase() === name.toLowerCase()) return value.data
+  }
+  return undefined
+}
+
+function readRegText(data: string): RegText | undefined {
+  const plain = regString(data)
+  if (plain !== undefined) return { type: 'REG_SZ', value: plain }
+  const [, list] = /^hex\(2\):(.*)$/.exec(data) ?? []
+  if (list === undefined) return undefined
+  const bytes = list.split(',').map((byte) => byte.trim())
+  if (bytes.join('') === '') return { type: 'REG_EXPAND_SZ', value: '' }
+  if (bytes.length % 2 !== 0 || !bytes.every((byte) => /^[0-9a-f]{1,2}$/i.test(byte))) return undefined
+  const value = new TextDecoder('utf-16le').decode(Uint8Array.from(bytes, (byte) => Number.parseInt(byte, 16)))
+  return { type: 'REG_EXPAND_SZ', value: value.replace(/\0+$/, '') }
+}
+
+/** A text value in an export of the registry. */
+export function parseRegExport(text: string, name: string): RegText | undefined {
+  const data = regData(text, name)
+  return data === undefined ? undefined : readRegText(data)
+}
+
+function reg(...args: string[]): void {
+  execFileSync(windowsSystemExe('reg.exe'), args, { windowsHide: true, stdio: 'ignore', timeout: REG_TIMEOUT_MS })
+}
+
+/** The person's own `Path`; nothing when there is none, and "error" when there may be one that cannot be read. */
+export function readUserPath(): RegText | 'error' | undefined {
+  let folder: string | undefined
+  try {
+    folder = mkdtempSync(join(tmpdir(), 'kivo-desktop-path-'))
+    const file = join(folder, 'environment.reg')
+    reg('export', ENVIRONMENT_KEY, file, '/y')
+    const text = regExportText(readFileSync(file))
+    if (regData(text, 'Path') === undefined) return undefined
+    const path = parseRegExport(text, 'Path')
+    // Written back, a value of another kind or with letters that were lost in reading would cost the person entries.
+    return path === undefined || path.value.includes('\ufffd') ? 'error' : path
+  } catch {
+    return 'error'
+  } finally {
+    if (folder) removeFolder(folder)
+  }
+}
+
+function removeFolder(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true })
+  } catch {}
+}
+
+function expandVars(text: string, env: Environment): string {
+  const values = new Map(Object.entries(env).map(([name, value]) => [name.toLowerCase(), value]))
+  return text.replace(/%([^%]+)%/g, (reference, name: string) => values.get(name.toLowerCase()) ?? reference)
+}
+
+export function windowsPathHas(raw: string, dir: string, env: Environment): boolean {
+  const plain = (folder: string) => folder.replace(/[\\/]+$/, '').toLowerCase()
+  const entries = raw.split(';').flatMap((entry) => entry.trim() || [])
+  return entries.some((entry) => [entry, expandVars(entry, env)].some((folder) => plain(folder) === plain(dir)))
+}
+
+export function windowsPathWith(raw: string, dir: string, env: Environment): { value: string; changed: boolean } {
+  if (windowsPathHas(raw, dir, env)) return { value: raw, changed: false }
+  const before = raw.replace(/;+$/, '')
+  return { value: before ? `${before};${dir}` : dir, changed: true }
+}
+
+export function addToWindowsUserPath(dir: string, env: Environment): PathOutcome {
+  const failed = (detail: string) => ({ status: 'failed', detail }) as const
+  const before = readUserPath()
+  if (before === 'error') return failed('Le PATH de l’utilisateur n’a pas pu être lu.')
+  const { type, value: raw } = before ?? { type: 'REG_EXPAND_SZ', value: '' }
+  const { value, changed } = windowsPathWith(raw, dir, env)
+  if (!changed) return { status: 'present' }
+  try {
+    reg('add', ENVIRONMENT_KEY, '/v', 'Path', '/t', type, '/d', value, '/f')
+  } catch {
+    return failed('Le PATH de l’utilisateur n’a pas pu être modifié.')
+  }
+  const after = readUserPath()
+  const written = after !== 'error' && after?.value === value
+  return written ? { status: 'added' } : failed('Le PATH de l’utilisateur n’a pas été écrit comme prévu.')
+}
+
+// Elsewhere: a start-up file of the person's shell
+
+export const PATH_BLOCK_START = '# >>> kivo cli >>>'
+const PATH_BLOCK_END = '# <<< kivo cli <<<'
+
+/** The lines for shells like sh. The first, empty one keeps the marker off an unfinished last line. */
+export function pathBlock(dir: string): string {
+  const quoted = dir.replace(/[\\"$`]/g, '\\$&')
+  return `\n${PATH_BLOCK_START}\nexport PATH="${quoted}:$PATH"\n${PATH_BLOCK_END}\n`
+}
+
+function fishFile(dir: string): string {
+  const plain = /^[\p{L}\p{N}/._+@-]+$/u.test(dir)
+  return `# Kivo CLI\nfish_add_path -g ${plain ? dir : `'${dir.replace(/[\\']/g, '\\$&')}'`}\n`
+}
+
+export interface ShellRc {
+  readonly file: string
+  /** The person's own file gets a block; fish has a folder for files of others. */
+  readonly form: 'block' | 'fish'
+}
+
+export function shellRcFor(shell: string | undefined, platform: string, home: string): ShellRc {
+  const onMac = platform === 'darwin'
+  const name = posix.basename(shell || (onMac ? '/bin/zsh' : '/bin/sh'))
+  if (name === 'fish') return { file: join(home, '.config/fish/conf.d/kivo.fish'), form: 'fish' }
+  const bash = onMac ? '.bash_profile' : '.bashrc'
+  const file = name === 'zsh' ? '.zshrc' : name === 'bash' ? bash : '.profile'
+  return { file: join(home, file), form: 'block' }
+}
+
+export function unixPathHas(pathEnv: string | undefined, dir: string): boolean {
+  const plain = (folder: string) => folder.replace(/\/+$/, '')
+  return (pathEnv ?? '').split(':').some((entry) => plain(entry) === plain(dir))
+}
+
+function readIfThere(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return ''
+    throw error
+  }
+}
+
+export function addToUnixShellPath(dir: string, env: Environment, home: string, platform: string): PathOutcome {
+  const { file, form } = shellRcFor(env.SHELL, platform, home)
+  try {
+    if (/[\r\n]/.test(dir)) throw new Error('a line of a start-up file cannot hold this folder')
+    if (form === 'fish') {
+      mkdirSync(dirname(file), { recursive: true })
+      writeFileSync(file, fishFile(dir))
+      return { status: 'added', file }
+    }
+    if (readIfThere(file).includes(PATH_BLOCK_START)) return { status: 'present', file }
+    appendFileSync(file, pathBlock(dir))
+    return { status: 'added', file }
+  } catch {
+    return { status: 'failed', file, detail: `${file} n’a pas pu être modifié.` }
+  }
+}
