@@ -1,0 +1,175 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import {
+  EXPLORER_MENU_KEYS,
+  type ExplorerMenuStatus,
+  explorerMenuRemoveArgs,
+  explorerMenuWriteArgs,
+  regExportArgs,
+  statusFrom,
+} from '../../shared/explorerMenu.ts'
+import { regExportText } from '../../shared/regExport.ts'
+import { windowsSystemExe } from '../../shared/systemPaths.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import type { Environment } from '../core/findPrograms.ts'
+import { runProgram } from '../core/runProgram.ts'
+
+/** With these codes the installer's switch for the entries ends. */
+export const EXPLORER_MENU_EXIT = { done: 0, skipped: 11, failed: 30 } as const
+
+const REG_TIMEOUT_MS = 15_000
+const REG_MAX_BYTES = 65_536
+const FOLDER_PREFIX = join(tmpdir(), 'kivo-desktop-reg-')
+const EXPORT_FILE = 'cle.reg'
+
+/** The person's registry, through the system's own program. */
+export interface RegPort {
+  /** The text of an export of that key and all below it. */
+  read(key: string): Promise<string | null>
+  /** Whether `reg.exe` did what these arguments ask. */
+  run(args: readonly string[]): Promise<boolean>
+}
+
+/** The same for a process that does nothing else. */
+export interface RegPortSync {
+  read(key: string): string | null
+  run(args: readonly string[]): boolean
+}
+
+export const regPort: RegPort = {
+  async read(key) {
+    let folder: string | undefined
+    try {
+      folder = await mkdtemp(FOLDER_PREFIX)
+      const file = join(folder, EXPORT_FILE)
+      return (await regPort.run(regExportArgs(key, file))) ? regExportText(await readFile(file)) : null
+    } catch {
+      return null
+    } finally {
+      if (folder) await rm(folder, { recursive: true, force: true }).catch(() => {})
+    }
+  },
+  async run(args) {
+    const limits = { timeoutMs: REG_TIMEOUT_MS, maxBytes: REG_MAX_BYTES }
+    return (await runProgram(windowsSystemExe('reg.exe'), args, limits)).code === 0
+  },
+}
+
+export const regPortSync: RegPortSync = {
+  read(key) {
+    let folder: string | undefined
+    try {
+      folder = mkdtempSync(FOLDER_PREFIX)
+      const file = join(folder, EXPORT_FILE)
+      return regPortSync.run(regExportArgs(key, file)) ? regExportText(readFileSync(file)) : null
+    } catch {
+      return null
+    } finally {
+      if (folder) removeFolder(folder)
+    }
+  },
+  run(args) {
+    try {
+      execFileSync(windowsSystemExe('reg.exe'), args, { windowsHide: true, stdio: 'ignore', timeout: REG_TIMEOUT_MS })
+      return true
+    } catch {
+      return false
+    }
+  },
+}
+
+function removeFolder(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true })
+  } catch {}
+}
+
+/** The portable build has no fixed place that an entry could name. */
+export function explorerMenuAvailable(platform: string, packaged: boolean, environment: Environment): boolean {
+  return platform === 'win32' && packaged && !environment.PORTABLE_EXECUTABLE_FILE
+}
+
+/** Writes or removes the entries, and says whether the registry is then as asked. */
+export function applyExplorerMenuSync(port: RegPortSync, on: boolean, exe: string, lang: Lang): boolean {
+  if (on && !explorerMenuWriteArgs(exe, lang).every((args) => port.run(args))) return false
+  if (!on) for (const args of explorerMenuRemoveArgs) port.run(args)
+  const status = statusFrom(EXPLORER_MENU_KEYS.map(port.read), exe, lang)
+  return status === (on ? 'current' : 'absent')
+}
+
+export interface ExplorerMenuSetup {
+  readonly available: boolean
+  readonly exe: string
+  readonly lang: Lang
+  readonly port?: RegPortSync
+}
+
+/** The work of the installer's switch: the code with which its process ends. */
+export function runExplorerMenuSetup(on: boolean, { available, exe, lang, port = regPortSync }: ExplorerMenuSetup) {
+  if (!available) return EXPLORER_MENU_EXIT.skipped
+  return applyExplorerMenuSync(port, on, exe, lang) ? EXPLORER_MENU_EXIT.done : EXPLORER_MENU_EXIT.failed
+}
+
+export interface ExplorerMenuDeps {
+  readonly port: RegPort
+  /** The application's executable, which the entries start. */
+  readonly exe: string
+  readonly lang: Lang
+}
+
+/** Keeps the entries as the person wants them, and in step with the application's place and language. */
+export class ExplorerMenu {
+  readonly #deps: ExplorerMenuDeps
+  #status: ExplorerMenuStatus | undefined
+  /** What was asked last; the next request waits for its end. */
+  #tail: Promise<unknown> = Promise.resolve()
+
+  constructor(deps: ExplorerMenuDeps) {
+    this.#deps = deps
+  }
+
+  /** Whether the person has the entries, as last read. */
+  get value(): 'unknown' | 'off' | 'on' {
+    if (!this.#status) return 'unknown'
+    return this.#status === 'absent' ? 'off' : 'on'
+  }
+
+  /** Resolves true when the registry is then as asked. */
+  set(on: boolean): Promise<boolean> {
+    return this.#serial(async () => {
+      if (on) await this.#write()
+      else for (const args of explorerMenuRemoveArgs) await this.#deps.port.run(args)
+      return (await this.#read()) === (on ? 'current' : 'absent')
+    })
+  }
+
+  /** The check at the start: entries that the person has are made current, and none are added. */
+  sync(): Promise<'absent' | 'current' | 'rewritten' | 'failed'> {
+    return this.#serial(async () => {
+      const status = await this.#read()
+      if (status !== 'outdated') return status
+      await this.#write()
+      return (await this.#read()) === 'current' ? 'rewritten' : 'failed'
+    })
+  }
+
+  async #write(): Promise<void> {
+    const { port, exe, lang } = this.#deps
+    for (const args of explorerMenuWriteArgs(exe, lang)) if (!(await port.run(args))) return
+  }
+
+  async #read(): Promise<ExplorerMenuStatus> {
+    const { port, exe, lang } = this.#deps
+    this.#status = statusFrom(await Promise.all(EXPLORER_MENU_KEYS.map((key) => port.read(key))), exe, lang)
+    return this.#status
+  }
+
+  #serial<Result>(work: () => Promise<Result>): Promise<Result> {
+    const done = this.#tail.then(work)
+    this.#tail = done.catch(() => {})
+    return done
+  }
+}
