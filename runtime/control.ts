@@ -64,6 +64,7 @@ export class Running {
   readonly #options: StartOptions
   readonly #calls = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>()
   #lastCall = 0
+  #pointer = { window: 0, x: 0, y: 0 }
   #code: number | undefined
 
   constructor(options: StartOptions) {
@@ -171,13 +172,35 @@ export class Running {
       if (!ready && all[0]?.enabled) await this.#turnWheel(all[0])
       return ready
     })
-    const held = { left: 1, right: 2, middle: 4 }[button]
-    const mouse = { window: found.window.id, ...placeOf(found, found), ...NO_KEYS }
-    await this.#ask('input', { input: 'move', ...mouse, button: 'none', buttons: 0, clicks: 0 })
+    await this.#moveTo(found)
     for (let click = 1; click <= clicks; click++) {
-      await this.#ask('input', { input: 'press', ...mouse, button, buttons: held, clicks: click })
-      await this.#ask('input', { input: 'release', ...mouse, button, buttons: 0, clicks: click })
+      await this.#mouse('press', button, click)
+      await this.#mouse('release', button, click)
     }
+  }
+
+  /** Moves the pointer there, even if it can't be pressed yet. */
+  async point(target: Target): Promise<void> {
+    await this.#moveTo(await this.find(target))
+  }
+
+  /** Presses the mouse where it points; until `release` it is held. */
+  async hold(): Promise<void> {
+    await this.#mouse('press', 'left', 1)
+  }
+
+  async release(): Promise<void> {
+    await this.#mouse('release', 'left', 1)
+  }
+
+  async #moveTo(found: Found): Promise<void> {
+    this.#pointer = { window: found.window.id, ...placeOf(found, found) }
+    await this.#ask('input', { input: 'move', ...this.#pointer, ...NO_KEYS, button: 'none', buttons: 0, clicks: 0 })
+  }
+
+  async #mouse(input: 'press' | 'release', button: 'left' | 'right' | 'middle', clicks: number): Promise<void> {
+    const buttons = input === 'press' ? { left: 1, right: 2, middle: 4 }[button] : 0
+    await this.#ask('input', { input, ...this.#pointer, ...NO_KEYS, button, buttons, clicks })
   }
 
   async #turnWheel(element: Found): Promise<void> {

@@ -1,0 +1,213 @@
+import { folderName } from '../../shared/approval/details.ts'
+import { type ApprovalDetails, isThirdPartyQuestion } from '../../shared/approval/kinds.ts'
+import type { ApprovalOption } from '../../shared/approval/permission.ts'
+import { visible } from '../../shared/approval/visible.ts'
+import type { ApprovalState } from '../../shared/localPage.ts'
+import { fillText } from '../../shared/texts/language.ts'
+import { applyColors, byId, setText, shellApi } from '../common/page.ts'
+import { Guard } from './guard.ts'
+import { make } from './parts.ts'
+import { questionOf } from './questions.ts'
+
+/**
+ * Asks the person, over the site and out of its reach. The main process tests every answer once more, on its own clock
+ * and by what it saw of the person's input.
+ */
+
+const shell = shellApi()
+const root = document.documentElement
+const card = byId('card', HTMLElement)
+const symbol = byId('symbol', HTMLImageElement)
+const heading = byId('heading', HTMLElement)
+const count = byId('count', HTMLElement)
+const step = byId('step', HTMLElement)
+const folder = byId('folder', HTMLElement)
+const body = byId('body', HTMLElement)
+const content = byId('content', HTMLElement)
+const scrollHint = byId('scroll-hint', HTMLElement)
+const help = byId('help', HTMLElement)
+const entryHint = byId('entry-hint', HTMLElement)
+const actions = byId('actions', HTMLElement)
+const trust = byId('trust', HTMLElement)
+
+/** The content is at its end when no more than this is left. */
+const SCROLL_SLACK_PX = 4
+/** A body that needs no more is as high as its content. */
+const SHORT_PX = 112
+
+const guard = new Guard(() => performance.now())
+/** The question that waits for an answer; none once it was given. */
+let state: ApprovalState | undefined
+let lastKey: string | undefined
+let buttons: { button: HTMLButtonElement; option: ApprovalOption }[] = []
+let armTimer: number | undefined
+
+const accepts = ({ tone }: ApprovalOption) => tone !== 'reject'
+const acceptingButton = () => buttons.find(({ option }) => option.tone === 'allow')?.button
+
+function updateButtons(): void {
+  for (const { button, option } of buttons) button.disabled = !state || (accepts(option) && !guard.canAccept)
+  root.classList.toggle('armed', guard.canAccept)
+}
+
+function checkScroll(): void {
+  const { clientHeight, scrollHeight, scrollTop } = body
+  const overflows = scrollHeight > clientHeight + SCROLL_SLACK_PX
+  const atEnd = scrollTop + clientHeight >= scrollHeight - SCROLL_SLACK_PX
+  if (state && (!overflows || atEnd)) guard.seenAll = true
+  scrollHint.hidden = !overflows || guard.seenAll
+  // A stop on the way to the buttons only where keys have something to scroll.
+  body.tabIndex = overflows ? 0 : -1
+  root.classList.toggle('overflow', overflows && !atEnd)
+  root.classList.toggle('short', !overflows && content.offsetHeight <= SHORT_PX)
+  updateButtons()
+}
+const checkScrollSoon = () => requestAnimationFrame(checkScroll)
+
+function disarm(): void {
+  clearTimeout(armTimer)
+  guard.disarm()
+  updateButtons()
+}
+
+function arm(): void {
+  disarm()
+  if (!state) return
+  armTimer = window.setTimeout(() => {
+    if (!document.hasFocus() || document.hidden) return
+    guard.arm()
+    updateButtons()
+  }, state.armMs)
+}
+
+function focusRefusal(): void {
+  const refusing = buttons.findLast(({ option }) => !accepts(option)) ?? buttons.at(-1)
+  refusing?.button.focus({ preventScroll: true })
+}
+
+function answer(optionId: string): void {
+  if (!state) return
+  const { key } = state
+  state = undefined
+  disarm()
+  shell?.approvalAnswer(key, optionId)
+}
+
+function onPress(option: ApprovalOption, { isTrusted, detail, pointerType }: PointerEvent): void {
+  if (!isTrusted || !state) return
+  const verdict = guard.press(accepts(option), detail === 0 && pointerType === '')
+  if (verdict === 'answer') answer(option.optionId)
+  if (verdict !== 'come first') return
+  entryHint.hidden = false
+  setText(entryHint, state.labels.portEnter)
+  // The click left the keyboard on the button that Tab must now lead to.
+  focusRefusal()
+}
+
+function isDangerous(details: ApprovalDetails): boolean {
+  if (details.kind === 'permission') return details.deletion !== undefined
+  return (details.kind === 'mode' || details.kind === 'keep') && details.mode === 'unrestricted'
+}
+
+function drawFolder({ folder: path, details, labels }: ApprovalState): void {
+  const whole = visible(path).text
+  const matters = ['trust', 'folder', 'offer'].includes(details.kind)
+  const shown = matters ? whole : folderName(path).text
+  setText(folder, path ? fillText(labels.folderLine, { folder: shown }) : '')
+  folder.title = matters ? '' : whole
+}
+
+function drawActions(options: readonly ApprovalOption[]): void {
+  // One button stands out: the cautious one, where the question has one.
+  const main = options.find((option) => option.primary) ?? options.find(({ tone, quiet }) => tone === 'allow' && !quiet)
+  buttons = options.map((option) => {
+    const button = make('button', `button ${option.tone}${option === main ? ' primary' : ''}`, option.label)
+    button.type = 'button'
+    button.addEventListener('click', (event) => onPress(option, event as PointerEvent))
+    return { button, option }
+  })
+  actions.replaceChildren(...buttons.map(({ button }) => button))
+}
+
+function draw(next: ApprovalState): void {
+  const { details, labels, colors, lang, key, position, total } = next
+  guard.show(details, key !== lastKey)
+  state = next
+  lastKey = key
+  entryHint.hidden = true
+  setText(entryHint, '')
+  applyColors(colors)
+  root.lang = lang
+  root.classList.toggle('danger', isDangerous(details))
+
+  const question = questionOf(details, labels)
+  setText(heading, question.heading)
+  setText(count, total > 1 ? fillText(labels.position, { n: position, total }) : '')
+  if (typeof question.step === 'object') step.replaceChildren(...question.step)
+  else setText(step, question.step ?? '')
+  step.title = step.textContent
+  drawFolder(next)
+  content.replaceChildren(...question.body)
+  body.scrollTop = 0
+  setText(scrollHint, labels.scrollHint)
+  help.hidden = !question.help
+  help.classList.toggle('warning', question.help?.warns === true)
+  setText(help, question.help?.text ?? '')
+  setText(trust, labels.trust)
+  symbol.title = labels.trust
+
+  drawActions(details.options)
+  card.hidden = false
+  arm()
+  focusRefusal()
+  checkScrollSoon()
+}
+
+/** Beyond the last control lies the site, which must not get the keyboard while a question is open. */
+function keepTabInside(event: KeyboardEvent): void {
+  const stops = [...card.querySelectorAll<HTMLElement>('[tabindex="0"], summary, button:enabled')]
+  const [first, last] = [stops.at(0), stops.at(-1)]
+  const inside = card.contains(document.activeElement)
+  if (inside && document.activeElement !== (event.shiftKey ? first : last)) return
+  event.preventDefault()
+  const next = event.shiftKey ? last : first
+  next?.focus()
+}
+
+function onKey(event: KeyboardEvent): void {
+  guard.keyDown(event)
+  if (event.key === 'Tab') keepTabInside(event)
+  if (event.key !== 'Escape' || !event.isTrusted || !state) return
+  event.preventDefault()
+  if (guard.armed && !event.repeat) answer(buttons.find(({ option }) => !accepts(option))?.option.optionId ?? '')
+}
+
+function onMove(event: PointerEvent): void {
+  const button = acceptingButton()
+  if (!event.isTrusted || !button || !state || !isThirdPartyQuestion(state.details)) return
+  const places = event.getCoalescedEvents()
+  guard.pointerMove(places.length > 0 ? places : [event], button.getBoundingClientRect())
+}
+
+// Before any element has them: no element can keep an input from being noticed.
+addEventListener('pointerdown', ({ isTrusted }) => guard.pointerDown(isTrusted), true)
+addEventListener('keydown', onKey, true)
+addEventListener('pointermove', onMove, true)
+addEventListener(
+  'focusin',
+  ({ target }) => {
+    if (target === acceptingButton()) guard.reached()
+  },
+  true,
+)
+addEventListener('focus', arm)
+addEventListener('blur', disarm)
+document.addEventListener('visibilitychange', () => (document.hidden ? disarm() : arm()))
+body.addEventListener('scroll', checkScroll)
+addEventListener('resize', checkScrollSoon)
+content.addEventListener('toggle', checkScrollSoon, true)
+
+shell?.onState((next) => {
+  if (next.kind === 'approval') draw(next)
+})
+shell?.ready()

@@ -1,0 +1,59 @@
+import type { ApprovalLabels } from '../../shared/approval/kinds.ts'
+import { fillText } from '../../shared/texts/language.ts'
+
+/** What questions are made of. Texts go in as text: nothing that an agent or a page wrote becomes an element. */
+
+/** What is laid out of a question, beside its buttons. */
+export interface Question {
+  heading: string
+  /** One line that says what it is about. */
+  step?: string | readonly Node[]
+  body: readonly Node[]
+  /** What helps to decide. */
+  help?: { text: string; warns?: true }
+}
+
+type Part = Node | string
+
+export function make<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  className: string,
+  ...parts: readonly Part[]
+): HTMLElementTagNameMap[Tag] {
+  const element = document.createElement(tag)
+  if (className) element.className = className
+  element.append(...parts)
+  return element
+}
+
+export const note = (text: string) => make('p', 'note', text)
+export const warning = (text: string) => make('p', 'warning', text)
+export const code = (text: string) => make('pre', 'code', text)
+export const path = (text: string) => make('span', 'path', text)
+export const list = (items: readonly Part[]) => make('ul', '', ...items.map((item) => make('li', '', item)))
+export const section = (title: string, ...parts: readonly Part[]) =>
+  make('section', '', make('h2', '', title), ...parts)
+
+/** Places that matter, with what is the matter. */
+export const alarm = (text: string, paths: readonly string[]) =>
+  make('div', 'warning', make('strong', '', text), list(paths.map(path)))
+
+export function fold(title: string, open: boolean, ...parts: readonly Part[]): HTMLDetailsElement {
+  const element = make('details', '', make('summary', '', title), ...parts)
+  element.open = open
+  return element
+}
+
+/** The label that belongs to a value, if that value is known. */
+export function labelOf(labels: ApprovalLabels, group: string, value: string): string | undefined {
+  return (labels as Readonly<Record<string, string>>)[`${group}.${value}`]
+}
+
+/** Goes first in every body: who reads on must know that the text may read otherwise than it acts. */
+export const hiddenWarning = (labels: ApprovalLabels, hidden: boolean) => (hidden ? [warning(labels.hidden)] : [])
+
+/** How a shortened list ends. */
+export function andMore(labels: ApprovalLabels, more: number): string[] {
+  if (more <= 0) return []
+  return [more === 1 ? labels.deleteMoreOne : fillText(labels.deleteMoreMany, { n: more })]
+}

@@ -1,0 +1,162 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { startAsking } from './approvals/asking.ts'
+import { PERMISSIONS, SAMPLES } from './approvals/samples.ts'
+import { soon } from './soon.ts'
+
+const FIELD = { role: 'textbox', name: 'Écrire à Kivo' }
+const ALLOW = { role: 'button', name: 'Autoriser une fois' }
+const COMMAND = { kind: 'execute', rawInput: { command: 'npm test' } }
+
+test('every question says what it is about and takes the yes of the person', async (t) => {
+  const { kivo, ask, permission } = await startAsking(t)
+  for (const [sample, seen, button, answer] of [
+    ['mode', 'Autonome', 'Passer en Autonome', true],
+    ['unrestricted', 'Sans limite', 'Passer en Sans limite', true],
+    ['keep', 'Garder ce mode pour ce dossier ?', 'Garder ce mode', true],
+    ['blur', '→ Désactivé', 'Baisser Kivo Blur', true],
+    ['sessionDelete', 'et 2 autres', 'Supprimer', true],
+    ['trustOutside', '/home/marie/⟨U+202E⟩exe.tob', 'Faire confiance à ce dossier', true],
+    ['trustBlocked', '//serveur/git/boutique.git', 'Fermer', false],
+    ['folder', 'Ouvrir « boutique » dans Code ?', 'Ouvrir', true],
+    ['origin', 'http://localhost:5173', 'Ouvrir dans l’aperçu', true],
+    ['port', '192.168.1.1:8080', 'Autoriser pour ce dossier', true],
+    ['pcLink', 'Relier ce PC à Kivo Bot ?', 'Relier', true],
+    ['pcCode', '482 913', 'Fermer', undefined],
+    ['setting', 'Lancer Kivo Desktop au démarrage ?', 'Lancer au démarrage', true],
+    ['share', 'Session « Filtre par prix »', 'Piloter à distance', true],
+    ['shareAttach', 'Navigateur annoncé par Kivo AI : Safari, iPhone', 'Laisser piloter', true],
+    ['offerLaunch', 'E-mails de confirmation', 'Lancer sur ce PC', 'launch'],
+  ] as const) {
+    const answered = ask(...SAMPLES[sample])
+    await kivo.find(seen)
+    const choice = { role: 'button', name: button }
+    await soon(button, async () => (await kivo.find(choice)).enabled)
+    // From somewhere else to the button, as a hand does.
+    await kivo.point(seen)
+    await kivo.press(choice)
+    assert.equal(await answered, answer, sample)
+  }
+  for (const [sample, seen, button, answer] of [
+    ['edit', 'item.cents * item.count', 'Toujours autoriser', 'always'],
+    ['outside', 'Hors du dossier du projet', 'Autoriser une fois', 'once'],
+    ['deletion', 'src/old.test.ts', 'Mettre à la corbeille', 'once'],
+    ['connector', 'lea@example.com', 'Refuser', 'no'],
+  ] as const) {
+    const answered = permission(...(PERMISSIONS[sample] ?? assert.fail(sample)))
+    await kivo.find(seen)
+    await kivo.press({ role: 'button', name: button })
+    assert.equal(await answered, answer, sample)
+  }
+  assert.equal(await permission(...(PERMISSIONS.tooBig ?? assert.fail())), '')
+  await kivo.find('Demande trop grande pour être vérifiée : elle est refusée.')
+  await kivo.press('Fermer')
+  await kivo.press(FIELD)
+})
+
+test('no click and no key that began before the question could be read accepts it', async (t) => {
+  const { kivo, ask, permission } = await startAsking(t)
+  await kivo.press(FIELD)
+  let answer: unknown
+  permission(COMMAND).then((chosen) => {
+    answer = chosen
+  })
+  for (let i = 0; i < 10; i++) await kivo.type('a \n')
+  await kivo.point(ALLOW)
+  await kivo.hold()
+  await soon('a question that can be answered', async () => (await kivo.find(ALLOW)).enabled)
+  await kivo.release()
+  await wait(300)
+  assert.equal(answer, undefined)
+  await kivo.hold()
+  await kivo.release()
+  await soon('the yes', () => answer === 'once')
+
+  // What a page brings up also needs a hand that comes to the button, or Tab.
+  const YES = { role: 'button', name: 'Lancer au démarrage' }
+  const asked = ask(...SAMPLES.setting)
+  await kivo.point(YES)
+  await soon('a question that can be answered', async () => (await kivo.find(YES)).enabled)
+  await kivo.hold()
+  await kivo.release()
+  await kivo.find('Pour confirmer, écartez le pointeur du bouton')
+  await kivo.key('Tab')
+  assert.equal((await kivo.find(YES)).focused, true)
+  await kivo.key('Enter')
+  assert.equal(await asked, true)
+})
+
+test('no script answers: not of the site, not of another view, not in the view itself', async (t) => {
+  const { kivo, ask, permission } = await startAsking(t)
+  const answered = permission(COMMAND)
+  await soon('a question that can be answered', async () => (await kivo.find(ALLOW)).enabled)
+  const steal = 'kivoaiShell.approvalAnswer(KEY, "once")'
+  assert.equal(await ask('run', 'site', 'typeof kivoaiShell'), 'undefined')
+  await ask('run', 'title', steal)
+  await soon('a refusal', () => kivo.log.includes('réponse refusée (vue ou demande inattendue)'))
+  await ask('run', 'approval', 'document.querySelector("button.allow").click()')
+  await ask('run', 'approval', steal)
+  await soon('another refusal', () => kivo.log.includes('réponse refusée (aucun geste de la personne dans la vue)'))
+  // The person can still answer.
+  await kivo.press('Refuser')
+  assert.equal(await answered, 'no')
+})
+
+test('a question that is withdrawn, expires or loses its page or window is refused, and leaves the site free', async (t) => {
+  const { kivo, ask } = await startAsking(t)
+  const [name, request] = SAMPLES.mode
+  const heading = 'Changer le mode d’autorisation ?'
+  const refusedBy = async (end: () => Promise<unknown>, more = {}) => {
+    const answered = ask(name, { ...request, ...more })
+    await kivo.find(heading)
+    await end()
+    assert.equal(await answered, false)
+    await kivo.gone(heading)
+    await kivo.press(FIELD)
+  }
+  await refusedBy(() => ask('withdraw', 'c1'))
+  await refusedBy(async () => {}, { timeoutMs: 1500 })
+  await refusedBy(() => ask('reload'))
+  const { window } = await kivo.find(FIELD)
+  await kivo.key('Ctrl+N')
+  await soon('a second window', async () => (await kivo.find(FIELD)).window.id !== window.id)
+  await refusedBy(() => kivo.frame('close'))
+})
+
+test('a long change is accepted only when it was read to its end, and with the keyboard alone', async (t) => {
+  const { kivo, permission } = await startAsking(t, { KIVOAI_DESKTOP_LANG: 'en' })
+  const newText = Array.from({ length: 300 }, (_, i) => `line ${i + 1}`).join('\n')
+  const answered = permission({ kind: 'edit', content: [{ type: 'diff', path: 'long.txt', newText }] })
+  await kivo.find('Scroll to read everything before accepting')
+  await wait(1000)
+  const yes = { role: 'button', name: 'Allow once' }
+  assert.equal((await kivo.find(yes)).enabled, false)
+  assert.equal((await kivo.find({ role: 'button', name: 'Refuse' })).focused, true)
+  await kivo.key('Tab')
+  await kivo.key('End')
+  await soon('a question that can be answered', async () => (await kivo.find(yes)).enabled)
+  await kivo.gone('Scroll to read everything before accepting')
+  await kivo.key('Tab')
+  await kivo.key('Enter')
+  assert.equal(await answered, 'once')
+})
+
+test('a question waits in its own window and never brings it before the one in use', async (t) => {
+  const { kivo, ask } = await startAsking(t)
+  const first = (await kivo.find(FIELD)).window.id
+  await kivo.key('Ctrl+N')
+  await soon('a second window', async () => (await kivo.find(FIELD)).window.id !== first)
+  await kivo.press(FIELD)
+  const answered = ask('inFirst', ...SAMPLES.mode)
+  const yes = { role: 'button', name: 'Passer en Autonome' }
+  await kivo.find(yes)
+  await kivo.type('Je continue')
+  await wait(1000)
+  assert.equal((await kivo.find(FIELD)).value, 'Je continue')
+  assert.equal((await kivo.find(yes)).enabled, false)
+  assert.notEqual((await kivo.read()).windows.find(({ focused }) => focused)?.id, first)
+  await kivo.frame('close')
+  await kivo.press(yes)
+  assert.equal(await answered, true)
+})
