@@ -149,9 +149,10 @@ test('two texts of 1 MiB never hold the process', () => {
     ['short lines that repeat', 'a\nb\n'.repeat(size / 4), 'b\nc\na\n'.repeat(size / 6)],
   ] as const) {
     diffText(a, b)
-    const start = performance.now()
+    // Its own time: the clock also counts what else the machine does.
+    const start = process.threadCpuUsage()
     diffText(a, b)
-    const took = performance.now() - start
+    const took = process.threadCpuUsage(start).user / 1000
     assert.ok(took < 400, `${name} took ${took} ms`)
   }
 })
