@@ -74,6 +74,14 @@ test('a page leads outside through the browser alone, and no oftener than the pe
   for (const agent of agents) assert.match(agent ?? '', /Chrome\/\S+ Safari\/\S+ KivoDesktop\/\d[\w.-]*$/)
 })
 
+test('a network that leads to its own page shows it in the browser once, however often the site is tried', async (t) => {
+  const browser = systemBrowser(t)
+  const { kivo } = await startKivo(t, { env: browser.env, intercept: serve({ '/': 'https://portail.example/' }) })
+  await soon('a second try', () => kivo.log.split('chargement du site sans résultat').length === 3)
+  assert.deepEqual(browser.opened(), ['https://portail.example/'])
+  assert.doesNotMatch(kivo.log, /ouverture refusée/)
+})
+
 test('a page gets what the person allows it, and nothing else', async (t) => {
   const sockets = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   t.after(() => sockets.close())
@@ -92,7 +100,7 @@ test('a page gets what the person allows it, and nothing else', async (t) => {
           socket.onopen = () => resolve('ouvert')
           socket.onerror = () => resolve('refusé')
         })
-        button('Micro', listen)
+        button('Micro', () => Promise.any([listen(), listen()]).catch(({ errors }) => errors.length + ' refus'))
         button('Encore', listen)
         button('Caméra', () => mediaDevices.getUserMedia({ video: true }).then((stream) => stream.getTracks()[0].readyState))
         button('État du micro', () => look('microphone'))
@@ -115,7 +123,7 @@ test('a page gets what the person allows it, and nothing else', async (t) => {
 
   await kivo.press('Micro')
   await kivo.answer('Refuser')
-  await kivo.find('Micro : NotAllowedError')
+  await kivo.find('Micro : 2 refus')
   for (const [name, outcome] of [
     ['Encore', 'NotAllowedError'],
     ['État du micro', 'denied'],
