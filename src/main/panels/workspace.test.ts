@@ -95,6 +95,7 @@ test('nothing leads out of the folder or into .git', posixOnly, async () => {
     [`file://${outside}/secret`, OUTSIDE],
     ['a\0', OUTSIDE],
     [7, OUTSIDE],
+    ['deep\\b.txt', OUTSIDE],
     ['.git/config', IN_GIT],
     ['deep/.GIT/x', IN_GIT],
     ['git/config', IN_GIT],

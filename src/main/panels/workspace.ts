@@ -205,7 +205,9 @@ export class Workspace {
   /** A path as a page or an agent gave it, as a relative path of this folder. */
   rel(path: unknown): string {
     if (path === '') return ''
-    const rel = toRelative(this.root, path, windows)
+    // Where a name can hold a backslash, git may show such a file; read as a separator, it would name another one.
+    const unclear = !windows && typeof path === 'string' && path.includes('\\')
+    const rel = unclear ? undefined : toRelative(this.root, path, windows)
     if (rel === undefined) throw new PanelError('Chemin refusé : il n’est pas dans le dossier du projet.')
     if (hasGitSegment(rel)) throw new PanelError(IN_GIT)
     return rel
