@@ -285,6 +285,27 @@ test('discarding a deletion takes nothing away that came in its place', async ()
   )
 })
 
+test('discarding never empties a file that git was only told of', async () => {
+  const folder = repository({ 'a.txt': 'a', 'old name': 'a rather long line\n'.repeat(9) })
+  const service = new GitService(folder)
+  renameSync(join(folder, 'old name'), join(folder, 'new name'))
+  write(folder, { 'a.txt': 'edited', 'only here': 'x' })
+  git(folder, 'add', '--intent-to-add', 'only here', 'new name')
+  await service.discard(['a.txt', 'only here', 'new name'])
+  assert.deepEqual((await read(service)).groups.unstaged, [
+    { path: 'new name', status: '?' },
+    { path: 'old name', status: 'D' },
+    { path: 'only here', status: '?' },
+  ])
+  assert.deepEqual(
+    ['a.txt', 'only here', 'new name'].map((path) => readFileSync(join(folder, path)).length),
+    [1, 1, 171],
+  )
+  git(folder, 'add', '--intent-to-add', 'only here')
+  await service.discard(['only here'])
+  assert.equal(readFileSync(join(folder, 'only here'), 'utf8'), 'x')
+})
+
 test('a folder inside the repository sees and changes its own files only', async () => {
   const root = repository({ 'a.txt': 'a', ' sub/b.txt': 'b' })
   const service = new GitService(join(root, ' sub'))

@@ -245,11 +245,15 @@ export class GitService {
   async discard(paths: readonly string[]): Promise<void> {
     const state = await this.state()
     const chosen = new Set(paths)
-    const replaced = (state.available && state.repo ? state.groups.unstaged : [])
-      .filter(({ path, status }) => 'DT'.includes(status) && chosen.has(path))
-      .map(({ path }) => path)
-    if (await isPlaceTaken(this.#root, replaced)) throw new PanelError(WOULD_OVERWRITE)
-    await this.#forFiles(gitArgs.discard, paths)
+    const changes = (state.available && state.repo ? state.groups.unstaged : []).filter(({ path }) => chosen.has(path))
+    const changed = (letters: string) =>
+      changes.filter(({ status }) => letters.includes(status)).map(({ path }) => path)
+    if (await isPlaceTaken(this.#root, changed('DT'))) throw new PanelError(WOULD_OVERWRITE)
+    // Of a file that is only marked as one to add, the index holds nothing: git would empty it. It stays, unmarked.
+    const marked = changed('ARC')
+    if (marked.length > 0) await this.unstage(marked)
+    for (const path of marked) chosen.delete(path)
+    if (chosen.size > 0 || marked.length === 0) await this.#forFiles(gitArgs.discard, [...chosen])
   }
 
   async #forFiles(build: (paths: readonly string[]) => string[], paths: readonly string[]): Promise<void> {
