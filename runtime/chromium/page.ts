@@ -107,7 +107,7 @@ const pages = new Map<string, Page>()
 /** Pages that other pages opened: nothing that they load may leave. */
 export const stillborn = new Set<string>()
 /** Sessions of new targets, until the answer tells whose they are. */
-const sessions = new Map<string, string>()
+const sessions = new Map<string, { id: string; taken: PromiseWithResolvers<void> }>()
 
 export function pageOfFrame(frame: string): Page | undefined {
   return pages.get(frame)
@@ -135,18 +135,20 @@ export function attached(params: {
     browser.tell('Target.closeTarget', { targetId: targetInfo.targetId })
     return
   }
-  sessions.set(targetInfo.targetId, sessionId)
+  sessions.set(targetInfo.targetId, { id: sessionId, taken: Promise.withResolvers() })
 }
 
-/** The page exists in the browser, and the answer that tells whose it is has not been read yet. */
-export function isOpening(target: string): boolean {
-  return sessions.has(target)
+/** The first request of a page may come before the answer that tells whose page it is. */
+export async function settled(target: string): Promise<void> {
+  await sessions.get(target)?.taken.promise
 }
 
+/** Whoever made the page takes its session, and says in the same turn what the page is for. */
 export function takeSession(target: string): string {
-  const session = sessions.get(target) ?? ''
+  const session = sessions.get(target)
   sessions.delete(target)
-  return session
+  session?.taken.resolve()
+  return session?.id ?? ''
 }
 
 /** One page of Chromium: its frames, its documents, its scripts. All that it tells comes in order, one after the other. */

@@ -1,13 +1,9 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { browser } from './browser.ts'
 import { lend } from './fetcher.ts'
-import { acceptPages, attached, isOpening, type Page, type PausedRequest, pageOfFrame, stillborn } from './page.ts'
+import { acceptPages, attached, type Page, type PausedRequest, pageOfFrame, settled, stillborn } from './page.ts'
 
 /** Answers a request in place of the network, or lets it pass with undefined. */
 export type Responder = (page: Page, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
-
-/** How long the first request of a page waits until the page is known. */
-const MAX_TURNS = 1000
 
 let respond: Responder = async () => undefined
 
@@ -23,7 +19,7 @@ async function fulfil(requestId: string, response: Response): Promise<void> {
 
 async function decide(paused: PausedRequest): Promise<void> {
   const { requestId } = paused
-  for (let turn = 0; turn < MAX_TURNS && isOpening(paused.frameId); turn++) await nextTurn()
+  await settled(paused.frameId)
   if (lend(paused)) return
   const page = pageOfFrame(paused.frameId)
   if (stillborn.has(paused.frameId)) {
