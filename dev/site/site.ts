@@ -19,6 +19,8 @@ const dark = matchMedia('(prefers-color-scheme: dark)')
 const titleBar = desktopApp()?.desktop.titleBar
 let email: string | null = null
 let sidebar = true
+/** A page that stands alone has no sidebar. */
+let shown: { title: string; alone: boolean } = { title: '', alone: true }
 
 const site: Site = {
   t: (key) => textOf(language(), key),
@@ -48,7 +50,7 @@ function paint(): void {
   document.querySelector('meta[name=theme-color]')?.setAttribute('content', isDark ? '#11142d' : '#faf9fc')
 }
 
-/** The title of the page and the page itself; pages that stand alone have no sidebar. */
+/** The title of the page and the page itself. */
 function pageOf(path: string): { title?: string; page: HTMLElement; alone?: boolean } {
   const id = /^\/c\/([\w-]+)$/.exec(path)?.[1]
   const chat = id ? chatOf(id) : undefined
@@ -80,8 +82,8 @@ function link(path: string, text: string): HTMLElement {
 }
 
 function account(): HTMLElement {
-  if (!email) return link('/login', site.t('signIn'))
-  const leave = h('button', { type: 'button', title: site.t('signOut') }, email)
+  if (!email) return Object.assign(link('/login', site.t('signIn')), { id: 'account' })
+  const leave = h('button', { type: 'button', id: 'account', title: site.t('signOut') }, email)
   leave.addEventListener('click', async () => {
     await fetch('/api/session', { method: 'DELETE' })
     await readAccount()
@@ -98,7 +100,8 @@ function sideBar(): HTMLElement {
 }
 
 /** The application shows these controls in its own title strip. */
-function declare(title: string, alone: boolean): void {
+function declare(): void {
+  const { title, alone } = shown
   const surface = location.pathname.startsWith('/code') ? 'code' : 'chat'
   titleBar?.set(alone ? null : { title, surface, sidebar: { open: sidebar }, create: true, search: true, actions: [] })
 }
@@ -107,8 +110,16 @@ function draw(): void {
   paint()
   const { title, page, alone = false } = pageOf(location.pathname)
   document.title = title ? `${title} · Kivo AI` : 'Kivo AI'
-  declare(title ?? '', alone)
-  document.getElementById('site')?.replaceChildren(...(alone || !sidebar ? [page] : [sideBar(), page]))
+  document.getElementById('site')?.replaceChildren(page)
+  shown = { title: title ?? '', alone }
+  drawSidebar()
+}
+
+/** Changes nothing in the page, where somebody may be writing. */
+function drawSidebar(): void {
+  declare()
+  document.querySelector('#site > aside')?.remove()
+  if (sidebar && !shown.alone) document.getElementById('site')?.prepend(sideBar())
 }
 
 function showBox(title: Text, ...content: HTMLElement[]): HTMLDialogElement {
@@ -149,13 +160,13 @@ function showShortcuts(): void {
 
 function toggleSidebar(): void {
   sidebar = !sidebar
-  draw()
+  drawSidebar()
 }
 
 async function readAccount(): Promise<void> {
   const answer = await fetch('/api/session')
   email = answer.ok ? await answer.text() : null
-  draw()
+  document.getElementById('account')?.replaceWith(account())
 }
 
 document.addEventListener('click', (event) => {
