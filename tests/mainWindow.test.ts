@@ -5,7 +5,7 @@ import { registerHooks } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
 import type { MainWindowOptions } from '../src/main/windows/options.ts'
@@ -33,6 +33,11 @@ after(() => {
   for (const window of windows) window.close()
   rmSync(folder, { recursive: true })
 })
+
+/** Events follow a call in the next turns of the event loop, however long each of them takes. */
+async function settled(): Promise<void> {
+  for (let turn = 0; turn < 10; turn++) await nextTurn()
+}
 
 function openWindow(wanted: Partial<MainWindowOptions> = {}) {
   const told: string[] = []
@@ -124,11 +129,11 @@ test('the close button closes, minimises, hides or asks', async () => {
     const { window, told } = openWindow(wanted)
     window.firstShow()
     window.win.close()
-    await wait(20)
+    await settled()
     const state = () => (window.win.isMinimized() ? 'minimised' : 'open')
     assert.equal(told[0] ?? state(), outcome, JSON.stringify(Object.keys(wanted)))
     window.close()
-    await wait(20)
+    await settled()
     assert.equal(told.at(-1), 'closed', 'for good, whatever the rules say')
     window.showAndFocus()
     assert.equal(window.visible, false)
