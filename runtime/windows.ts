@@ -332,6 +332,9 @@ export class BaseWindow extends EventEmitter {
     })
   }
 
+  /** Windows of the desk have no menu of their own. */
+  setMenu(_menu: null): void {}
+
   /** For the desk. */
   describe(): DeskWindow {
     const bounds = this.getBounds()

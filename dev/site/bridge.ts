@@ -56,6 +56,7 @@ export interface KivoAI {
       get(): Promise<DesktopSettingsView>
       set(patch: DesktopPatch): Promise<DesktopSettingsView>
     }
+    manageTrustedFolders(): Promise<void>
     /** In main windows only. */
     titleBar?: {
       set(declaration: object | null): void

@@ -124,11 +124,12 @@ export function settingsPage(site: Site): HTMLElement {
 
 export function desktopSettingsPage(site: Site): HTMLElement {
   const page = h('main', { className: 'settings' }, h('h1', {}, site.t('desktopSettings')))
-  const settings = desktopApp()?.desktop.settings
-  if (!settings) {
+  const desktop = desktopApp()?.desktop
+  if (!desktop) {
     page.append(h('p', { className: 'hint' }, site.t('desktopNeedsApp')))
     return page
   }
+  const { settings } = desktop
   const switches = BOOLEAN_KEYS.map((key) => {
     const tick = h('input', { type: 'checkbox', disabled: true })
     tick.addEventListener('change', async () => {
@@ -139,6 +140,9 @@ export function desktopSettingsPage(site: Site): HTMLElement {
     page.append(h('label', { className: 'setting' }, site.t(key), tick))
     return { key, tick }
   })
+  const trusted = h('button', { className: 'setting', type: 'button' }, site.t('trustedFolders'), h('span', {}, '›'))
+  trusted.addEventListener('click', () => void desktop.manageTrustedFolders())
+  page.append(trusted)
   settings.get().then(
     (now) => {
       for (const { key, tick } of switches) Object.assign(tick, { checked: now[key], disabled: false })

@@ -18,6 +18,7 @@ import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import type { AuthSessions } from './site/authSessions.ts'
 import type { NotificationCenter } from './site/notifications.ts'
 import type { FolderTrust } from './trust/folderTrust.ts'
+import type { TrustedFoldersView } from './trust/trustedFolders.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
@@ -86,6 +87,7 @@ export class Slots {
   readonly permissionAsks = new Map<string, Promise<boolean>>()
 
   folderTrust?: FolderTrust
+  trustedFolders?: TrustedFoldersView
   authSessions?: AuthSessions
   approvals?: ApprovalQueue
 

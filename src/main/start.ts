@@ -41,6 +41,7 @@ import { roadDeps } from './wiring/road.ts'
 import { shellRoutesDeps } from './wiring/shellRoutes.ts'
 import { siteRoutesDeps } from './wiring/siteRoutes.ts'
 import { siteSessionOptions } from './wiring/siteSession.ts'
+import { createTrustedFolders } from './wiring/trustedFolders.ts'
 
 /**
  * Builds every long-lived component once, in an order that others rely on. There is no `await` in here: the messages of
@@ -64,6 +65,7 @@ export function start(launched: Launched): Slots {
   setupSiteSession(basis.siteSession, siteSessionOptions(slots))
   slots.folderTrust = createFolderTrust(basis)
   slots.authSessions = new AuthSessions(authSessionsDeps(basis))
+  slots.trustedFolders = createTrustedFolders(slots)
 
   // Before the first window, or its pages would go unguarded.
   const guard = guardContents(slots)
@@ -75,6 +77,7 @@ export function start(launched: Launched): Slots {
     slots.codeBridge?.trustChanged()
     slots.codePanels?.trustChanged()
     slots.menus?.refresh()
+    slots.trustedFolders?.refresh()
   })
 
   slots.windows.open('/', { prelude: gateUrl, hidden: startsHidden(slots) })

@@ -44,7 +44,6 @@ const ABSENT = [
   DESKTOP_IPC.kivoBotPcStatus,
   DESKTOP_IPC.kivoBotPcPair,
   DESKTOP_IPC.kivoBotPcUnlink,
-  DESKTOP_IPC.trustedOpen,
   DESKTOP_IPC.openSetup,
 ]
 

@@ -7,14 +7,18 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { appPath } from '../../shared/urls.ts'
 import { log } from '../core/log.ts'
-import { BridgeError, type Message, type Road, refused, route } from './road.ts'
+import { BridgeError, type Check, type Message, type Road, refused, route } from './road.ts'
 
 export interface DesktopRoutesDeps {
   readonly lang: Lang
   readonly siteOrigin: string
   readonly appVersion: string
   isMainPage(owner: number): boolean
+  /** The page shows the settings of this application now. */
+  isSettingsPage(owner: number): boolean
   recentGesture(owner: number): boolean
+  /** True once for each purpose after the person acted in the page. */
+  takeGesture(owner: number, purpose: string): boolean
   allowPageOpen(owner: number): boolean
   canOpenWindow(): boolean
   /** Brings forward the window that already shows what the path names. */
@@ -23,6 +27,7 @@ export interface DesktopRoutesDeps {
   /** The version of an update that the person was told of. */
   updateReady(): string | undefined
   setQuietHours(owner: number, state: QuietHours): void
+  openTrustedFolders(): void
 }
 
 /** The desktop features that the site's pages may ask for. */
@@ -43,6 +48,14 @@ export function registerDesktopRoutes(road: Road, deps: DesktopRoutesDeps): void
     return path
   }
 
+  const settingsPage: Check = ({ sender }) => {
+    if (!deps.isMainPage(sender)) throw refused()
+    if (!deps.isSettingsPage(sender)) throw new BridgeError('refused', t(deps.lang, 'settings.notHere'))
+  }
+  const clickedForTrusted: Check = ({ sender }) => {
+    if (!deps.takeGesture(sender, 'trusted-open')) throw new BridgeError('refused', t(deps.lang, 'settings.noGesture'))
+  }
+
   road.answer([
     route(DESKTOP_IPC.openWindow, { read: readWindowPath, person: clickedToOpen, run: openWindow }),
     route(DESKTOP_IPC.info, {
@@ -58,6 +71,11 @@ export function registerDesktopRoutes(road: Road, deps: DesktopRoutesDeps): void
       run: (state, { sender }) => {
         if (deps.isMainPage(sender)) deps.setQuietHours(sender, state)
       },
+    }),
+    route(DESKTOP_IPC.trustedOpen, {
+      page: settingsPage,
+      person: clickedForTrusted,
+      run: () => deps.openTrustedFolders(),
     }),
   ])
 }

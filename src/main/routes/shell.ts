@@ -2,6 +2,7 @@ import { SHELL } from '../../shared/channels.ts'
 import { readMembers } from '../../shared/payload.ts'
 import { readMenuPoint } from '../../shared/siteReaders.ts'
 import { readTitleClick, type TitleAction, type TitleAnchor, type TitleClick } from '../../shared/titleBar.ts'
+import { readTrustedAction, type TrustedAction } from '../../shared/trustedFolders.ts'
 import { type Message, type Road, route } from './road.ts'
 
 export interface ShellWindow {
@@ -24,6 +25,7 @@ export interface ShellRoutesDeps<Window extends ShellWindow> {
   openMenu(window: Window, point: { x: number; y: number }): void
   installUpdate(): void
   answerApproval(view: number, key: unknown, optionId: unknown): void
+  trustedFoldersAction(page: number, action: TrustedAction): void
   stopRecording(): void
   stopRemotes(owner: number): void
   showKivoPlaces(window: Window, anchor: TitleAnchor | null): void
@@ -95,6 +97,10 @@ export function registerShellRoutes<Window extends ShellWindow>(road: Road, deps
     route(SHELL.approvalAnswer, {
       read: (payload) => readMembers(payload) ?? {},
       run: ({ key, optionId }, { sender }) => deps.answerApproval(sender, key, optionId),
+    }),
+    route(SHELL.trustedAction, {
+      read: readTrustedAction,
+      run: (action, { sender }) => deps.trustedFoldersAction(sender, action),
     }),
   ])
 }

@@ -1,3 +1,6 @@
+import { webContents } from 'electron'
+
+import { isSettingsPage } from '../../shared/settingsGuard.ts'
 import { log } from '../core/log.ts'
 import type { DesktopRoutesDeps } from '../routes/desktop.ts'
 import type { Slots } from '../slots.ts'
@@ -11,12 +14,15 @@ export function desktopRoutesDeps(slots: Slots): DesktopRoutesDeps {
     siteOrigin: basis.site.origin,
     appVersion: basis.appVersion,
     isMainPage: (owner) => windows.windowOf(owner) !== undefined,
+    isSettingsPage: (owner) => isSettingsPage(webContents.fromId(owner)?.getURL() ?? ''),
     recentGesture: (owner) => gestures.recent(owner),
+    takeGesture: (owner, purpose) => gestures.take(owner, purpose),
     allowPageOpen: (owner) => allowPageOpen(slots, owner),
     canOpenWindow: () => !windows.isFull,
     focusWindowOf: (path) => focusFolderWindow(slots, path),
     openWindow: (path) => windows.open(path).showAndFocus(),
     updateReady: () => slots.background?.updateReady,
+    openTrustedFolders: () => slots.trustedFolders?.open(),
     setQuietHours: (owner, state) => {
       const before = quietHours.quiet(Date.now())
       quietHours.set(owner, state)

@@ -1,0 +1,111 @@
+import { randomBytes } from 'node:crypto'
+
+import type { TrustEntry } from '../../shared/folderTrust.ts'
+import type { TrustedState } from '../../shared/localPage.ts'
+import type { Palette } from '../../shared/palette.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
+import { type TrustedAction, trustedRows } from '../../shared/trustedFolders.ts'
+import { log } from '../core/log.ts'
+
+/** The window that draws the list; it asks for the state whenever it needs one. */
+export interface TrustedFoldersWindow {
+  /** True when it is a new one. */
+  open(): boolean
+  push(): void
+  isPage(id: number): boolean
+  close(): void
+}
+
+export interface TrustedFoldersViewDeps {
+  readonly lang: Lang
+  colors(): Palette
+  list(): readonly TrustEntry[]
+  remove(path: string): void
+  clear(): void
+  window(content: { state(): TrustedState; onClosed(): void }): TrustedFoldersWindow
+}
+
+/** The one place where the person sees which folders they trust, and takes that back. */
+export class TrustedFoldersView {
+  readonly #deps: TrustedFoldersViewDeps
+  readonly #window: TrustedFoldersWindow
+  /** The real path of each row of the last state. */
+  #paths: ReadonlyMap<string, string> = new Map()
+
+  constructor(deps: TrustedFoldersViewDeps) {
+    this.#deps = deps
+    this.#window = deps.window({
+      state: () => this.#state(),
+      onClosed: () => {
+        this.#paths = new Map()
+      },
+    })
+  }
+
+  open(): void {
+    if (this.#window.open()) log.info('dossiers de confiance : vue ouverte')
+  }
+
+  isView(page: number): boolean {
+    return this.#window.isPage(page)
+  }
+
+  /** Call it after every change of the list. */
+  refresh(): void {
+    this.#window.push()
+  }
+
+  close(): void {
+    this.#window.close()
+  }
+
+  /** Does what the window's own page asks for; an id of an earlier state means nothing any more. */
+  action(sender: number, action: TrustedAction): void {
+    if (!this.isView(sender)) return
+    switch (action.kind) {
+      case 'close':
+        this.close()
+        return
+      case 'clear':
+        this.#deps.clear()
+        log.info('dossiers de confiance : tous retirés depuis la vue')
+        break
+      case 'remove': {
+        const path = this.#paths.get(action.id)
+        if (path === undefined) return
+        this.#deps.remove(path)
+        log.info('dossiers de confiance : un dossier retiré depuis la vue')
+      }
+    }
+    this.refresh()
+  }
+
+  #state(): TrustedState {
+    const { lang, colors, list } = this.#deps
+    const rows = trustedRows(list(), () => `t_${randomBytes(8).toString('hex')}`)
+    this.#paths = new Map(rows.map(({ row, path }) => [row.id, path]))
+    const n = rows.length
+    return {
+      kind: 'trusted',
+      lang,
+      colors: colors(),
+      folders: rows.map(({ row }) => row),
+      labels: {
+        title: t(lang, 'trusted.title'),
+        intro: t(lang, 'trusted.intro'),
+        empty: t(lang, 'trusted.empty'),
+        exact: t(lang, 'trusted.exact'),
+        remove: t(lang, 'trusted.remove'),
+        // The page puts the name of each row in.
+        removeLabel: t(lang, 'trusted.removeLabel'),
+        clear: t(lang, 'trusted.clear'),
+        clearQuestion: n === 1 ? t(lang, 'trusted.clearQuestionOne') : t(lang, 'trusted.clearQuestion', { n }),
+        clearYes: t(lang, 'trusted.clearYes'),
+        cancel: t(lang, 'trusted.cancel'),
+        close: t(lang, 'trusted.close'),
+        hidden: t(lang, 'approval.hidden'),
+      },
+    }
+  }
+}

@@ -1,0 +1,114 @@
+import { type BaseWindow, BrowserWindow, type Session } from 'electron'
+
+import { SHELL } from '../../shared/channels.ts'
+import { SHELL_ORIGIN } from '../../shared/config.ts'
+import type { LocalPageState } from '../../shared/localPage.ts'
+import type { Palette } from '../../shared/palette.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+
+/** The page is drawn a moment after it has its state. */
+const SHOW_AFTER_MS = 40
+
+export interface LocalWindowOptions {
+  readonly lang: Lang
+  readonly shellSession: Session
+  readonly bridgeScript: string
+  readonly devtools: boolean
+  readonly icon: string | undefined
+  /** The name of the page among the application's own. */
+  readonly page: string
+  readonly title: string
+  /** Of the content. */
+  readonly size: {
+    readonly width: number
+    readonly height: number
+    readonly minWidth: number
+    readonly minHeight: number
+  }
+  colors(): Palette
+  parent(): BaseWindow | undefined
+  /** All that the page draws, made anew each time. */
+  state(): LocalPageState
+  onClosed(): void
+}
+
+/** A small window with one of the application's own pages. There is one at most. */
+export class LocalWindow {
+  readonly #options: LocalWindowOptions
+  #window: BrowserWindow | undefined
+
+  constructor(options: LocalWindowOptions) {
+    this.#options = options
+  }
+
+  /** Brings the window forward, or makes it; true when it is a new one. */
+  open(): boolean {
+    if (this.#window) {
+      this.push()
+      this.#window.show()
+      this.#window.focus()
+      return false
+    }
+    const { lang, page, colors, onClosed } = this.#options
+    const window = this.#create()
+    this.#window = window
+    window.on('closed', () => {
+      if (this.#window !== window) return
+      this.#window = undefined
+      onClosed()
+    })
+    window.webContents.on('did-finish-load', () => {
+      this.push()
+      setTimeout(() => {
+        if (!window.isDestroyed()) window.show()
+      }, SHOW_AFTER_MS)
+    })
+    const query = new URLSearchParams({ lang, dark: colors().dark ? '1' : '0' })
+    window.loadURL(`${SHELL_ORIGIN}/${page}.html?${query}`).catch(() => {})
+    return true
+  }
+
+  #create(): BrowserWindow {
+    const { title, size, icon, shellSession, bridgeScript, devtools, colors, parent } = this.#options
+    // On macOS a child would move with its parent.
+    const owner = process.platform === 'darwin' ? undefined : parent()
+    const window = new BrowserWindow({
+      ...size,
+      useContentSize: true,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+      show: false,
+      title,
+      backgroundColor: colors().background,
+      ...(icon && { icon }),
+      ...(owner && { parent: owner }),
+      webPreferences: {
+        session: shellSession,
+        preload: bridgeScript,
+        sandbox: true,
+        contextIsolation: true,
+        nodeIntegration: false,
+        webSecurity: true,
+        spellcheck: false,
+        devTools: devtools,
+      },
+    })
+    window.setMenu(null)
+    return window
+  }
+
+  /** Has the page draw what holds now. */
+  push(): void {
+    const page = this.#window?.webContents
+    if (page && !page.isDestroyed()) page.send(SHELL.state, this.#options.state())
+  }
+
+  isPage(id: number): boolean {
+    return this.#window?.webContents.id === id
+  }
+
+  close(): void {
+    this.#window?.close()
+  }
+}

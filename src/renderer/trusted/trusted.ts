@@ -1,0 +1,105 @@
+import type { TrustedFolderRow, TrustedState } from '../../shared/localPage.ts'
+import { fillText } from '../../shared/texts/language.ts'
+import { applyColors, byId, setText, shellApi } from '../common/page.ts'
+
+/** The folders that the person trusts, and the way to take that back. */
+
+const shell = shellApi()
+const root = document.documentElement
+const title = byId('title', HTMLElement)
+const intro = byId('intro', HTMLElement)
+const warning = byId('warning', HTMLElement)
+const empty = byId('empty', HTMLElement)
+const folders = byId('folders', HTMLElement)
+const buttons = byId('buttons', HTMLElement)
+const clear = byId('clear', HTMLButtonElement)
+const close = byId('close', HTMLButtonElement)
+const confirmation = byId('confirmation', HTMLElement)
+const question = byId('question', HTMLElement)
+const yes = byId('yes', HTMLButtonElement)
+const cancel = byId('cancel', HTMLButtonElement)
+/** The row that was just removed: the keyboard goes on from its place. */
+let removed: number | undefined
+
+function make(tag: string, className: string, ...parts: readonly (Node | string)[]): HTMLElement {
+  const element = document.createElement(tag)
+  element.className = className
+  element.append(...parts)
+  return element
+}
+
+function rowOf(row: TrustedFolderRow, at: number, labels: TrustedState['labels']): HTMLElement {
+  const { id, name, path, exact } = row
+  const remove = document.createElement('button')
+  remove.type = 'button'
+  remove.className = 'button'
+  remove.textContent = labels.remove
+  remove.ariaLabel = fillText(labels.removeLabel, { name })
+  remove.addEventListener('click', () => {
+    remove.disabled = true
+    removed = at
+    shell?.trustedAction({ kind: 'remove', id })
+  })
+  const scope = exact ? [make('span', 'scope', ` (${labels.exact})`)] : []
+  const folder = make('div', '', make('p', 'name', name, ...scope), make('p', 'path', path))
+  return make('li', '', folder, remove)
+}
+
+function showConfirmation(shown: boolean): void {
+  confirmation.hidden = !shown
+  buttons.hidden = shown
+}
+
+function draw({ lang, colors, labels, folders: rows }: TrustedState): void {
+  applyColors(colors)
+  root.lang = lang
+  document.title = labels.title
+  setText(title, labels.title)
+  setText(intro, labels.intro)
+  setText(warning, labels.hidden)
+  warning.hidden = !rows.some((row) => row.hidden)
+  setText(empty, labels.empty)
+  empty.hidden = rows.length > 0
+  folders.replaceChildren(...rows.map((row, at) => rowOf(row, at, labels)))
+  setText(clear, labels.clear)
+  clear.hidden = rows.length === 0
+  setText(close, labels.close)
+  setText(question, labels.clearQuestion)
+  setText(yes, labels.clearYes)
+  yes.disabled = false
+  setText(cancel, labels.cancel)
+  if (!confirmation.hidden) close.focus()
+  showConfirmation(false)
+  if (removed !== undefined) {
+    const next = folders.children[Math.min(removed, rows.length - 1)]?.querySelector('button') ?? close
+    next.focus()
+  }
+  removed = undefined
+  root.dataset.ready = ''
+}
+
+function leaveConfirmation(): void {
+  showConfirmation(false)
+  clear.focus()
+}
+
+clear.addEventListener('click', () => {
+  showConfirmation(true)
+  cancel.focus()
+})
+cancel.addEventListener('click', leaveConfirmation)
+yes.addEventListener('click', () => {
+  yes.disabled = true
+  shell?.trustedAction({ kind: 'clear' })
+})
+close.addEventListener('click', () => shell?.trustedAction({ kind: 'close' }))
+addEventListener('keydown', ({ key }) => {
+  if (key !== 'Escape') return
+  if (confirmation.hidden) shell?.trustedAction({ kind: 'close' })
+  else leaveConfirmation()
+})
+
+shell?.onState((state) => {
+  if (state.kind === 'trusted') draw(state)
+})
+shell?.ready()
