@@ -8,6 +8,7 @@
 import { cpSync, existsSync, globSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { type BuildOptions, build as bundle } from 'esbuild'
+import { checkForPeople, compileKeys, type KeyTable, releaseKeys } from './releaseKeys.ts'
 
 const root = join(import.meta.dirname, '..')
 const PAGE_ROOTS = ['renderer', 'onboarding', 'panels', 'ocr']
@@ -55,11 +56,19 @@ async function buildPages(out: string, folder: string): Promise<void> {
   }
 }
 
+export interface Wishes {
+  dist?: string
+  /** Who may sign releases of Kivo CLI. */
+  keys?: KeyTable
+  /** For people, so nothing may be in it that only tests need. */
+  release?: boolean
+}
+
 /** Builds into a folder of its own and then takes the place of the old `dist/`, so that a running check never sees half. */
-export async function build(): Promise<void> {
-  const dist = join(root, 'dist')
-  const out = join(root, `dist.${process.pid}`)
-  const old = join(root, `dist.old.${process.pid}`)
+export async function build({ dist = join(root, 'dist'), keys = releaseKeys, release }: Wishes = {}): Promise<void> {
+  if (release) checkForPeople(keys)
+  const out = `${dist}.${process.pid}`
+  const old = `${dist}.old.${process.pid}`
   try {
     const workers = sources('src/main/**/*{Worker,-worker}.ts')
     const index = sources('src/main/index.ts')
@@ -73,6 +82,7 @@ export async function build(): Promise<void> {
         format: 'esm',
         splitting: true,
         platform: 'node',
+        plugins: [compileKeys(keys)],
         // Packages in CommonJS that are bundled ask for `require`, which an ES module doesn't have.
         banner: {
           js: "import { createRequire as kivoRequire } from 'node:module'; const require = kivoRequire(import.meta.url);",
@@ -96,4 +106,4 @@ export async function build(): Promise<void> {
   }
 }
 
-if (import.meta.main) await build()
+if (import.meta.main) await build({ release: process.argv.includes('--release') })
