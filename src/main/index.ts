@@ -1,6 +1,7 @@
 import { runInstallerSwitches } from './onboarding/setupHelper.ts'
+import { setupSurroundings } from './wiring/setupSurroundings.ts'
 
-const installerCode = runInstallerSwitches(process.argv)
+const installerCode = await runInstallerSwitches(process.argv, setupSurroundings)
 if (installerCode !== undefined) process.exit(installerCode)
 
 // Awaited, so that the platform does not become ready before all of this has run.

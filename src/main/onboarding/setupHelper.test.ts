@@ -2,13 +2,23 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { explorerMenuSetupAction, runInstallerSwitches, setupActionFromArgv } from './setupHelper.ts'
 
-test('the installer asks for exactly one known thing, or for nothing that is done', () => {
+test('the installer asks for exactly one known thing, or for nothing that is done', async () => {
+  const asked: boolean[] = []
+  const surroundings = () => ({
+    packaged: true,
+    resourcesPath: '/nowhere',
+    // An action that comes so far fails here, before it can install anything.
+    get appPath(): string {
+      throw new Error('no platform')
+    },
+    explorerMenu: async (on: boolean) => (asked.push(on) === 1 ? 11 : Promise.reject(new Error('no registry'))),
+  })
   for (const [switches, action, explorer, code] of [
     [[], undefined, undefined, undefined],
     [['--hidden', 'kivoai://new'], undefined, undefined, undefined],
     [['--kivoai-setup=install-kivo-cli'], 'install-kivo-cli', undefined, 30],
     [['--kivoai-setup=upgrade-kivo-cli'], 'upgrade-kivo-cli', undefined, 30],
-    [['--kivoai-setup=explorer-menu-on'], 'invalid', 'on', 30],
+    [['--kivoai-setup=explorer-menu-on'], 'invalid', 'on', 11],
     [['--kivoai-setup=explorer-menu-off'], 'invalid', 'off', 30],
     [['--kivoai-setup='], 'invalid', undefined, 2],
     [['--kivoai-setup=INSTALL-KIVO-CLI'], 'invalid', undefined, 2],
@@ -19,6 +29,7 @@ test('the installer asks for exactly one known thing, or for nothing that is don
     const name = switches.join(' ') || 'no switch'
     assert.equal(setupActionFromArgv(argv), action, name)
     assert.equal(explorerMenuSetupAction(argv), explorer, name)
-    assert.equal(runInstallerSwitches(argv), code, name)
+    assert.equal(await runInstallerSwitches(argv, surroundings), code, name)
   }
+  assert.deepEqual(asked, [true, false])
 })

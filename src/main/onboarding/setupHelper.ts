@@ -1,3 +1,5 @@
+import { writeSync } from 'node:fs'
+
 /**
  * The switches with which the application's installer runs this executable. They are served while the main script loads,
  * before any window, lock or log, so this file may import nothing that is slow or that needs the platform.
@@ -30,11 +32,39 @@ export function explorerMenuSetupAction(argv: readonly string[]): 'on' | 'off' |
   return first === EXPLORER_MENU_SETUP_OFF ? 'off' : undefined
 }
 
+/** What the platform knows of this process. */
+export interface SetupSurroundings {
+  readonly packaged: boolean
+  readonly resourcesPath: string
+  readonly appPath: string
+  /** Writes or removes the entries of the Windows Explorer, and gives the code that says how it went. */
+  explorerMenu(on: boolean): Promise<number>
+}
+
 /** The code with which a process started by the installer ends, or nothing when this is an ordinary start. */
-export function runInstallerSwitches(argv: readonly string[]): number | undefined {
-  if (explorerMenuSetupAction(argv)) return EXIT_FAILED
+export async function runInstallerSwitches(
+  argv: readonly string[],
+  surroundings: () => SetupSurroundings,
+): Promise<number | undefined> {
+  const entries = explorerMenuSetupAction(argv)
   const action = setupActionFromArgv(argv)
   if (action === undefined) return undefined
-  // Nothing here can install yet, and an installer must never take that for a success.
-  return action === 'invalid' ? EXIT_INVALID : EXIT_FAILED
+  try {
+    if (entries) return await surroundings().explorerMenu(entries === 'on')
+    return action === 'invalid' ? EXIT_INVALID : await setUp(action, surroundings())
+  } catch {
+    return EXIT_FAILED
+  }
+}
+
+async function setUp(action: SetupAction, { packaged, resourcesPath, appPath }: SetupSurroundings): Promise<number> {
+  const { bundleDirFor, exitCodeFor, runSetupAction, setupContext } = await import('./setupActions.ts')
+  const bundleDir = bundleDirFor(packaged, resourcesPath, appPath, process.platform)
+  const result = runSetupAction(action, setupContext({ bundleDir, packaged }))
+  const code = exitCodeFor(result)
+  try {
+    // At once, because the process ends next.
+    writeSync(1, `${JSON.stringify(result)}\n`)
+  } catch {}
+  return code
 }
