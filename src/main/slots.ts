@@ -14,14 +14,17 @@ import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
 import { RateLimit } from './core/rateLimit.ts'
 import type { SettingsStore } from './core/settingsStore.ts'
+import { InstallQueue } from './onboarding/installQueue.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import type { AuthSessions } from './site/authSessions.ts'
 import type { NotificationCenter } from './site/notifications.ts'
+import type { ExplorerMenu } from './system/explorerMenu.ts'
 import type { FolderTrust } from './trust/folderTrust.ts'
 import type { TrustedFoldersView } from './trust/trustedFolders.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
+import { installQueueDeps } from './wiring/installQueue.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 
@@ -74,6 +77,7 @@ export class Slots {
   })
   readonly quietHours = new QuietHoursBoard()
   readonly kivoLogin = new KivoLogin()
+  readonly installQueue: InstallQueue
 
   /** Set once a quit begins and never cleared: from then on no window hides or minimises instead of closing. */
   quitting = false
@@ -90,6 +94,8 @@ export class Slots {
   trustedFolders?: TrustedFoldersView
   authSessions?: AuthSessions
   approvals?: ApprovalQueue
+  /** Only where the Windows Explorer can have entries of this application. */
+  explorerMenu?: ExplorerMenu
 
   notifications?: NotificationCenter
   tray?: { readonly available: boolean; rebuild(): void; setBadge(count: number): void; destroy(): void }
@@ -141,5 +147,6 @@ export class Slots {
     this.windows = new WindowRegistry((start) => createMainWindow(this, start))
     this.leave = new LeaveQuestions(leaveQuestionsDeps(this))
     this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
+    this.installQueue = new InstallQueue(installQueueDeps(basis))
   }
 }

@@ -32,6 +32,7 @@ import { codeBridgeDeps } from './wiring/codeBridge.ts'
 import { codeRoutesDeps } from './wiring/codeRoutes.ts'
 import { guardContents } from './wiring/contents.ts'
 import { desktopRoutesDeps } from './wiring/desktopRoutes.ts'
+import { addExplorerMenu } from './wiring/explorerMenu.ts'
 import { createFolderTrust, tellReducedTrust } from './wiring/folderTrust.ts'
 import { followLink } from './wiring/links.ts'
 import { offerToMove } from './wiring/moveOffer.ts'
@@ -89,6 +90,7 @@ export function start(launched: Launched): Slots {
   registerCodeRoutes(road, codeRoutesDeps(slots, slots.codeBridge))
   registerDesktopRoutes(road, desktopRoutesDeps(slots))
   road.answer(absentRoutes)
+  addExplorerMenu(slots)
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => showMain(slots)
