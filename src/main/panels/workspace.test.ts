@@ -158,6 +158,12 @@ test('a save never covers what it did not replace', async () => {
     conflict: 'deleted',
   })
   assert.deepEqual(snapshot(root), before)
+  writeFileSync(join(root, 'grown.log'), '')
+  truncateSync(join(root, 'grown.log'), 2 ** 31)
+  assert.deepEqual(await workspace.write('grown.log', 'mine', 'utf8', opened.fingerprint), {
+    ok: false,
+    conflict: 'changed',
+  })
 
   const stamp = await workspace.stamp('a.txt')
   const saved = await workspace.write('a.txt', 'mine', 'utf8', stamp)

@@ -37,7 +37,7 @@ import {
   validName,
   validNewPath,
 } from '../../shared/panels/paths.ts'
-import { decodeText, encodeText, fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
+import { decodeText, encodeText, fingerprint, isOfSize, type TextEncoding } from '../../shared/panels/text.ts'
 import { log } from '../core/log.ts'
 import { diskLinkReader, diskNetworkLink, NETWORK_LINK_MESSAGE } from '../core/networkLinks.ts'
 import { type FolderWatcher, watchFolder } from './folderWatch.ts'
@@ -137,15 +137,6 @@ export function readResult(path: string, bytes: Uint8Array): ReadResult {
   return { ...decoded, path, fingerprint: fingerprint(bytes), size: bytes.length }
 }
 
-/** What a file holds, read before anything else can change it; nothing when it cannot be read. */
-function contentAt(abs: string): Uint8Array | undefined {
-  try {
-    return readFileSync(abs)
-  } catch {
-    return undefined
-  }
-}
-
 /** Why a save must not happen, judged by what the file holds now. */
 export function saveConflict(
   current: Uint8Array | undefined,
@@ -153,6 +144,17 @@ export function saveConflict(
 ): Extract<WriteResult, { ok: false }> | undefined {
   if (!current) return { ok: false, conflict: 'deleted' }
   return fingerprint(current) === expected ? undefined : { ok: false, conflict: 'changed' }
+}
+
+/** The same, read at once: nothing else of this process can change the file before the save. */
+function conflictAt(abs: string, info: Stats | undefined, expected: string): ReturnType<typeof saveConflict> {
+  // A file that grew by gigabytes is not read to learn that it changed.
+  if (info && !isOfSize(expected, info.size)) return { ok: false, conflict: 'changed' }
+  let current: Uint8Array | undefined
+  try {
+    current = readFileSync(abs)
+  } catch {}
+  return saveConflict(current, expected)
 }
 
 /**
@@ -318,8 +320,8 @@ export class Workspace {
     // What is replaced lies in a folder already.
     if (replaces === undefined) await this.#makeParent(rel)
     const place = this.resolve(rel)
-    regularOrAbsent(place.abs)
-    const conflict = replaces === undefined ? undefined : saveConflict(contentAt(place.abs), replaces)
+    const info = regularOrAbsent(place.abs)
+    const conflict = replaces === undefined ? undefined : conflictAt(place.abs, info, replaces)
     if (conflict) return conflict
     await this.#put(place, bytes)
     return { ok: true, fingerprint: fingerprint(bytes) }

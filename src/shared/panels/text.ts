@@ -76,3 +76,8 @@ export function fingerprint(bytes: Uint8Array): string {
   for (let at = 0; at < bytes.length; at++) hash = Math.imul(hash ^ (bytes[at] as number), 0x01000193)
   return `${bytes.length.toString(16)}-${(hash >>> 0).toString(16).padStart(8, '0')}`
 }
+
+/** Whether a fingerprint can be that of so many bytes. */
+export function isOfSize(stamp: string, size: number): boolean {
+  return stamp.startsWith(`${size.toString(16)}-`)
+}
