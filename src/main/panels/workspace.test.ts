@@ -228,6 +228,7 @@ test('what is given up goes to the trash, or nothing happens', async () => {
     'src/run.sh': 'of the agent',
     'src/.kivo-versions-abandonnees/old': 'kept',
     'a.txt': 'a',
+    'b.txt': 'b',
   })
   if (process.platform !== 'win32') chmodSync(join(root, 'src/run.sh'), 0o755)
   state.full = true
@@ -250,10 +251,12 @@ test('what is given up goes to the trash, or nothing happens', async () => {
   assert.match(trashed[0] ?? '', /[\\/]\.kivo-versions-abandonnees-[0-9a-f]{6}[\\/]run\.sh$/)
   assert.deepEqual(readdirSync(join(root, 'src')).sort(), ['.kivo-versions-abandonnees', 'run.sh'])
   assert.deepEqual(await workspace.replaceKeepingCopy('back/again.txt', Buffer.from('x')), { trashed: false })
+  const together = ['a.txt', 'b.txt'].map((path) => workspace.replaceKeepingCopy(path, Buffer.from('earlier')))
+  assert.deepEqual(await Promise.all(together), [{ trashed: true }, { trashed: true }])
 
   await workspace.trash('src')
   await workspace.trash('src')
-  assert.equal(readFileSync(join(trash, '2-src/run.sh'), 'utf8'), 'earlier')
+  assert.equal(readFileSync(join(trash, '4-src/run.sh'), 'utf8'), 'earlier')
   assert.ok(workspace.wroteRecently('src/run.sh'), 'what lay in the folder went by the same hand')
 })
 

@@ -5,6 +5,7 @@ import {
   fstatSync,
   ftruncateSync,
   lstatSync,
+  mkdirSync,
   openSync,
   readFileSync,
   realpathSync,
@@ -376,7 +377,8 @@ export class Workspace {
     this.markOwnWrite(`${holderRel}/${basename(abs)}`)
     let made = false
     try {
-      await mkdir(holderAbs)
+      // At once after the look, since several files of a folder may be given up together.
+      mkdirSync(holderAbs)
       made = true
       const copy = join(holderAbs, basename(abs))
       await copyFile(abs, copy, constants.COPYFILE_EXCL)
