@@ -51,7 +51,10 @@ function foldersPage(site: Site, agents: Agents): HTMLElement {
       ? h('span', {}, `${label} · ${site.t('folderGone')}`)
       : h('a', { href: pathOf(folderId) }, label)
     const find = button(site.t('findFolder'), () => agents.relocateFolder(folderId).then(openFolder))
-    const copy = button(site.t('copyPath'), () => agents.copyFolderPath(folderId))
+    const copy = button(site.t('copyPath'), async () => {
+      await agents.copyFolderPath(folderId)
+      copy.after(h('span', { className: 'hint', role: 'status' }, site.t('copied')))
+    })
     const forget = button(site.t('forgetFolder'), () => agents.forgetFolder(folderId))
     for (const each of [find, copy, forget]) each.ariaLabel = `${each.textContent} : ${label}`
     return h('li', {}, name, missing ? find : copy, forget)

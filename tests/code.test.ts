@@ -1,0 +1,174 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Running } from '../runtime/control.ts'
+import { startKivo } from './kivo.ts'
+import { soon } from './soon.ts'
+
+/** What is known of a folder serves for a few seconds. */
+const CHECKED_AGAIN_MS = 5000
+const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
+const button = (name: string) => ({ role: 'button', name })
+
+/** A project with a history, in a folder of its own. */
+function project(t: TestContext, name = 'boutique'): string {
+  const home = mkdtempSync(join(tmpdir(), 'kivo-code-'))
+  t.after(() => rmSync(home, { recursive: true, force: true }))
+  const dir = join(home, name)
+  mkdirSync(dir)
+  writeFileSync(join(dir, 'liste.ts'), '// TODO: filtrer par prix\nexport const produits = []\n')
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', dir, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args])
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'Début')
+  return dir
+}
+
+/** The processes of the agents that the application started. */
+function pids(kivo: Running): number[] {
+  return [...kivo.log.matchAll(/Kivo CLI démarré \S+ (\d+)/g)].map(([, pid]) => Number(pid))
+}
+
+/** Whether each of them still runs. */
+function agents(kivo: Running): boolean[] {
+  return pids(kivo).map((pid) => {
+    try {
+      return process.kill(pid, 0)
+    } catch {
+      return false
+    }
+  })
+}
+
+async function openFolder(kivo: Running, dir: string): Promise<void> {
+  await kivo.press({ role: 'link', name: 'Code' })
+  await kivo.press('Ouvrir un dossier')
+  await kivo.answer('Ouvrir ce dossier', { paths: [dir] })
+}
+
+test('from a folder to a result: the agent works where the person lets it', async (t) => {
+  const dir = project(t)
+  const env = { KIVO_DATA_DIR: join(dir, '..', 'agent'), KIVO_DEV_WITH: 'quick' }
+  const { kivo } = await startKivo(t, { env })
+  await kivo.press('Se connecter')
+  await kivo.press({ role: 'textbox', name: 'Adresse e-mail' })
+  await kivo.type('marie@example.com\n')
+  await kivo.find('marie@example.com')
+
+  await openFolder(kivo, dir)
+  await kivo.press(button('Pas maintenant'))
+  await kivo.find('Kivo ne travaille pas dans un dossier sans votre accord.')
+  assert.deepEqual(agents(kivo), [])
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.find('Ce dossier vient-il d’une source de confiance ?')
+  await kivo.press(button('Faire confiance à ce dossier'))
+
+  await kivo.press(MESSAGE)
+  await kivo.type('Fais le point\n')
+  await kivo.find('Créer des fichiers')
+  const notes = join(dir, 'POINT-DU-PROJET.md')
+  assert.equal(existsSync(notes), false, 'nothing is written before the person agrees')
+  await kivo.press(button('Autoriser une fois'))
+  await kivo.find('git status --short')
+  assert.match(readFileSync(notes, 'utf8'), /liste\.ts:1 : filtrer par prix/)
+  await kivo.press(button('Refuser'))
+  await kivo.find('Je n’ai pas vérifié l’état du dossier.')
+
+  await kivo.press(MESSAGE)
+  await kivo.type('lance sleep 60\n')
+  await kivo.press(button('Autoriser une fois'))
+  await kivo.press(button('Arrêter'))
+  await kivo.find('Arrêté.')
+  assert.deepEqual(agents(kivo), [true])
+
+  // A page that is loaded anew has nothing to do with what went before.
+  await kivo.key('Ctrl+R')
+  await soon('the agent gone', () => agents(kivo).join() === 'false')
+  await kivo.press(button('Ouvrir'))
+  await kivo.press({ role: 'combobox', name: 'Sessions' })
+  await kivo.type('Fais\n')
+  await kivo.find('Je n’ai pas vérifié l’état du dossier.')
+
+  await kivo.press({ role: 'combobox', name: 'Mode d’autorisation' })
+  await kivo.type('Auto\n')
+  await kivo.press(button('Passer en Autonome'))
+  await kivo.press(MESSAGE)
+  await kivo.type('écris idées.md Un filtre par prix\n')
+  await kivo.find('idées.md est écrit.')
+  assert.equal(readFileSync(join(dir, 'idées.md'), 'utf8'), 'Un filtre par prix\n')
+  assert.equal(await kivo.quit(), 0)
+  assert.deepEqual(agents(kivo), [false, false])
+})
+
+test('a folder from outside opens where it disturbs no agent, and what can’t be opened is told', async (t) => {
+  const [dir, other] = [project(t), project(t, 'blog')]
+  const { kivo } = await startKivo(t, { args: [`--open-folder=${dir}`], env: { KIVO_DEV_WITH: 'quick' } })
+  // Opened by the person, though not in the page: the question comes without a click there.
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.find(MESSAGE)
+  const windows = async () => (await kivo.read()).windows.filter((window) => window.visible).length
+
+  await kivo.system.launch(`--open-folder=${other}`)
+  await kivo.find({ role: 'heading', name: 'blog' })
+  assert.equal(await windows(), 2)
+  await kivo.press(button('Pas maintenant'))
+  await kivo.system.launch(`--open-folder=${dir}/.git/..`)
+  await soon('the first window in front', async () => (await kivo.read()).windows.at(-1)?.id === 1)
+  assert.deepEqual([await windows(), agents(kivo)], [2, [true]])
+
+  symlinkSync('/', join(dir, 'tout'))
+  for (const [folder, why] of [
+    [join(dir, 'tout'), 'Choisissez un dossier de projet, pas la racine d’un disque.'],
+    [join(dir, 'liste.ts'), 'Ce chemin n’est pas un dossier.'],
+  ]) {
+    await kivo.system.launch(`--open-folder=${folder}`)
+    await soon('the reason', async () => (await kivo.read()).questions[0]?.detail === why)
+    await kivo.answer('OK')
+  }
+
+  // The application is killed: the agent's input closes, and it ends by itself.
+  const [agent = 0] = pids(kivo)
+  process.kill(Number(execFileSync('ps', ['-o', 'ppid=', '-p', String(agent)])), 'SIGKILL')
+  await kivo.ended
+  await soon('no agent left', () => agents(kivo).join() === 'false')
+})
+
+test('the list of folders follows what happens to them on the disk', async (t) => {
+  const dir = project(t)
+  const { kivo } = await startKivo(t)
+  await openFolder(kivo, dir)
+  await kivo.press(button('Pas maintenant'))
+  await kivo.press({ role: 'link', name: 'Code' })
+  await kivo.press(button('Copier le chemin : boutique'))
+  await kivo.find('Copié')
+  await kivo.press({ role: 'link', name: 'Nouvelle conversation' })
+  await kivo.press(MESSAGE)
+  await kivo.key('Ctrl+V')
+  await soon('the path', async () => (await kivo.find(MESSAGE)).value === dir)
+
+  renameSync(dir, `${dir}-2`)
+  await wait(CHECKED_AGAIN_MS)
+  await kivo.press({ role: 'link', name: 'Code' })
+  await kivo.find('boutique · introuvable')
+  await kivo.press(button('Retrouver : boutique'))
+  await kivo.answer('Ouvrir ce dossier', { paths: [`${dir}-2`] })
+  await kivo.press(button('Pas maintenant'))
+  await kivo.press({ role: 'link', name: 'Code' })
+  await kivo.press(button('Retirer : boutique-2'))
+  await kivo.gone('boutique-2')
+  assert.ok(existsSync(`${dir}-2`))
+})
