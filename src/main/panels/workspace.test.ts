@@ -143,6 +143,20 @@ test('nothing leads out of the folder or into .git', posixOnly, async () => {
   assert.equal((await workspace.read('in/b.txt')).kind, 'text')
 })
 
+test('a folder that becomes a link during a save leads nothing out', posixOnly, async () => {
+  const { workspace, root, outside } = project('swap', { 'deep/secret': 'secret' })
+  const stamp = await workspace.stamp('deep/secret')
+  const resolve = workspace.resolve.bind(workspace)
+  workspace.resolve = (...args) => {
+    const place = resolve(...args)
+    renameSync(join(root, 'deep'), join(root, 'before'))
+    symlinkSync(outside, join(root, 'deep'))
+    return place
+  }
+  await assert.rejects(workspace.write('deep/secret', 'mine', 'utf8', stamp), LEAVES)
+  assert.equal(readFileSync(join(outside, 'secret'), 'utf8'), 'secret')
+})
+
 test('a save never covers what it did not replace', async () => {
   const { workspace, root, text } = project('saves', { 'a.txt': 'one' })
   const opened = await workspace.read('a.txt')

@@ -74,6 +74,7 @@ const FORGET_OWN_WRITE_MS = 5000
 
 const ABANDON_FOLDER = '.kivo-versions-abandonnees'
 const IN_GIT = 'Chemin refusé : le dossier .git n’est pas modifiable ici.'
+const LEAVES = 'Chemin refusé : il sort du dossier du projet (lien ou raccourci).'
 const NO_FILE = 'Ce n’est pas un fichier.'
 const TRASH_UNAVAILABLE = 'La corbeille n’est pas disponible : rien n’a été supprimé.'
 const TRASH_UNAVAILABLE_KEEP = 'La corbeille n’est pas disponible : rien n’a été abandonné, le fichier reste tel quel.'
@@ -224,11 +225,7 @@ export class Workspace {
     if (away !== undefined) throw new PanelError(NETWORK_LINK_MESSAGE)
     const place = resolveInside(this.root, rel, probe, pathRules, { follow, noGit: true })
     if (place) return place
-    throw new PanelError(
-      resolveInside(this.root, rel, probe, pathRules, { follow })
-        ? IN_GIT
-        : 'Chemin refusé : il sort du dossier du projet (lien ou raccourci).',
-    )
+    throw new PanelError(resolveInside(this.root, rel, probe, pathRules, { follow }) ? IN_GIT : LEAVES)
   }
 
   async list(folder: unknown, showIgnored: boolean): Promise<Listing> {
@@ -338,6 +335,8 @@ export class Workspace {
     this.markOwnWrite(rel)
     const file = openSync(abs, constants.O_WRONLY | constants.O_CREAT | NO_WAIT | flags)
     try {
+      // A link may have taken a folder's place since the look: then a file elsewhere was opened, and stays as it is.
+      if (fstatSync(file).ino !== statSync(this.resolve(rel).abs).ino) throw new PanelError(LEAVES)
       overwrite(file, bytes)
     } finally {
       await promisify(close)(file)
