@@ -5,8 +5,8 @@
  * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat;
  * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint.
  */
-import { cpSync, existsSync, globSync, mkdirSync, renameSync, rmSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { basename, dirname, join, relative } from 'node:path'
 import { type BuildOptions, build as bundle } from 'esbuild'
 import { checkForPeople, compileKeys, type KeyTable, releaseKeys } from './releaseKeys.ts'
 
@@ -56,6 +56,22 @@ async function buildPages(out: string, folder: string): Promise<void> {
   }
 }
 
+function filesIn(folder: string): string[] {
+  if (!existsSync(folder)) return []
+  const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  return entries.map((entry) => relative(folder, join(entry.parentPath, entry.name)))
+}
+
+/** Puts each file into its place at one stroke, the parts before what loads them: another start may be reading there. */
+function moveInto(dist: string, out: string): void {
+  const made = filesIn(out).sort((a, b) => Number(b.includes('chunks')) - Number(a.includes('chunks')))
+  for (const file of made) {
+    mkdirSync(dirname(join(dist, file)), { recursive: true })
+    renameSync(join(out, file), join(dist, file))
+  }
+  for (const file of filesIn(dist)) if (!made.includes(file)) rmSync(join(dist, file), { force: true })
+}
+
 export interface Wishes {
   dist?: string
   /** Who may sign releases of Kivo CLI. */
@@ -64,11 +80,10 @@ export interface Wishes {
   release?: boolean
 }
 
-/** Builds into a folder of its own and then takes the place of the old `dist/`, so that a running check never sees half. */
+/** Builds into a folder of its own first, so that a failed build changes nothing and a running check never sees half. */
 export async function build({ dist = join(root, 'dist'), keys = releaseKeys, release }: Wishes = {}): Promise<void> {
   if (release) checkForPeople(keys)
   const out = `${dist}.${process.pid}`
-  const old = `${dist}.old.${process.pid}`
   try {
     const workers = sources('src/main/**/*{Worker,-worker}.ts')
     const index = sources('src/main/index.ts')
@@ -98,11 +113,9 @@ export async function build({ dist = join(root, 'dist'), keys = releaseKeys, rel
       }),
       ...PAGE_ROOTS.map((folder) => buildPages(out, folder)),
     ])
-    if (existsSync(dist)) renameSync(dist, old)
-    renameSync(out, dist)
+    moveInto(dist, out)
   } finally {
     rmSync(out, { recursive: true, force: true })
-    rmSync(old, { recursive: true, force: true })
   }
 }
 
