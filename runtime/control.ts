@@ -50,6 +50,12 @@ interface Answer {
   checked?: boolean
 }
 
+/** Rejects after the time that everything has to happen in. */
+async function late(what: string): Promise<never> {
+  await wait(WAIT_MS, undefined, { ref: false })
+  throw new Error(`${what} after ${WAIT_MS / 1000} s`)
+}
+
 function describe(target: Target): string {
   if (typeof target === 'string') return `“${target}”`
   return target.name ? `${target.role} “${target.name}”` : target.role
@@ -106,6 +112,12 @@ export class Running {
     name: Name,
     ...args: Parameters<Errands[Name]>
   ): Promise<Awaited<ReturnType<Errands[Name]>>> {
+    const answer = this.#send(name, args) as Promise<Awaited<ReturnType<Errands[Name]>>>
+    // Settled long before, if all is well; a story must not hang with its application.
+    return Promise.race([answer, late(`No answer to “${name}”`)])
+  }
+
+  #send(name: keyof Errands, args: unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
       if (!this.#child.connected) {
         this.ended.then(() => reject(this.#gone()))
@@ -113,10 +125,8 @@ export class Running {
       }
       this.#lastCall += 1
       const errand: Errand = { id: this.#lastCall, name, args }
-      this.#calls.set(errand.id, { resolve: resolve as (result: unknown) => void, reject })
+      this.#calls.set(errand.id, { resolve, reject })
       this.#child.send(errand)
-      // Settled long before, if all is well; a story must not hang with its application.
-      setTimeout(() => reject(new Error(`No answer to “${name}” after ${WAIT_MS / 1000} s`)), WAIT_MS).unref()
     })
   }
 
@@ -129,45 +139,48 @@ export class Running {
     }
   }
 
-  /** What is in sight now, from the front window to the back one. */
-  async #look(target: Target): Promise<Found[]> {
+  /** What is in sight now, from the front window to the back one, and whether every page could say so. */
+  async #look(target: Target): Promise<{ found: Found[]; complete: boolean }> {
     const { windows, questions } = await this.read()
     const fault = questions.find((question) => question.kind === 'error')
     if (fault) throw new Error(`The application says: ${fault.title}: ${fault.message}`)
     const found: Found[] = []
+    let complete = true
     for (const window of windows.toReversed()) {
       if (!window.visible || window.state === 'minimized') continue
-      for (const view of window.views.filter((one) => one.visible).reverse()) {
+      for (const view of window.views.filter((one) => one.visible && !isCovered(one, window)).reverse()) {
         // A page that is just changing has nothing to show. As long as a server keeps it waiting it does not even answer.
         const seen = await Promise.race([
           this.#ask('evaluate', view.contents, `(${look})(${JSON.stringify(target)})`).catch(() => []),
-          wait(SILENT_PAGE_MS, [], { ref: false }),
+          wait(SILENT_PAGE_MS, undefined, { ref: false }),
         ])
+        if (!seen) complete = false
         for (const element of (seen as Seen[] | undefined) ?? []) {
           const one = { ...element, window, view }
           if (!isHidden(one)) found.push({ ...one, behind: isBehind(one, windows) })
         }
       }
     }
-    return found
+    return { found, complete }
   }
 
   /** Waits until some page shows it, and tells what it says and holds. */
   async find(target: Target): Promise<Found> {
-    return this.#until(describe(target), async () => (await this.#look(target))[0])
+    return this.#until(describe(target), async () => (await this.#look(target)).found[0])
   }
 
   /** Waits until no page shows it any more. */
   async gone(target: Target): Promise<void> {
-    await this.#until(`no ${describe(target)}`, async () =>
-      (await this.#look(target)).length === 0 ? true : undefined,
-    )
+    await this.#until(`no ${describe(target)}`, async () => {
+      const { found, complete } = await this.#look(target)
+      return complete && found.length === 0 ? true : undefined
+    })
   }
 
   /** Moves to it and clicks, scrolling first if it must. Waits while something lies over it. */
   async press(target: Target, { clicks = 1, button = 'left' as 'left' | 'right' | 'middle' } = {}): Promise<void> {
     const found = await this.#until(`${describe(target)}, free to be pressed`, async () => {
-      const all = await this.#look(target)
+      const { found: all } = await this.#look(target)
       const ready = all.find((element) => element.free && element.enabled && !element.behind && isOnTop(element))
       if (!ready && all[0]?.enabled) await this.#turnWheel(all[0])
       return ready
@@ -214,7 +227,7 @@ export class Running {
   /** Turns the wheel until it is in sight. */
   async scroll(target: Target): Promise<void> {
     await this.#until(`${describe(target)}, scrolled to`, async () => {
-      const [element] = await this.#look(target)
+      const [element] = (await this.#look(target)).found
       if (element && !element.free) await this.#turnWheel(element)
       return element?.free ? true : undefined
     })
@@ -320,6 +333,11 @@ export class Running {
     refuse: (name: string, on = true) => this.#ask('refuse', name, on),
   }
 
+  /** Calls a function that the story's own main file exports: for what nobody can do from outside. */
+  call(name: string, ...args: unknown[]): Promise<unknown> {
+    return this.#send('call', [name, args])
+  }
+
   /** A PNG of the whole screen. */
   async picture(file?: string): Promise<Buffer> {
     const picture = Buffer.from(await this.#ask('picture'))
@@ -366,6 +384,15 @@ function placeOf({ view, pageWidth }: Placed, { x, y }: { x: number; y: number }
 
 function covers({ x, y, width, height }: Rect, pointX: number, pointY: number): boolean {
   return pointX >= x && pointX < x + width && pointY >= y && pointY < y + height
+}
+
+/** One view that hides all of it: whatever it shows, nobody sees it. */
+function isCovered(view: DeskView, { views }: DeskWindow): boolean {
+  const { x, y, width, height } = view.bounds
+  return views
+    .slice(views.indexOf(view) + 1)
+    .filter((other) => other.visible && !other.transparent)
+    .some(({ bounds }) => covers(bounds, x, y) && covers(bounds, x + width - 1, y + height - 1))
 }
 
 /** The views of the same window that lie over its middle. */

@@ -41,6 +41,9 @@ function startBrowser(): void {
   browser.start({ profile: join(app.getPath('sessionData'), 'Chromium'), languages: systemLanguages() })
 }
 
+/** What the main file exports, once it has run. */
+export const mainFile = Promise.withResolvers<Record<string, unknown>>()
+
 /** Runs the application's main file, then tells it that everything is ready. The process lives until it quits. */
 export async function start(file: string): Promise<void> {
   setInterval(() => {}, 2 ** 30)
@@ -59,6 +62,6 @@ export async function start(file: string): Promise<void> {
       app.quit()
     })
   }
-  await import(pathToFileURL(file).href)
+  mainFile.resolve(await import(pathToFileURL(file).href))
   app.becomeReady(startBrowser)
 }

@@ -9,14 +9,14 @@ test('the agent is linked in a window of its own, and closing that window gives 
   await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
   const windows = async () => (await kivo.read()).windows.length
   for (const [act, outcome] of [
-    [() => kivo.frame('close'), 'false'],
-    [() => kivo.press('Autoriser'), 'true'],
+    [() => kivo.frame('close'), false],
+    [() => kivo.press('Autoriser'), true],
   ] as const) {
-    assert.equal(await kivo.system.launch(), 0)
+    const signedIn = kivo.call('signIn')
     await kivo.find('Autoriser Kivo CLI')
     assert.equal(await windows(), 2)
     await act()
-    await soon('the outcome', () => kivo.log.includes(`signed in: ${outcome}`))
+    assert.equal(await signedIn, outcome)
     await soon('its window gone', async () => (await windows()) === 1)
   }
 })

@@ -21,18 +21,19 @@ test('a recording page is told, out of the picture while one is taken, and stopp
   }
   await kivo.key('Ctrl+R')
   await kivo.press('Enregistrer')
-  await kivo.system.launch('meeting-notes')
+  await kivo.call('askForNotes')
   await kivo.find('Notes de réunion demandées')
 
   await kivo.key('Ctrl+N')
   const seen = async () => (await kivo.read()).windows.filter(({ visible, state }) => visible && state !== 'minimized')
   await soon('two windows', async () => (await seen()).length === 2)
   await kivo.frame('minimize')
-  await kivo.system.launch('take-picture')
+  await kivo.call('beginPicture')
   assert.deepEqual(await seen(), [])
+  await kivo.call('endPicture')
   await soon('one window back', async () => (await seen()).length === 1)
   await kivo.find('Enregistre')
 
-  await kivo.system.launch('stop-recording')
+  await kivo.call('stopRecording')
   await kivo.find('Enregistrer')
 })

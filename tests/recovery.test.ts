@@ -1,5 +1,5 @@
-import assert from 'node:assert/strict'
 import type { RequestListener } from 'node:http'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { DevSite } from '../dev/site/server.ts'
 import { startKivo } from './kivo.ts'
@@ -8,6 +8,11 @@ import { soon } from './soon.ts'
 const GREETING = 'Bonjour, que puis-je faire pour vous ?'
 const SILENT = { role: 'heading', name: 'Kivo AI ne répond pas' }
 const RETRY = { role: 'button', name: 'Réessayer' }
+const RETRYING = { role: 'button', name: 'Reconnexion…' }
+
+/** The longest time between two retries, and how long one of them waits for its answer. */
+const PAUSE_MS = 30_000
+const PATIENCE_MS = 20_000
 
 /** Every request meets this, until `site.intercept` is taken away. */
 function answerAll(site: DevSite, answer: RequestListener): void {
@@ -20,15 +25,19 @@ function answerAll(site: DevSite, answer: RequestListener): void {
 const breakOff: RequestListener = (_, response) => response.destroy()
 
 test('the window comes back by itself, whatever kept the site away', async (t) => {
-  const { kivo, site } = await startKivo(t)
+  const { kivo, site } = await startKivo(t, { main: join(import.meta.dirname, 'recovery', 'main.ts') })
   const failures = () => kivo.log.split('WARN chargement du site').length
-  await kivo.find(GREETING)
-
-  await t.test('a dead server', async () => {
+  const loseSite = async () => {
     answerAll(site, breakOff)
     await kivo.key('Ctrl+R')
     await kivo.find(SILENT)
+  }
+  await kivo.find(GREETING)
+
+  await t.test('a dead server', async () => {
+    await loseSite()
     site.intercept = undefined
+    await kivo.call('pass', PAUSE_MS)
     await kivo.gone(SILENT)
     await kivo.find(GREETING)
   })
@@ -41,19 +50,32 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
     ],
   ] satisfies [string, RequestListener][]) {
     await t.test(name, async () => {
-      answerAll(site, breakOff)
-      await kivo.key('Ctrl+R')
-      await kivo.find(SILENT)
+      await loseSite()
       const before = failures()
       answerAll(site, answer)
       await kivo.press(RETRY)
       await soon('the retry has come to nothing', () => failures() > before)
       await kivo.find(RETRY)
       site.intercept = undefined
+      await kivo.call('pass', PAUSE_MS)
       await kivo.gone(SILENT)
       await kivo.find(GREETING)
     })
   }
+
+  await t.test('a server that takes requests and never answers', async () => {
+    await loseSite()
+    answerAll(site, () => {})
+    await kivo.press(RETRY)
+    await kivo.find(RETRYING)
+    await kivo.call('pass', PATIENCE_MS - 1)
+    await kivo.find(RETRYING)
+    await kivo.call('pass', 1)
+    await kivo.find(RETRY)
+    site.intercept = undefined
+    await kivo.press(RETRY)
+    await kivo.find(GREETING)
+  })
 
   await t.test('no network', async () => {
     await kivo.system.network(false)
@@ -62,23 +84,22 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
     await kivo.find({ role: 'heading', name: 'Pas de connexion internet' })
     site.intercept = undefined
     await kivo.system.network(true)
+    await kivo.call('pass', PAUSE_MS)
     await kivo.find(GREETING)
   })
 
   await t.test('sleep', async () => {
-    answerAll(site, breakOff)
-    await kivo.key('Ctrl+R')
-    await kivo.find(SILENT)
+    await loseSite()
     for (let retry = 0; retry < 3; retry++) {
       const before = failures()
       await kivo.press(RETRY)
       await soon('one more failure', () => failures() > before)
     }
     site.intercept = undefined
-    const woken = Date.now()
     await kivo.system.wake()
+    // Long before the next retry would be due.
+    await kivo.call('pass', 2000)
     await kivo.gone(SILENT)
-    assert.ok(Date.now() - woken < 10_000, 'the next timed retry is 30 s away')
   })
 
   await t.test('crashes of the page', async () => {
@@ -88,6 +109,7 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
       await soon('the crash is noticed', () => kivo.log.split('page du site arrêtée').length === crash + 2)
     }
     await kivo.find({ role: 'heading', name: 'La page s’est arrêtée' })
+    await kivo.call('pass', PAUSE_MS)
     await kivo.find(GREETING)
   })
 })

@@ -3,6 +3,7 @@ import { deskHost } from '../desk-host.ts'
 import { raise } from '../events.ts'
 import { pressGlobalShortcut } from '../global-shortcut.ts'
 import { powerMonitor } from '../power-monitor.ts'
+import { mainFile } from '../start.ts'
 import { system } from '../system.ts'
 import { webContents } from '../web-contents.ts'
 import type { DeskAct, DeskInput } from './model.ts'
@@ -38,6 +39,11 @@ const errands = {
   refuse: (name: string, on: boolean) => void (on ? refused.add(name) : refused.delete(name)),
   openUrl: (url: string) => raise(app, 'open-url', {}, url),
   openFile: (path: string) => raise(app, 'open-file', {}, path),
+  async call(name: string, args: unknown[]): Promise<unknown> {
+    const act = (await mainFile.promise)[name]
+    if (typeof act !== 'function') throw new Error(`The main file exports no ${name}`)
+    return act(...args)
+  },
 }
 
 export type Errands = typeof errands

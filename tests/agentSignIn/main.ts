@@ -1,14 +1,16 @@
-/** The application with the agent's sign-in, which begins with each further launch. */
-import { app } from 'electron'
-
+/** The application with the agent's sign-in, which begins when the story says so. */
 import { launch } from '../../src/main/launch.ts'
+import type { Slots } from '../../src/main/slots.ts'
 import { start } from '../../src/main/start.ts'
 import { kivoCommand, signInAgent } from '../../src/main/wiring/agentCommand.ts'
 
+let slots: Slots
+
 launch((launched) => {
-  const slots = start(launched)
-  app.on('second-instance', async () => {
-    const command = kivoCommand(slots.basis)
-    console.log('signed in:', command && (await signInAgent(slots, command)))
-  })
+  slots = start(launched)
 })
+
+export const signIn = () => {
+  const command = kivoCommand(slots.basis)
+  return command && signInAgent(slots, command)
+}

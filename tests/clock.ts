@@ -1,0 +1,55 @@
+/**
+ * A clock that only the story winds. Imported first by a story's own main file, it takes over what the application does
+ * after a second or more: that happens when the story says that the time has passed, and never before.
+ */
+
+const LONG_MS = 1000
+const NEVER_MS = 2 ** 31 - 1
+
+interface Wait {
+  due: number
+  run(): void
+  /** Begins anew after that time. */
+  everyMs?: number
+}
+
+type Task = (...args: unknown[]) => void
+
+const real = { setTimeout, setInterval, clearTimeout }
+const waits = new Map<NodeJS.Timeout, Wait>()
+let now = 0
+
+/** What the application gets back to end it with, and can unref as any other. */
+function hold(wait: Wait): NodeJS.Timeout {
+  const timer = real.setTimeout(() => {}, NEVER_MS)
+  waits.set(timer, wait)
+  return timer
+}
+
+function drop(timer: NodeJS.Timeout): void {
+  waits.delete(timer)
+  real.clearTimeout(timer)
+}
+
+Object.assign(globalThis, {
+  setTimeout: (task: Task, ms = 0, ...args: unknown[]) =>
+    ms < LONG_MS ? real.setTimeout(task, ms, ...args) : hold({ due: now + ms, run: () => task(...args) }),
+  setInterval: (task: Task, ms = 0, ...args: unknown[]) =>
+    ms < LONG_MS ? real.setInterval(task, ms, ...args) : hold({ due: now + ms, run: () => task(...args), everyMs: ms }),
+  clearTimeout: drop,
+  clearInterval: drop,
+})
+
+export function pass(ms: number): void {
+  const until = now + ms
+  for (;;) {
+    const [next] = [...waits].filter(([, { due }]) => due <= until).sort(([, a], [, b]) => a.due - b.due)
+    if (!next) break
+    const [timer, wait] = next
+    now = wait.due
+    if (wait.everyMs) wait.due += wait.everyMs
+    else drop(timer)
+    wait.run()
+  }
+  now = until
+}
