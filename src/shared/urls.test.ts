@@ -102,6 +102,7 @@ test('a main window shows pages of the main origin and nothing that the server a
     ['/api%2Fx', undefined],
     ['/c%2f..%2fapi/x', undefined],
     [`${SITE}//api/x`, undefined],
+    [`${SITE}//evil.example/c/1`, '/.//evil.example/c/1'],
     ['//evil.example/c/1', undefined],
     [`${STAGING}/c/1`, undefined],
     ['https://me@app.site.example/c/1', undefined],
@@ -111,6 +112,9 @@ test('a main window shows pages of the main origin and nothing that the server a
     ['/'.padEnd(2049, 'x'), undefined],
   ] as const) {
     assert.equal(appPath(address, SITE), path, address.slice(0, 80))
+    if (path === undefined) continue
+    assert.equal(URL.parse(path, SITE)?.href, URL.parse(SITE + path)?.href, 'a path never names a host')
+    assert.equal(appPath(path, SITE), path, 'judged again it stays the same')
   }
 })
 

@@ -45,7 +45,11 @@ function parseWeb(raw: unknown): URL | undefined {
 
 const isWeb = (url: URL) => url.protocol === 'https:' || url.protocol === 'http:'
 const hasUser = (url: URL) => url.username !== '' || url.password !== ''
-const pathOf = (url: URL) => url.pathname + url.search + url.hash
+
+/** A path that begins with `//` would name a host to a page that follows it, so `/.` goes before it and changes nothing. */
+function pathOf({ pathname, search, hash }: URL): string {
+  return (pathname.startsWith('//') ? '/.' : '') + pathname + search + hash
+}
 
 export function originOf(raw: unknown): string | undefined {
   return parseWeb(raw)?.origin
@@ -82,10 +86,7 @@ export function isServerPath(path: string): boolean {
   return SERVER_PATH.has(segments[0] ?? '')
 }
 
-/**
- * The path, query and fragment of a page that a main window may show, from an address or a path.
- * It can begin with `//`: put it behind the origin as text, for a parser would read a host there.
- */
+/** The path, query and fragment of a page that a main window may show, from an address or a path. */
 export function appPath(raw: unknown, origin: string): string | undefined {
   if (typeof raw !== 'string' || raw === '' || raw.length > MAX_PATH_LENGTH || UNSAFE_CHARS.test(raw)) return undefined
   const url = URL.parse(raw, origin)
