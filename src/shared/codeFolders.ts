@@ -1,7 +1,7 @@
 // biome-ignore-all lint/correctness/noNodejsModules: paths are read as the system reads them; no page bundles this file.
-import { type PlatformPath, posix, win32 } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { visible } from './approval/visible.ts'
+import { rulesOf } from './pathRules.ts'
 import { type CodeFolder, MAX_CODE_FOLDERS } from './settings.ts'
 
 /** The list of recent project folders, and what can be told of them without waiting for a slow disk. */
@@ -83,10 +83,6 @@ export function folderLabel(path: string, list: readonly CodeFolder[], platform:
   const isTwin = (other: string) => other !== path && lastName(other, platform).toLowerCase() === name.toLowerCase()
   const parent = list.some((folder) => isTwin(folder.path)) ? basename(dirname(path)) : ''
   return displayName(parent ? `${name} (${parent})` : name)
-}
-
-function rulesOf(platform: string): PlatformPath {
-  return platform === 'win32' ? win32 : posix
 }
 
 /** Whether looking at a folder may mean waiting for another computer. */

@@ -1,8 +1,8 @@
 // biome-ignore-all lint/correctness/noNodejsModules: paths are compared as the system compares them; no page bundles this file.
-import { isAbsolute, relative, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { RPC } from './codeBridge.ts'
 import { isRecord, type JsonRecord } from './json.ts'
+import { isInsideRoot, rulesOf } from './pathRules.ts'
 
 /** Messages that say in which folder the agent works, and those that also bring it outside tools. */
 const MCP_METHODS = ['session/new', 'session/load', 'session/resume', 'session/fork']
@@ -64,17 +64,16 @@ export function promptBlockRefusal(block: unknown, folder: string): string | nul
     const attached = (typeof data === 'string' && data !== '') || (typeof uri === 'string' && uri.startsWith('data:'))
     return attached ? null : 'Image refusée : seules les images jointes au message sont acceptées.'
   }
-  if (type === 'resource_link' && !(typeof uri === 'string' && isInside(uri, folder))) {
+  if (type === 'resource_link' && !(typeof uri === 'string' && leadsInto(folder, uri))) {
     return 'Fichier refusé : seuls les fichiers du dossier ouvert peuvent être joints.'
   }
   return null
 }
 
-function isInside(uri: string, folder: string): boolean {
+function leadsInto(folder: string, uri: string): boolean {
   if (URL.parse(uri)?.protocol !== 'file:') return false
   try {
-    const path = relative(resolve(folder), resolve(fileURLToPath(uri)))
-    return !isAbsolute(path) && !path.startsWith('..')
+    return isInsideRoot(folder, fileURLToPath(uri), rulesOf(process.platform))
   } catch {
     return false
   }

@@ -1,7 +1,6 @@
-// biome-ignore-all lint/correctness/noNodejsModules: path rules only; used by the main process, no page bundles it
-import { type PlatformPath, posix, win32 } from 'node:path'
 import { isRecord } from './json.ts'
 import { networkPath } from './networkPath.ts'
+import { insideReal, rulesOf } from './pathRules.ts'
 
 export const TRUST_FILE = 'code-trust.json'
 export const MAX_TRUSTED = 500
@@ -83,10 +82,6 @@ export function readTrustData(raw: unknown): TrustData {
   return { version: 1, migrated: raw.migrated === true, folders }
 }
 
-function rulesOf(platform: string): PlatformPath {
-  return platform === 'win32' ? win32 : posix
-}
-
 /** Real paths are compared, so the file system's own spelling of a name is the only one that counts. */
 export function samePath(a: string, b: string, platform: string): boolean {
   const { resolve } = rulesOf(platform)
@@ -95,9 +90,7 @@ export function samePath(a: string, b: string, platform: string): boolean {
 
 /** Whether the target is the folder or lies in it. */
 export function covers(folder: string, target: string, platform: string): boolean {
-  const { resolve, sep } = rulesOf(platform)
-  const [above, below] = [resolve(folder), resolve(target)]
-  return above === below || below.startsWith(above.endsWith(sep) ? above : `${above}${sep}`)
+  return insideReal(folder, target, rulesOf(platform))
 }
 
 export function entryCovers(entry: Pick<TrustEntry, 'path' | 'exact'>, target: string, platform: string): boolean {

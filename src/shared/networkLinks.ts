@@ -1,6 +1,5 @@
-// biome-ignore-all lint/correctness/noNodejsModules: path rules only; used by the main process and its workers, no page bundles it
-import { posix, win32 } from 'node:path'
 import { networkPath } from './networkPath.ts'
+import { rulesOf } from './pathRules.ts'
 
 /** The longest way from link to link that is followed. */
 const MAX_HOPS = 40
@@ -22,7 +21,7 @@ export function networkLink(
   platform: string,
   below?: string,
 ): string | undefined {
-  const rules = platform === 'win32' ? win32 : posix
+  const rules = rulesOf(platform)
   const trusted = below === undefined ? '' : `${rules.resolve(below)}${rules.sep}`
   const leadsAway = (path: string) => networkPath(path, folder, platform)
   /** Where each link that was met really ends, none while it is being followed. */

@@ -7,6 +7,7 @@
 import { type PlatformPath, posix, win32 } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type LinkReader, networkLink } from '../networkLinks.ts'
+import { insideReal, isInsideRoot } from '../pathRules.ts'
 
 const MAX_PATH = 4096
 const MAX_NAME = 255
@@ -15,10 +16,6 @@ const CONTROL = /[\0-\x1f\x7f]/
 const DRIVE = /^[a-z]:/i
 /** Windows opens a device for these names, whatever follows their first dot. */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)[0-9¹²³]|conin\$|conout\$)(?:\.|$)/i
-
-function pathRules(windows: boolean): PlatformPath {
-  return windows ? win32 : posix
-}
 
 /** What Windows cannot name, or would take for another name. */
 function unfitForWindows(segment: string): boolean {
@@ -38,7 +35,7 @@ export function normalizeRel(input: unknown, windows: boolean): string | undefin
 /** A path as pages and agents write it, absolute, relative or as a `file:` address. */
 export function toRelative(folder: string, input: unknown, windows: boolean): string | undefined {
   if (typeof input !== 'string' || input === '' || input.length > MAX_PATH || CONTROL.test(input)) return undefined
-  const rules = pathRules(windows)
+  const rules = windows ? win32 : posix
   let path = input
   if (/^file:/i.test(input)) {
     try {
@@ -54,21 +51,9 @@ export function toRelative(folder: string, input: unknown, windows: boolean): st
   return normalizeRel(rules.relative(rules.resolve(folder), rules.resolve(path)), windows)
 }
 
-/** By the letters alone. A first name that begins with two dots counts as outside. */
-export function isInsideRoot(folder: string, target: string, rules: PlatformPath): boolean {
-  const path = rules.relative(rules.resolve(folder), rules.resolve(target))
-  return !path.startsWith('..') && !rules.isAbsolute(path)
-}
-
 /** Whether Windows would hand this path to its devices without reading it as a path. */
 export function isDevicePath(path: string): boolean {
   return /^[\\/]{2}[?.][\\/]/.test(path)
-}
-
-/** Both are real locations, in the disk's own letters: so they are compared exactly. */
-export function insideReal(folder: string, target: string, rules: PlatformPath): boolean {
-  const [root, place] = [rules.resolve(folder), rules.resolve(target)]
-  return place === root || place.startsWith(root.endsWith(rules.sep) ? root : root + rules.sep)
 }
 
 export function hasGitSegment(path: string): boolean {
