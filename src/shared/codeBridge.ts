@@ -90,6 +90,11 @@ export function safeSessionId(value: unknown): string | null {
   return typeof value === 'string' && /^[A-Za-z0-9_.:-]{1,200}$/.test(value) ? value : null
 }
 
+/** A session as requests to the agent name it. */
+export function isSessionId(value: unknown): value is string {
+  return typeof value === 'string' && /^[A-Za-z0-9_-]{1,128}$/.test(value)
+}
+
 export function readWorkspaceId(value: unknown): string | undefined {
   return typeof value === 'string' && WORKSPACE_ID.test(value) ? value : undefined
 }

@@ -1,5 +1,5 @@
 import type { RemoteOutcome } from './approval/kinds.ts'
-import type { RpcId } from './codeBridge.ts'
+import { isSessionId, type RpcId } from './codeBridge.ts'
 import { isRecord, type JsonRecord } from './json.ts'
 
 /** Steering a session from another device: what the agent tells the application of it. */
@@ -7,7 +7,6 @@ import { isRecord, type JsonRecord } from './json.ts'
 const STATES = ['connecting', 'waiting', 'confirming', 'attached', 'reconnecting', 'stopped'] as const
 const REASONS = ['stopped', 'bye', 'auth', 'refused', 'agent_exit'] as const
 
-const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/
 const MAX_CLIENT = 80
 const MAX_TEXT = 300
 
@@ -62,7 +61,7 @@ function line(value: unknown, max: number): string {
 }
 
 function sessionOf({ sessionId }: JsonRecord): string | null {
-  return typeof sessionId === 'string' && SESSION_ID.test(sessionId) ? sessionId : null
+  return isSessionId(sessionId) ? sessionId : null
 }
 
 function noticeParams(message: JsonRecord, method: string): JsonRecord | undefined {

@@ -1,4 +1,5 @@
 import type { AgentMode } from './approval/kinds.ts'
+import { isSessionId } from './codeBridge.ts'
 import { isRecord, type JsonRecord } from './json.ts'
 
 /** How far an agent may go on its own in a session, and how much it hides from the models: its settings, as it tells them. */
@@ -17,7 +18,6 @@ export const BLUR_STATUS = '_kivo/blur/status'
 const BLUR_FOLDER = '_kivo/blur/folder'
 
 const MODE_OPTION = 'permission_mode'
-const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/
 
 export function isPermissionMode(value: unknown): value is PermissionMode {
   return MODES.some((mode) => mode === value)
@@ -25,10 +25,6 @@ export function isPermissionMode(value: unknown): value is PermissionMode {
 
 export function isBlurLevel(value: unknown): value is BlurLevel {
   return typeof value === 'string' && Object.hasOwn(BLUR_RANK, value)
-}
-
-function isSessionId(value: unknown): value is string {
-  return typeof value === 'string' && SESSION_ID.test(value)
 }
 
 function recordOf(value: unknown): JsonRecord {

@@ -1,6 +1,6 @@
 import { CODE_IPC } from '../../shared/channels.ts'
 import { responseId, trackBackground } from '../../shared/codeActivity.ts'
-import { RPC, type RpcId, rpcError, safeSessionId } from '../../shared/codeBridge.ts'
+import { isSessionId, RPC, type RpcId, rpcError, safeSessionId } from '../../shared/codeBridge.ts'
 import { isRemoteMethod, readRemoteAnswer } from '../../shared/codeRemote.ts'
 import { announcesCodeSettings, readAutonomy } from '../../shared/codeSettings.ts'
 import { isRecord, type JsonRecord } from '../../shared/json.ts'
@@ -13,8 +13,6 @@ import { noteSessions } from './sessions.ts'
 const MAX_PERMISSIONS = 100
 const MAX_QUESTIONS = 100
 const MAX_PAGE_REQUESTS = 1000
-
-const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/
 
 interface AgentRequest {
   id: RpcId
@@ -134,7 +132,7 @@ function noteQuestion(bridge: Bridge, conn: AgentConnection, { id, method, param
   if (method !== 'elicitation/create' || !isRecord(params) || params.mode !== 'form') return
   if (conn.questions.has(key) || conn.questions.size >= MAX_QUESTIONS) return
   const { sessionId } = params
-  conn.questions.set(key, typeof sessionId === 'string' && SESSION_ID.test(sessionId) ? sessionId : '')
+  conn.questions.set(key, isSessionId(sessionId) ? sessionId : '')
   bridge.deps.onQuestion(conn.owner, waitEvent(bridge, conn, sessionId))
 }
 

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { readSessionDelete, SESSION_DELETE } from '../../shared/approval/details.ts'
 import { RPC, type RpcId } from '../../shared/codeBridge.ts'
 import { isRecord, type JsonRecord } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
@@ -13,11 +14,8 @@ const MAX_ID = 128
 const MAX_TITLE = 500
 const MAX_CALLS = 1000
 
-const MAX_SESSION_DELETE = 50
 const MAX_LISTINGS = 20
-const DELETED_ID = /^[A-Za-z0-9_-]{1,128}$/
 
-export const SESSION_DELETE = '_kivo/session/delete'
 const LISTING_METHODS = ['session/list', 'session/new', 'session/fork', SESSION_DELETE]
 
 /** Asks the agent something of the application's own. Null when it does not answer in time, or ends. */
@@ -102,13 +100,6 @@ async function listForDelete(conn: AgentConnection, wanted: readonly string[]): 
   }
 }
 
-function readDeletion({ params }: JsonRecord): string[] | undefined {
-  const ids = isRecord(params) ? params.sessionIds : undefined
-  if (!Array.isArray(ids) || ids.length === 0 || ids.length > MAX_SESSION_DELETE) return undefined
-  const named = ids.every((id) => typeof id === 'string' && DELETED_ID.test(id))
-  return named && new Set(ids).size === ids.length ? ids : undefined
-}
-
 /** Takes a page's request to delete sessions; it reaches the agent only after the person's yes. False when refused at once. */
 export function deleteSessions(
   bridge: Bridge,
@@ -117,7 +108,7 @@ export function deleteSessions(
   id: RpcId | undefined,
 ): boolean {
   if (id === undefined) return false
-  const ids = readDeletion(message)
+  const ids = readSessionDelete(message)
   if (!ids) {
     refuse(bridge, conn, id, RPC.invalidParams, 'Demande invalide.')
     return false

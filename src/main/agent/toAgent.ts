@@ -1,3 +1,4 @@
+import { isSessionDelete } from '../../shared/approval/details.ts'
 import { modeNeedingConfirmation } from '../../shared/approval/kinds.ts'
 import { CONN_ID, type OutgoingRead, RPC, type RpcId, readOutgoing, safeSessionId } from '../../shared/codeBridge.ts'
 import { UNTRUSTED_MESSAGE } from '../../shared/codeErrors.ts'
@@ -9,7 +10,7 @@ import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, liveConn, refuse, rpcIdKey, write } from './connections.ts'
 import { folderSetting, modeChange, sendMode } from './modes.ts'
 import { cancelSession, questionsChanged } from './permissions.ts'
-import { deleteSessions, SESSION_DELETE, watchSessions } from './sessions.ts'
+import { deleteSessions, watchSessions } from './sessions.ts'
 
 const MAX_PROMPTS = 100
 
@@ -76,7 +77,7 @@ function sendCall(bridge: Bridge, conn: AgentConnection, read: Read<'request' | 
     refuse(bridge, conn, id, RPC.restoreGesture, 'Restaurez d’un clic.', 'gesture_required')
     return false
   }
-  if (method === SESSION_DELETE) return deleteSessions(bridge, conn, message, id)
+  if (isSessionDelete(message)) return deleteSessions(bridge, conn, message, id)
   if (id !== undefined && conn.codeSettings && weakensFolder(message)) return folderSetting(bridge, conn, message, id)
 
   if (method === 'session/cancel' && id === undefined) cancelSession(bridge, conn, message.params)

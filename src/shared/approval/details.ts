@@ -1,3 +1,4 @@
+import { isSessionId } from '../codeBridge.ts'
 import type { TrustBlock } from '../folderTrust.ts'
 import { isRecord } from '../json.ts'
 import { hasHidden, textOf, visible } from './visible.ts'
@@ -61,11 +62,11 @@ export function sessionDeleteDetails(
   }
 }
 
+export const SESSION_DELETE = '_kivo/session/delete'
 export const MAX_SESSION_DELETE = 50
-const SESSION_ID = /^[A-Za-z0-9_-]{1,128}$/
 
 export function isSessionDelete(message: unknown): boolean {
-  return isRecord(message) && message.method === '_kivo/session/delete'
+  return isRecord(message) && message.method === SESSION_DELETE
 }
 
 /** The sessions that such a message names, none when it is malformed. */
@@ -73,8 +74,7 @@ export function readSessionDelete(message: unknown): string[] | undefined {
   const params = isRecord(message) && isRecord(message.params) ? message.params : {}
   const ids = params.sessionIds
   if (!Array.isArray(ids) || ids.length === 0 || ids.length > MAX_SESSION_DELETE) return undefined
-  if (!ids.every((id): id is string => typeof id === 'string' && SESSION_ID.test(id))) return undefined
-  return new Set(ids).size === ids.length ? ids : undefined
+  return ids.every(isSessionId) && new Set(ids).size === ids.length ? ids : undefined
 }
 
 /** A task that Kivo Bot offers to run on this computer. */
