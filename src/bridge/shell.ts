@@ -4,7 +4,8 @@ import { textOf } from '../shared/approval/visible.ts'
 import { SHELL } from '../shared/channels.ts'
 import { SHELL_ORIGIN } from '../shared/config.ts'
 import { isRecord, type JsonRecord } from '../shared/json.ts'
-import { type KivoaiShell, type LocalPageState, numberOf, shellPayload } from '../shared/localPage.ts'
+import { type KivoaiShell, type LocalPageState, shellPayload } from '../shared/localPage.ts'
+import { toNumber } from '../shared/payload.ts'
 
 /** Gives the application's own pages, and no others, their one object. */
 
@@ -24,7 +25,7 @@ const shell: ShellBridge = {
   },
   ready: () => ipcRenderer.send(SHELL.ready),
   retry: () => ipcRenderer.send(SHELL.retry),
-  openMenu: (x, y) => ipcRenderer.send(SHELL.menu, { x: numberOf(x), y: numberOf(y) }),
+  openMenu: (x, y) => ipcRenderer.send(SHELL.menu, { x: toNumber(x), y: toNumber(y) }),
   installUpdate: () => ipcRenderer.send(SHELL.installUpdate),
   titleClick: (click) => ipcRenderer.send(SHELL.titleClick, shellPayload.titleClick(click)),
   captureShown: () => ipcRenderer.send(SHELL.captureShown),

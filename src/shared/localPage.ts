@@ -3,6 +3,7 @@ import { textOf } from './approval/visible.ts'
 import { isRecord, type JsonRecord } from './json.ts'
 import type { KivoActivity } from './kivoActivity.ts'
 import type { Palette } from './palette.ts'
+import { toNumber } from './payload.ts'
 import type { Lang } from './texts/language.ts'
 import type { PageTitleBar } from './titleBar.ts'
 
@@ -226,18 +227,9 @@ const MAX_SENT_ID = 64
 
 const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
-/** What no number can be made of is no number; the main process tests that. */
-export function numberOf(value: unknown): number {
-  try {
-    return Number(value)
-  } catch {
-    return Number.NaN
-  }
-}
-
 function numbersOf<Key extends string>(value: unknown, keys: readonly Key[]): Record<Key, number> | undefined {
   if (!isRecord(value)) return undefined
-  return Object.fromEntries(keys.map((key) => [key, numberOf(value[key])])) as Record<Key, number>
+  return Object.fromEntries(keys.map((key) => [key, toNumber(value[key])])) as Record<Key, number>
 }
 
 /** What each message of a page carries, whatever the page gave. The main process reads and bounds it once more. */

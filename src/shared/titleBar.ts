@@ -1,5 +1,6 @@
 import { isRecord } from './json.ts'
 import { latinKey } from './latinKey.ts'
+import { clamp, toNumber } from './payload.ts'
 
 /**
  * What a page may put into the application's own title strip, and how clicks there come back to it. The strip speaks for
@@ -163,16 +164,6 @@ export function cleanBarText(value: unknown, max: number): string {
     .trimEnd()}…`
 }
 
-function readNumber(value: unknown): number {
-  try {
-    return Number(value)
-  } catch {
-    return Number.NaN
-  }
-}
-
-const within = (value: number, max: number) => Math.min(Math.max(value, 0), max)
-
 function readTitle(value: unknown): string {
   const text = cleanBarText(value, MAX_TITLE_TEXT)
   return speaksAsApp(text) ? '' : text
@@ -183,7 +174,7 @@ function readButton(value: unknown): TitleButton | undefined {
   const label = cleanBarText(value.label, MAX_LABEL_TEXT)
   const icon = TITLE_ICONS.find((name) => name === value.icon)
   if (!isReadable(label) || !icon) return undefined
-  const badge = readNumber(value.badge)
+  const badge = toNumber(value.badge)
   return {
     id: value.id,
     label,
@@ -191,7 +182,7 @@ function readButton(value: unknown): TitleButton | undefined {
     text: value.text === true && [...label].length <= MAX_WRITTEN_TEXT && !imitatesApp(label),
     pressed: typeof value.pressed === 'boolean' ? value.pressed : null,
     disabled: value.disabled === true,
-    badge: Number.isFinite(badge) ? within(Math.trunc(badge), MAX_BADGE) : 0,
+    badge: Number.isFinite(badge) ? clamp(Math.trunc(badge), 0, MAX_BADGE) : 0,
     menu: value.menu === true,
   }
 }
@@ -239,9 +230,9 @@ export function samePageBar(a: PageTitleBar | null, b: PageTitleBar | null): boo
 
 function readAnchor(value: unknown): TitleAnchor | null {
   if (!isRecord(value)) return null
-  const [x, width] = [readNumber(value.x), readNumber(value.width)]
+  const [x, width] = [toNumber(value.x), toNumber(value.width)]
   if (!Number.isFinite(x) || !Number.isFinite(width)) return null
-  return { x: within(Math.round(x), MAX_ANCHOR_X), width: within(Math.round(width), MAX_ANCHOR_WIDTH) }
+  return { x: clamp(Math.round(x), 0, MAX_ANCHOR_X), width: clamp(Math.round(width), 0, MAX_ANCHOR_WIDTH) }
 }
 
 /** Reads a click as the title page reports it. */
