@@ -1,5 +1,5 @@
 import { PROTOCOL } from './config.ts'
-import { isRelayReturnUrl, UNSAFE_CHARS } from './urls.ts'
+import { isRelayReturnUrl, MAX_LINK_LENGTH, UNSAFE_CHARS } from './urls.ts'
 
 /** What a link of the application's own scheme asks for. */
 export type DeepLink =
@@ -11,7 +11,6 @@ export type DeepLink =
 
 export const CHAT_ID = /^[A-Za-z0-9_-]{1,64}$/
 
-const MAX_LINK_LENGTH = 512
 const SCHEME = `${PROTOCOL}:`
 const DOT_SEGMENT = /(?:^|\/)\.{1,2}(?=[/?#]|$)|%2e/i
 

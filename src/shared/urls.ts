@@ -6,7 +6,8 @@ import { PROTOCOL } from './config.ts'
 
 export const MAX_URL_LENGTH = 4096
 const MAX_PATH_LENGTH = 2048
-const MAX_LINK_LENGTH = 512
+/** The longest link of the application's own scheme. */
+export const MAX_LINK_LENGTH = 512
 
 /** The parser drops or rewrites these without a word, so they are looked for before it reads an address. */
 export const UNSAFE_CHARS = /[\0-\x20\x7f\\]/
