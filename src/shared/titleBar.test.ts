@@ -25,6 +25,7 @@ test('a text in the strip is one plain line', () => {
     assert.equal(cleanBarText(raw, max), clean, JSON.stringify(raw))
   }
   assert.equal(bar({ title: `${'a'.repeat(118)} ${'b'.repeat(11)}` }).title, `${'a'.repeat(118)}…`)
+  assert.equal(bar({ title: `a${'\u0301'.repeat(10_000_000)}` }).title, 'a\u0301\u0301\u0301')
 })
 
 test('a title may name Kivo but never speak as the application', () => {

@@ -38,6 +38,8 @@ export const PAGE_KINDS = ['sidebar', 'create', 'search', 'chat', 'code'] as con
 export type PageKind = (typeof PAGE_KINDS)[number]
 
 const MAX_ENTRIES_READ = 12
+/** Far more than is ever shown, so that cleaning a huge text neither fails nor holds up the application. */
+const MAX_TEXT_READ = 4096
 const MAX_BADGE = 999
 const MAX_ANCHOR_X = 20_000
 const MAX_ANCHOR_WIDTH = 2000
@@ -151,6 +153,7 @@ const BLANK = /[\p{Cc}\p{Cf}\p{Co}\p{Cs}\u2028\u2029\u115f\u1160\u2800\u3164\uff
 export function cleanBarText(value: unknown, max: number): string {
   if (typeof value !== 'string') return ''
   const text = value
+    .slice(0, MAX_TEXT_READ)
     .replace(BLANK, ' ')
     .replace(/(^|\s)\p{M}+/gu, '$1')
     .replace(/(\p{M}{3})\p{M}+/gu, '$1')
