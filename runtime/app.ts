@@ -218,13 +218,23 @@ class App extends EventEmitter {
     later(() => this.#end())
   }
 
+  #endProcess(): void {
+    try {
+      process.exit(this.#exitCode)
+    } catch (error) {
+      // A listener of `exit` threw. The second call asks nobody any more.
+      console.error(error)
+      process.exit(1)
+    }
+  }
+
   #end(): void {
     this.#over = true
     raise(this, 'quit', {}, this.#exitCode)
     releaseLock(this.getPath('userData'))
     // A box that tells of an error stays until it was read, if there is anybody to read it.
     const read = isWatched() ? errorsRead() : Promise.resolve()
-    read.then(() => browser.close()).finally(() => process.exit(this.#exitCode))
+    read.then(() => browser.close()).finally(() => this.#endProcess())
   }
 }
 

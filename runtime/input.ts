@@ -19,8 +19,8 @@ interface Hit {
   y: number
 }
 
-/** A page that is busy may be slow to say whether a window can be dragged there. */
-const DRAG_ANSWER_MS = 250
+/** A press waits so long for a busy page to learn of the keyboard, or to say whether a window can be dragged there. */
+const ANSWER_MS = 250
 /** Whoever waits for an input waits no longer than that for a page that does not answer. */
 const HANDLED_MS = 2000
 
@@ -67,7 +67,7 @@ async function isDragRegion({ contents, x, y }: Hit): Promise<boolean> {
     return false
   })()`
   const asked = contents.page.evaluate(expression, 'bridge').catch(() => false)
-  return (await Promise.race([asked, sleep(DRAG_ANSWER_MS, false, { ref: false })])) === true
+  return (await Promise.race([asked, sleep(ANSWER_MS, false, { ref: false })])) === true
 }
 
 /** What the person does with a part of a page that stands for the window's own frame. Nothing of it reaches the page. */
@@ -113,6 +113,7 @@ async function mouse(input: Mouse): Promise<unknown> {
     window.focus()
     if (input.button === 'left' && (await isDragRegion(hit))) return startDrag(hit, input)
     contents.focus()
+    await Promise.race([contents.page.focusTold, sleep(ANSWER_MS, undefined, { ref: false })])
     held = { contents }
   }
   const [type, told] = MOUSE[input.input]

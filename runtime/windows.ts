@@ -259,6 +259,12 @@ export class BaseWindow extends EventEmitter {
     return [width, height]
   }
 
+  getContentBounds(): Rect {
+    const { x, y } = this.getBounds()
+    const [width, height] = this.getContentSize()
+    return { x, y: y + this.#frameHeight(), width, height }
+  }
+
   getTitle(): string {
     return this.#title
   }

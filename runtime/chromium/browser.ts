@@ -79,7 +79,11 @@ export class Browser {
   }
 
   #spawn(options: BrowserOptions, since: number): void {
-    const child = spawn('chromium', browserArguments(options), { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+    const child = spawn('chromium', browserArguments(options), {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Ctrl+C in a terminal is for the application, which ends its browser after its own affairs.
+      detached: true,
+    })
     this.#child = child
     let said = ''
     child.stderr?.on('data', (text) => {

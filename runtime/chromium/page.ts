@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { attendFrame } from '../page/attend.ts'
 import { type BridgeConfig, type FromPage, prepareBridge, type ToPage } from '../page/bridge.ts'
 import { makeCodec } from '../page/codec.ts'
@@ -138,6 +138,10 @@ export function attached(params: {
   sessions.set(targetInfo.targetId, { id: sessionId, taken: Promise.withResolvers() })
 }
 
+export function detached({ targetId }: { targetId: string }): void {
+  pages.get(targetId)?.end()
+}
+
 /** The first request of a page may come before the answer that tells whose page it is. */
 export async function settled(target: string): Promise<void> {
   await sessions.get(target)?.taken.promise
@@ -163,11 +167,14 @@ export class Page {
   #target = ''
   #session = ''
   #closed = false
+  #ended = false
   /** Asked to close, and not yet refused by the page. */
   #closing = false
   #failing = ''
   #visible = true
   #focused = false
+  /** Resolves when the page knows whether it has the keyboard. */
+  focusTold: Promise<unknown> = Promise.resolve()
   readonly #watchers = new Set<(picture: Buffer) => void>()
   /** What a script that stopped waits for: it runs before that script goes on. */
   #toRun: { expression: string; world: string } | Promise<{ expression: string; world: string }> | undefined
@@ -323,9 +330,8 @@ export class Page {
   setFocused(focused: boolean): void {
     if (this.#focused === focused) return
     this.#focused = focused
-    for (const frame of this.#frames.values()) {
-      if (frame.bridgeWorld) this.send(frame, { kind: 'focus', on: focused })
-    }
+    const frames = [...this.#frames.values()].filter((frame) => frame.bridgeWorld)
+    this.focusTold = Promise.all(frames.map((frame) => this.send(frame, { kind: 'focus', on: focused })))
   }
 
   /** Pictures of the page, as long as somebody takes them. */
@@ -400,24 +406,27 @@ export class Page {
     throw new Error(exception?.description ?? String(exception?.value ?? text))
   }
 
-  /** Tells the bridge script of a frame something. Nobody hears it where no document is. */
-  send(frame: PageFrame, message: ToPage): void {
+  /** Tells the bridge script of a frame something. Nobody hears it where no document is. Resolves when it was heard. */
+  send(frame: PageFrame, message: ToPage): Promise<unknown> {
     const text = codec.encode(message)
+    let taken: Promise<unknown> = Promise.resolve()
     for (let at = 0; at < text.length; at += PART_CHARACTERS) {
       const end = at + PART_CHARACTERS
       const part = JSON.stringify(text.slice(at, end))
-      browser.tell(
+      taken = browser.ask(
         'Runtime.evaluate',
         { expression: `${FROM_MAIN}(${part}, ${end < text.length})`, uniqueContextId: frame.bridgeWorld },
         frame.session,
       )
+      taken = taken.catch(() => {})
     }
+    return taken
   }
 
   /** Ends the page: at once, or after asking it. */
   close(ask: boolean): void {
     if (!this.#open) {
-      this.#end()
+      this.end()
       return
     }
     if (ask) {
@@ -427,17 +436,21 @@ export class Page {
     }
     this.#closed = true
     if (this.#target) browser.tell('Target.closeTarget', { targetId: this.#target })
-    this.#end()
+    this.end()
   }
 
-  #end(): void {
+  /** The page is gone, by whatever way. */
+  end(): void {
+    if (this.#ended) return
+    this.#ended = true
     for (const frame of this.#frames.values()) {
       frame.alive = false
       pages.delete(frame.id)
       browser.forget(frame.session)
     }
     this.#frames.clear()
-    this.#turn(() => this.#owner.gone())
+    // Never inside the call that closed the page.
+    setImmediate(() => this.#turn(() => this.#owner.gone()))
   }
 
   /** A request of this page for a document waits for the guards, after everything that happened before it. */
@@ -469,6 +482,8 @@ export class Page {
       } catch {
         // The page went away in the middle: what it still had to tell has no meaning any more.
       }
+      // Whoever awaits one event must be able to await the next one before it comes.
+      await nextTurn()
     }
     this.#turning = false
   }
@@ -617,9 +632,6 @@ export class Page {
     },
     'Inspector.targetCrashed': (_: unknown, session) => {
       if (session === this.#session) this.#owner.crashed()
-    },
-    'Inspector.detached': (_: unknown, session) => {
-      if (session === this.#session && this.#frames.size > 0) this.#end()
     },
   }
 

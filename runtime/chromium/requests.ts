@@ -1,6 +1,15 @@
 import { browser } from './browser.ts'
 import { lend } from './fetcher.ts'
-import { acceptPages, attached, type Page, type PausedRequest, pageOfFrame, settled, stillborn } from './page.ts'
+import {
+  acceptPages,
+  attached,
+  detached,
+  type Page,
+  type PausedRequest,
+  pageOfFrame,
+  settled,
+  stillborn,
+} from './page.ts'
 
 /** Answers a request in place of the network, or lets it pass with undefined. */
 export type Responder = (page: Page, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
@@ -49,6 +58,7 @@ export function watchRequests(responder: Responder): void {
   respond = responder
   browser.listen(undefined, (method, params) => {
     if (method === 'Target.attachedToTarget') attached(params as Parameters<typeof attached>[0])
+    if (method === 'Target.detachedFromTarget') detached(params as Parameters<typeof detached>[0])
     if (method !== 'Fetch.requestPaused') return
     const paused = params as PausedRequest
     decide(paused).catch(() =>

@@ -3,9 +3,12 @@
  * stands in a window of its own; here the page learns what is true on the desk. Self-contained: it runs as text.
  */
 export function keepPresence(): (focused: boolean) => void {
+  const { FocusEvent } = globalThis
   let focused = false
   let ours = false
-  const { FocusEvent } = globalThis
+  /** The element that was last told that it has the keyboard. */
+  let told: EventTarget | null = null
+  let stops = false
 
   Object.defineProperty(Document.prototype, 'hasFocus', {
     value: function hasFocus() {
@@ -15,27 +18,38 @@ export function keepPresence(): (focused: boolean) => void {
     writable: true,
   })
 
-  // The window's own events are always ours. Those of elements are true as long as the page has the keyboard.
-  for (const name of ['focus', 'blur', 'focusin', 'focusout']) {
-    addEventListener(
-      name,
-      (event) => {
-        if (!ours && (event.target === window || !focused)) event.stopImmediatePropagation()
-      },
-      { capture: true },
-    )
+  /** The browser also tells elements when it shows or hides a page: only what changes something on the desk may pass. */
+  function hear(event: Event): void {
+    if (ours) return
+    const { target, type } = event
+    if (target === window) stops = true
+    else if (type === 'focus') {
+      stops = !focused || told === target
+      if (!stops) told = target
+    } else if (type === 'blur') {
+      stops = told !== target
+      if (!stops) told = null
+    }
+    if (stops) event.stopImmediatePropagation()
   }
+  // `focusin` follows `focus` and `focusout` follows `blur`, and each shares its fate.
+  for (const name of ['focus', 'blur', 'focusin', 'focusout']) addEventListener(name, hear, { capture: true })
 
   return (on) => {
     if (on === focused) return
     focused = on
-    const element = document.activeElement
-    const active = element && element !== document.body && !(element instanceof HTMLIFrameElement) ? element : undefined
     ours = true
-    if (on) dispatchEvent(new FocusEvent('focus'))
-    active?.dispatchEvent(new FocusEvent(on ? 'focus' : 'blur'))
-    active?.dispatchEvent(new FocusEvent(on ? 'focusin' : 'focusout', { bubbles: true }))
-    if (!on) dispatchEvent(new FocusEvent('blur'))
+    if (on) {
+      const { activeElement, body } = document
+      told = activeElement !== body && !(activeElement instanceof HTMLIFrameElement) ? activeElement : null
+      dispatchEvent(new FocusEvent('focus'))
+    }
+    told?.dispatchEvent(new FocusEvent(on ? 'focus' : 'blur'))
+    told?.dispatchEvent(new FocusEvent(on ? 'focusin' : 'focusout', { bubbles: true }))
+    if (!on) {
+      told = null
+      dispatchEvent(new FocusEvent('blur'))
+    }
     ours = false
   }
 }

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+const root = mkdtempSync(join(tmpdir(), 'kivo-runtime-'))
+after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
+
+interface Run {
+  child: ChildProcess
+  said(): string
+  ended: Promise<number | null>
+}
+
+/** Starts an application: one of the main files in `stories/`, which check for themselves and end with 0. */
+function start(story: string, folder: string, args: string[] = [], env: Record<string, string> = {}): Run {
+  const launch = join(import.meta.dirname, 'launch.ts')
+  const child = spawn(process.execPath, [launch, join(import.meta.dirname, 'stories', story), ...args], {
+    env: { ...process.env, LANG: 'fr_FR.UTF-8', STORY_FOLDER: folder, ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let text = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.on('data', (chunk) => {
+      text += chunk
+    })
+  }
+  return { child, said: () => text, ended: new Promise((resolve) => child.on('close', (code) => resolve(code))) }
+}
+
+async function succeeds(story: string): Promise<void> {
+  const run = start(story, mkdtempSync(join(root, 'data-')))
+  assert.equal(await run.ended, 0, run.said())
+}
+
+test('a window shows a page, its bridge script talks to the main process, and quitting asks in order', () =>
+  succeeds('bridge.ts'))
+
+test('navigations are told in order, and each can be refused', () => succeeds('navigation.ts'))
+
+test('what a person does reaches the main process first, then the page in front', () => succeeds('person.ts'))
+
+/** Every process whose command line names the folder. */
+function processesOn(folder: string): number {
+  const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name))
+  return ids.filter((id) => {
+    try {
+      return readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(folder)
+    } catch {
+      return false
+    }
+  }).length
+}
+
+async function until(what: string, holds: () => boolean): Promise<void> {
+  for (let turn = 0; turn < 400; turn++) {
+    if (holds()) return
+    await sleep(25)
+  }
+  assert.fail(`Never came: ${what}`)
+}
+
+test('a second start hands over what it has and ends; a killed one leaves nothing behind', async () => {
+  const folder = mkdtempSync(join(root, 'data-'))
+  const first = start('instance.ts', folder, ['first'])
+  await until('the first window', () => first.said().includes('shown'))
+  const second = start('instance.ts', folder, ['second', 'kivo://x'])
+  assert.equal(await second.ended, 0, second.said())
+  assert.doesNotMatch(second.said(), /ready/)
+  await until('the hand-over', () => first.said().includes('heard second kivo://x {"words":["é",1]}'))
+
+  first.child.kill('SIGKILL')
+  await first.ended
+  const next = start('instance.ts', folder, ['next'])
+  await until('a window in place of the killed one', () => next.said().includes('shown'))
+  next.child.kill('SIGKILL')
+  await next.ended
+  await until('the end of every browser', () => processesOn(folder) === 0)
+})

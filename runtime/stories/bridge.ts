@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { app, BaseWindow, ipcMain, protocol, session, type WebContents, WebContentsView } from 'electron'
+import { serve, tell } from './site.ts'
+
+const order: string[] = []
+const note = (what: string) => () => {
+  order.push(what)
+}
+
+app.setPath('userData', process.env.STORY_FOLDER ?? '')
+protocol.registerSchemesAsPrivileged([{ scheme: 'kivo-test', privileges: { standard: true, secure: true } }])
+assert.equal(app.requestSingleInstanceLock(), true)
+assert.deepEqual(app.getPreferredSystemLanguages(), ['fr-FR'])
+assert.equal(app.isReady(), false)
+app.on('ready', note('ready'))
+for (const name of ['before-quit', 'will-quit', 'quit'] as const) app.on(name as 'quit', note(name))
+app.on('web-contents-created', (_event, contents) => {
+  assert.equal(contents.getURL(), '')
+  order.push(`contents ${contents.id}`)
+})
+
+const POLICY = "default-src 'none'; script-src 'self' 'unsafe-inline'; frame-src 'self'"
+
+async function story(): Promise<void> {
+  const site = await serve({
+    '/': (_request, response) => {
+      response.setHeader('Content-Security-Policy', POLICY)
+      return '<title>Accueil</title><script>seen = early.factor * 2</script><iframe src="/frame"></iframe>'
+    },
+    '/frame': '<script>hasBridge = "kivo" in window</script>',
+  })
+  const started: unknown[] = []
+  ipcMain.on('started', (event, details) => {
+    started.push(details)
+    assert.equal(event.senderFrame?.url, details.address)
+    assert.equal(event.senderFrame?.parent, null)
+  })
+  ipcMain.handle('ask', (_event, ...args) => ({ args, map: new Map([['é', new Uint8Array([1, 2])]]) }))
+
+  const window = new BaseWindow({ width: 900, height: 630 })
+  const view = new WebContentsView({
+    webPreferences: {
+      session: session.fromPartition('persist:site'),
+      preload: join(import.meta.dirname, 'bridge.cjs'),
+      additionalArguments: ['--one=1'],
+    },
+  })
+  window.contentView.addChildView(view)
+  view.setBounds({ x: 0, y: 0, width: 900, height: 500 })
+  assert.throws(() => session.fromPartition('persist:other'), /share its cookies/)
+  const page: WebContents = view.webContents
+  await page.loadURL(`${site}/`)
+
+  assert.deepEqual(started, [{ argument: '--one=1', address: `${site}/`, origin: site, isMainFrame: true }])
+  assert.equal(page.getTitle(), 'Accueil')
+  const run = (code: string) => page.executeJavaScript(`(async () => { ${code} })()`)
+  assert.deepEqual(await run('return [innerWidth, innerHeight, seen, frames[0].hasBridge]'), [900, 500, 42, false])
+  assert.deepEqual(
+    await run(`const { args, map } = await kivo.ask(undefined, new Date(5), { $: 1 }, 'é'.repeat(5e6))
+      return [args[0] === undefined, args[1].getTime(), args[2], args[3].length, [...map.get('é')]]`),
+    [true, 5, { $: 1 }, 5_000_000, [1, 2]],
+  )
+  assert.deepEqual(
+    await run(`const failures = []
+      try { kivo.fail() } catch (error) { failures.push(error instanceof Error, error.message) }
+      await kivo.missing().catch((error) => failures.push(error.message))
+      kivo.ask = null
+      return [...failures, kivo.nested.twice((n) => n + 4), (await kivo.nested.later()).getTime(), typeof kivo.ask]`),
+    [
+      true,
+      'too far',
+      "Error invoking remote method 'missing': Error: No handler registered for 'missing'",
+      9,
+      0,
+      'function',
+    ],
+  )
+  await run('got = []; kivo.onPush((...values) => got.push(...values))')
+  for (let n = 0; n < 300; n++) page.send('push', n)
+  assert.equal(
+    await run('await new Promise((done) => setTimeout(done, 50)); return got.every((n, at) => n === at) && got.length'),
+    300,
+  )
+
+  const shell = session.fromPartition('shell')
+  shell.protocol.handle('kivo-test', async (request) => {
+    const headers = { 'Content-Type': 'text/html', 'Content-Security-Policy': "default-src 'none'" }
+    return new Response(`<title>own</title><script>document.title = 'broken'</script>${request.url}`, { headers })
+  })
+  const own = new WebContentsView({
+    webPreferences: { session: shell, preload: join(import.meta.dirname, 'bridge.cjs') },
+  })
+  await own.webContents.loadURL('kivo-test://app/page.html?a#b')
+  assert.equal(own.webContents.getTitle(), 'own')
+  assert.equal(own.webContents.getURL(), 'kivo-test://app/page.html?a#b')
+  assert.partialDeepStrictEqual(started[1], { address: 'kivo-test://app/page.html?a#b', origin: 'kivo-test://app' })
+
+  // A window that stays stops the quit; later it begins again from the start.
+  window.once('close', (event) => event.preventDefault())
+  app.quit()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  assert.equal(window.isDestroyed(), false)
+  app.once('will-quit', (event) => event.preventDefault())
+  app.quit()
+  await once(app, 'will-quit')
+  setTimeout(() => app.quit(), 20)
+  process.on('exit', () => {
+    const quits = ['before-quit', 'before-quit', 'will-quit', 'before-quit', 'will-quit', 'quit']
+    assert.deepEqual(order, ['ready', 'contents 1', 'contents 2', ...quits])
+  })
+}
+
+tell(story)

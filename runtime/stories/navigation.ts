@@ -1,0 +1,140 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { app, BaseWindow, BrowserWindow, type WebContents, WebContentsView } from 'electron'
+import { serve, tell } from './site.ts'
+
+app.setPath('userData', process.env.STORY_FOLDER ?? '')
+
+const EVENTS = [
+  'did-start-navigation',
+  'will-frame-navigate',
+  'will-navigate',
+  'will-redirect',
+  'did-navigate',
+  'did-navigate-in-page',
+  'did-fail-load',
+  'did-finish-load',
+  'did-stop-loading',
+] as const
+
+/** What a page told since the last question, with the paths that its main frame went to. */
+function listen(page: WebContents, site: string): () => string[] {
+  let heard: string[] = []
+  for (const name of EVENTS) {
+    page.on(name as 'did-navigate', (event: object, url?: unknown) => {
+      const address = 'url' in event ? event.url : url
+      heard.push(typeof address === 'string' ? `${name} ${address.replace(site, '')}` : name)
+    })
+  }
+  return () => {
+    const all = heard
+    heard = []
+    return all
+  }
+}
+
+async function story(): Promise<void> {
+  const asked: string[] = []
+  const site = await serve({
+    '/a': '<title>a</title><a id="b" href="/b">b</a>',
+    '/b': '<title>b</title>',
+    '/away': (_request, response) => {
+      response.writeHead(302, { location: '/secret' })
+      return ''
+    },
+    '/secret': () => {
+      asked.push('/secret')
+      return 'secret'
+    },
+    '/guarded': '<script>onbeforeunload = (event) => event.preventDefault()</script>',
+  })
+  const window = new BaseWindow({ width: 800, height: 600 })
+  const view = new WebContentsView()
+  window.contentView.addChildView(view)
+  view.setBounds({ x: 0, y: 0, width: 800, height: 500 })
+  const page = view.webContents
+  const heard = listen(page, site)
+  const go = (path: string) => page.executeJavaScript(`void (location.href = '${path}')`, true)
+
+  const loading = page.loadURL(`${site}/a`)
+  assert.equal(page.getURL(), `${site}/a`, 'the address is known before it has come')
+  await loading
+  await once(page, 'did-stop-loading')
+  const loaded = (path: string) => [`did-navigate ${path}`, 'did-finish-load', 'did-stop-loading']
+  assert.deepEqual(heard(), ['did-start-navigation /a', ...loaded('/a')])
+
+  await page.executeJavaScript(`document.querySelector('#b').click()`)
+  await once(page, 'did-stop-loading')
+  const wishes = ['did-start-navigation /b', 'will-frame-navigate /b', 'will-navigate /b']
+  assert.deepEqual(heard(), [...wishes, ...loaded('/b')])
+  assert.equal(page.navigationHistory.getActiveIndex(), 1)
+
+  // A refused wish or redirect keeps the old page, and the server never hears of it.
+  page.once('will-navigate', (event) => event.preventDefault())
+  await go('/secret')
+  await once(page, 'did-stop-loading')
+  page.once('will-redirect', (event) => event.preventDefault())
+  await assert.rejects(page.loadURL(`${site}/away`), /ERR_ABORTED/)
+  assert.deepEqual([asked, page.getURL()], [[], `${site}/b`])
+  assert.equal(heard().includes('did-fail-load'), false)
+
+  await page.executeJavaScript(`history.pushState({}, '', '/c'); void 0`)
+  await once(page, 'did-navigate-in-page')
+  assert.equal(page.getURL(), `${site}/c`)
+  const history = () => page.navigationHistory.getAllEntries().map(({ url }) => url.replace(site, ''))
+  assert.deepEqual(history(), ['/a', '/b', '/c'])
+  heard()
+  page.navigationHistory.goToOffset(-2)
+  await once(page, 'did-finish-load')
+  assert.deepEqual(
+    heard()
+      .filter((event) => event !== 'did-stop-loading')
+      .slice(0, 2),
+    ['did-start-navigation /a', 'did-navigate /a'],
+  )
+  assert.deepEqual([page.navigationHistory.getActiveIndex(), page.navigationHistory.canGoToOffset(2)], [0, true])
+
+  // A page opens no window by itself.
+  const wanted: string[] = []
+  page.setWindowOpenHandler(({ url, disposition }) => {
+    wanted.push(url, disposition)
+    return { action: 'deny' }
+  })
+  assert.equal(await page.executeJavaScript(`window.open('/secret') === null`, true), true)
+  await sleep(100)
+  assert.deepEqual([wanted, asked], [[`${site}/secret`, 'foreground-tab'], []])
+
+  await assert.rejects(page.loadURL('http://127.0.0.1:9/'), { errno: -312, code: 'ERR_UNSAFE_PORT' })
+  assert.equal(page.getURL(), 'http://127.0.0.1:9/')
+
+  page.forcefullyCrashRenderer()
+  const [, details] = await once(page, 'render-process-gone')
+  assert.deepEqual([details.reason, page.isCrashed()], ['crashed', true])
+  await page.loadURL(`${site}/a`)
+  assert.equal(page.isCrashed(), false)
+  assert.equal(await page.executeJavaScript('document.title'), 'a')
+
+  // A page that the person has touched may guard itself; the application has the last word.
+  const guarded = new BrowserWindow({ width: 300, height: 300 })
+  await guarded.loadURL(`${site}/guarded`)
+  await guarded.webContents.executeJavaScript('document.body.click()', true)
+  guarded.close()
+  await once(guarded.webContents, 'will-prevent-unload')
+  await sleep(50)
+  assert.equal(guarded.isDestroyed(), false)
+  guarded.webContents.once('will-prevent-unload', (event) => event.preventDefault())
+  guarded.close()
+  await once(guarded, 'closed')
+
+  // Closing a bare window leaves the pages of its views alone.
+  window.close()
+  await once(window, 'closed')
+  assert.equal(page.isDestroyed(), false)
+  page.close()
+  await once(page, 'destroyed')
+  app.quit()
+}
+
+app.on('window-all-closed', () => {})
+tell(story)

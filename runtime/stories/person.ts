@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { app, BaseWindow, WebContentsView } from 'electron'
+import type { DeskInput } from '../desk/model.ts'
+import { deskHost } from '../desk-host.ts'
+import { serve, tell } from './site.ts'
+
+app.setPath('userData', process.env.STORY_FOLDER ?? '')
+
+const none = { shift: false, control: false, alt: false, meta: false }
+
+async function press(window: BaseWindow, x: number, y: number): Promise<void> {
+  const hand = { window: window.id, x, y, button: 'left', clicks: 1, ...none } as const
+  await deskHost.input({ ...hand, input: 'press', buttons: 1 })
+  await deskHost.input({ ...hand, input: 'release', buttons: 0 })
+}
+
+async function type(key: string, held: Partial<typeof none> = {}): Promise<void> {
+  const command = held.control || held.alt
+  const stroke = { key, code: `Key${key.toUpperCase()}`, repeat: false, ...none, ...held }
+  const down: DeskInput = { input: 'key-down', ...stroke }
+  await deskHost.input(command ? down : { ...down, text: key })
+  await deskHost.input({ input: 'key-up', ...stroke })
+}
+
+const PAGE = `<style>body { margin: 0 } header { height: 40px; app-region: drag } header button { app-region: no-drag }
+  input { display: block; width: 200px; height: 40px }</style>
+<header><button>x</button></header><input value="ab"><a href="/link" title="t">link</a>
+<script>
+  log = []
+  for (const name of ['focus', 'blur']) addEventListener(name, () => log.push(name))
+  document.querySelector('input').addEventListener('focus', () => log.push('field'))
+  for (const name of ['mousedown', 'keydown']) addEventListener(name, (event) => log.push(name + (event.key ?? '')))
+  document.addEventListener('visibilitychange', () => log.push(document.visibilityState))
+</script>`
+
+async function story(): Promise<void> {
+  const site = await serve({ '/': PAGE })
+  const window = new BaseWindow({ x: 100, y: 100, width: 600, height: 400, frame: false })
+  const [below, above] = [new WebContentsView(), new WebContentsView()]
+  for (const view of [below, above]) window.contentView.addChildView(view)
+  below.setBounds({ x: 0, y: 0, width: 600, height: 400 })
+  above.setBounds({ x: 300, y: 200, width: 300, height: 200 })
+  above.setBackgroundColor('#00000000')
+  await Promise.all([below, above].map((view) => view.webContents.loadURL(`${site}/`)))
+  const page = below.webContents
+  const log = (): Promise<string[]> => page.executeJavaScript('log.splice(0)')
+  assert.deepEqual([await page.executeJavaScript('document.hasFocus()'), page.isFocused()], [false, false])
+
+  const inputs: string[] = []
+  page.on('input-event', (_event, input) => inputs.push(input.type))
+  page.on('before-input-event', (event, input) => {
+    inputs.push(`${input.type} ${input.key}`)
+    if (input.key === 'q') event.preventDefault()
+  })
+  await press(window, 50, 60)
+  assert.equal(page.isFocused(), true)
+  for (const key of ['a', 'q', 'é']) await type(key)
+  await type('a', { control: true })
+  await type('z')
+  assert.equal(await page.executeJavaScript(`document.querySelector('input').value`), 'z')
+  assert.deepEqual(await log(), ['focus', 'mousedown', 'field', 'keydowna', 'keydowné', 'keydowna', 'keydownz'])
+  assert.deepEqual(inputs.splice(0).slice(0, 8), [
+    'mouseDown',
+    'mouseUp',
+    'keyDown a',
+    'rawKeyDown',
+    'char',
+    'keyUp a',
+    'keyUp',
+    'keyDown q',
+  ])
+
+  // The upper view takes what is done in its area, see-through or not, and with it the keyboard.
+  await press(window, 400, 260)
+  assert.deepEqual([page.isFocused(), above.webContents.isFocused()], [false, true])
+  await sleep(20)
+  assert.deepEqual(await log(), ['blur'])
+  assert.deepEqual(inputs, [])
+
+  // The header moves the window; its button does not.
+  const hand = { window: window.id, button: 'left', clicks: 1, ...none } as const
+  await deskHost.input({ ...hand, input: 'press', x: 200, y: 20, buttons: 1 })
+  await deskHost.input({ ...hand, input: 'move', x: 230, y: 10, buttons: 1 })
+  await deskHost.input({ ...hand, input: 'release', x: 230, y: 10, buttons: 0 })
+  assert.partialDeepStrictEqual(window.getBounds(), { x: 130, y: 90 })
+  await press(window, 5, 10)
+  assert.deepEqual(await log(), ['focus', 'field', 'mousedown'])
+
+  const menu = once(page, 'context-menu')
+  const right = { ...hand, x: 10, y: 90, button: 'right' } as const
+  await deskHost.input({ ...right, input: 'press', buttons: 2 })
+  await deskHost.input({ ...right, input: 'release', buttons: 0 })
+  const [, place] = await menu
+  assert.partialDeepStrictEqual(place, { linkURL: `${site}/link`, linkText: 'link', titleText: 't', isEditable: false })
+
+  // Zoom changes what the page measures, not where the person's hand is.
+  page.setZoomLevel(page.getZoomLevel() + 2)
+  assert.equal(await page.executeJavaScript('innerWidth'), Math.round(600 / 1.44))
+  await press(window, 50, 80)
+  assert.equal(await page.executeJavaScript('document.activeElement.tagName'), 'INPUT')
+  page.setZoomLevel(0)
+
+  // Pictures come while somebody looks, in the page's size.
+  const picture = await new Promise<Buffer>((resolve) => {
+    const stop = deskHost.watch(page.id, ({ data }) => {
+      stop()
+      resolve(data)
+    })
+  })
+  assert.equal(picture.readUInt16BE(0), 0xffd8)
+
+  // Another window takes the keyboard only when it is shown as such.
+  await log()
+  const other = new BaseWindow({ width: 200, height: 200, show: false })
+  other.showInactive()
+  assert.deepEqual([window.isFocused(), other.isVisible()], [true, true])
+  other.focus()
+  assert.equal(window.isFocused(), false)
+  window.hide()
+  await sleep(200)
+  assert.deepEqual(await log(), ['blur', 'hidden'])
+  window.show()
+  await sleep(200)
+  assert.deepEqual((await log()).sort(), ['field', 'focus', 'visible'])
+  assert.deepEqual(
+    deskHost.state().windows.map(({ id, focused }) => [id, focused]),
+    [
+      [other.id, false],
+      [window.id, true],
+    ],
+  )
+  app.quit()
+}
+
+tell(story)
