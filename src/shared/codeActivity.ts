@@ -1,5 +1,5 @@
 import type { RpcId } from './codeBridge.ts'
-import { isRecord, type JsonRecord } from './json.ts'
+import { isRecord, type JsonRecord, recordOf } from './json.ts'
 
 /** What single messages tell of the agent's work, and what keeps the computer awake. */
 
@@ -45,7 +45,7 @@ export interface ToolTouch {
 }
 
 export function toolTouch({ method, params }: JsonRecord): ToolTouch | null {
-  const update = isRecord(params) ? params.update : undefined
+  const update = recordOf(params).update
   if (method !== 'session/update' || !isRecord(update)) return null
   const { sessionUpdate, toolCallId, kind, status } = update
   if (sessionUpdate !== 'tool_call' && sessionUpdate !== 'tool_call_update') return null

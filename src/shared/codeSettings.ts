@@ -1,6 +1,6 @@
 import type { AgentMode } from './approval/kinds.ts'
 import { isSessionId } from './codeBridge.ts'
-import { isRecord, type JsonRecord } from './json.ts'
+import { isRecord, type JsonRecord, recordOf } from './json.ts'
 
 /** How far an agent may go on its own in a session, and how much it hides from the models: its settings, as it tells them. */
 
@@ -25,10 +25,6 @@ export function isPermissionMode(value: unknown): value is PermissionMode {
 
 export function isBlurLevel(value: unknown): value is BlurLevel {
   return typeof value === 'string' && Object.hasOwn(BLUR_RANK, value)
-}
-
-function recordOf(value: unknown): JsonRecord {
-  return isRecord(value) ? value : {}
 }
 
 /** The application's own part of a message: agent and application add to the protocol there. */

@@ -1,7 +1,7 @@
 // biome-ignore-all lint/correctness/noNodejsModules: paths are compared as the system compares them; no page bundles this file.
 import { fileURLToPath } from 'node:url'
 import { RPC } from './codeBridge.ts'
-import { isRecord, type JsonRecord } from './json.ts'
+import { isRecord, type JsonRecord, recordOf } from './json.ts'
 import { isInsideRoot, rulesOf } from './pathRules.ts'
 
 /** Messages that say in which folder the agent works, and those that also bring it outside tools. */
@@ -43,7 +43,7 @@ function allowedCapabilities(given: unknown): JsonRecord {
 
 /** The one thing that a page may offer the agent: to show its questions as a form. */
 export function keptElicitation(clientCapabilities: unknown): { form: JsonRecord } | undefined {
-  const elicitation = isRecord(clientCapabilities) ? clientCapabilities.elicitation : undefined
+  const elicitation = recordOf(clientCapabilities).elicitation
   return isRecord(elicitation) && isRecord(elicitation.form) ? { form: {} } : undefined
 }
 

@@ -1,5 +1,5 @@
 import { HELP_URL } from './config.ts'
-import { isRecord, type JsonRecord } from './json.ts'
+import { type JsonRecord, recordOf } from './json.ts'
 
 /** What the application knows of Kivo CLI: the versions that open its features, its arguments, and what it prints. */
 
@@ -122,7 +122,7 @@ export function parseWhoamiJson(version: string, output: string): KivoAccountSta
   if (!account) return null
   if (!account.signedIn) return { state: 'signed-out', version }
 
-  const workspace = isRecord(account.workspace) ? account.workspace : {}
+  const workspace = recordOf(account.workspace)
   const email = field(account.email, 254)
   const userId = field(account.userId, 128, /^[\w.:-]+$/)
   const cliStatus = field(account.cliStatus, 40, /^[a-z_]+$/)

@@ -1,6 +1,6 @@
 import type { ApprovalViewState } from './approval/kinds.ts'
 import { textOf } from './approval/visible.ts'
-import { isRecord, type JsonRecord } from './json.ts'
+import { isRecord, type JsonRecord, recordOf } from './json.ts'
 import type { KivoActivity } from './kivoActivity.ts'
 import type { Palette } from './palette.ts'
 import { toNumber } from './payload.ts'
@@ -224,8 +224,6 @@ export interface KivoaiShell {
 const MAX_SENT_EDITS = 201
 const MAX_SENT_TEXT = 100_000
 const MAX_SENT_ID = 64
-
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
 function numbersOf<Key extends string>(value: unknown, keys: readonly Key[]): Record<Key, number> | undefined {
   if (!isRecord(value)) return undefined

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/correctness/noNodejsModules: path rules only; no page bundles this file.
 import { posix, win32 } from 'node:path'
-import { isRecord } from './json.ts'
+import { recordOf } from './json.ts'
 import { switchValues } from './launchSwitch.ts'
 
 /** Folders that come to the Code page from outside: what may be opened, and in which window. */
@@ -18,7 +18,7 @@ export function openFolderArg(argv: readonly string[]): string | undefined {
 }
 
 export function readOpenFolderData(data: unknown): string | undefined {
-  const openFolder = isRecord(data) ? data.openFolder : undefined
+  const openFolder = recordOf(data).openFolder
   // Longer than a folder may be, so that one that is too long is refused with its reason instead of being lost.
   const fits = typeof openFolder === 'string' && openFolder !== '' && openFolder.length <= 2 * MAX_OPEN_FOLDER_LENGTH
   return fits ? openFolder : undefined

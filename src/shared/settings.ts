@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from './json.ts'
+import { isRecord, type JsonRecord, recordOf } from './json.ts'
 import { readTheme, type SiteTheme } from './siteReaders.ts'
 
 /** When an agent notice is shown: only while the application is in the background, always, or never. */
@@ -226,7 +226,7 @@ export function readFolders(raw: unknown): CodeFolder[] {
 
 export function readSitePermissions(raw: unknown): SitePermissions {
   const answer = (value: unknown) => (typeof value === 'boolean' ? value : null)
-  const { microphone, camera } = isRecord(raw) ? raw : {}
+  const { microphone, camera } = recordOf(raw)
   return { microphone: answer(microphone), camera: answer(camera) }
 }
 
@@ -239,7 +239,7 @@ export function readNotifyWhen(value: unknown): NotifyWhen {
  * lists the keys in this order.
  */
 export function sanitizeSettings(raw: unknown): Settings {
-  const from: JsonRecord = isRecord(raw) ? raw : {}
+  const from: JsonRecord = recordOf(raw)
   const flag = (value: unknown, fallback: boolean) => (typeof value === 'boolean' ? value : fallback)
   return {
     version: 1,

@@ -1,6 +1,6 @@
 import { CODE_IPC } from '../../shared/channels.ts'
 import { MAX_SEND_BYTES, readWorkspaceId, utf8Length } from '../../shared/codeBridge.ts'
-import { isRecord } from '../../shared/json.ts'
+import { isRecord, recordOf } from '../../shared/json.ts'
 import { CODE_BRIDGE_VERSION } from '../../shared/siteBridge.ts'
 import { ask, type Family, hear, order, tell, textOr } from './members.ts'
 import { panelsFamily } from './panels.ts'
@@ -14,7 +14,7 @@ const folder = (folderId: unknown) => ({ folderId: textOr(folderId) })
 const connection = (connId: unknown) => ({ connId: textOr(connId) })
 
 function start(folderId: unknown, options: unknown) {
-  const { workspaceId, allowUntrusted } = isRecord(options) ? options : {}
+  const { workspaceId, allowUntrusted } = recordOf(options)
   const workspace = readWorkspaceId(workspaceId)
   return {
     ...folder(folderId),

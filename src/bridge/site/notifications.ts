@@ -1,5 +1,5 @@
 import { SITE } from '../../shared/channels.ts'
-import { isRecord } from '../../shared/json.ts'
+import { isRecord, recordOf } from '../../shared/json.ts'
 import type { Line } from './host.ts'
 import { type Family, follow, local } from './members.ts'
 
@@ -23,7 +23,7 @@ export function notificationFamily(switchedOn: boolean, line: Line): Family {
 
   function notify(request: unknown): string {
     if (!isOn) return ''
-    const { title, body, tag, silent, url } = isRecord(request) ? request : {}
+    const { title, body, tag, silent, url } = recordOf(request)
     const id = newId()
     line.send(SITE.notify, {
       id,

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/json.ts'
+import { isRecord, recordOf } from '../../shared/json.ts'
 import { CODE_PANELS_IPC, PANELS_VERSION } from '../../shared/panels/channels.ts'
 import { toNumber } from '../../shared/payload.ts'
 import { ask, type Family, hear, order, tell, textOr } from './members.ts'
@@ -12,7 +12,7 @@ const connection = (connId: unknown) => ({ connId: textOr(connId) })
 const file = (connId: unknown, path: unknown) => ({ ...connection(connId), path: textOr(path) })
 
 function rectangle(value: unknown) {
-  const bounds = isRecord(value) ? value : {}
+  const bounds = recordOf(value)
   return {
     x: toNumber(bounds.x),
     y: toNumber(bounds.y),
@@ -23,7 +23,7 @@ function rectangle(value: unknown) {
 }
 
 function mount(options: unknown) {
-  const { connId, kind, bounds, accepts } = isRecord(options) ? options : {}
+  const { connId, kind, bounds, accepts } = recordOf(options)
   const isName = (name: unknown) => typeof name === 'string' && name.length <= MAX_ACCEPT_NAME
   return {
     ...connection(connId),
@@ -34,7 +34,7 @@ function mount(options: unknown) {
 }
 
 function openFile(connId: unknown, path: unknown, options: unknown) {
-  const given = isRecord(options) ? options : {}
+  const given = recordOf(options)
   const { diff } = given
   return {
     ...file(connId, path),

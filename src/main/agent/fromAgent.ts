@@ -3,7 +3,7 @@ import { responseId, trackBackground } from '../../shared/codeActivity.ts'
 import { isSessionId, RPC, type RpcId, rpcError, safeSessionId } from '../../shared/codeBridge.ts'
 import { isRemoteMethod, readRemoteAnswer } from '../../shared/codeRemote.ts'
 import { announcesCodeSettings, readAutonomy } from '../../shared/codeSettings.ts'
-import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, isRpcId, rpcIdKey, write } from './connections.ts'
 import { folderId } from './folders.ts'
@@ -75,7 +75,7 @@ function noteResponse(bridge: Bridge, conn: AgentConnection, message: JsonRecord
   if (conn.modeInFlight.delete(key) && conn.modeInFlight.size === 0) {
     for (const wake of conn.modeWaiters.splice(0)) wake()
   }
-  const result = isRecord(message.result) ? message.result : {}
+  const result = recordOf(message.result)
   if (isRecord(result.agentCapabilities)) conn.codeSettings = announcesCodeSettings(message)
 
   const sessionId = conn.prompts.get(key)
@@ -107,7 +107,7 @@ function askPermission(bridge: Bridge, conn: AgentConnection, { id: requestId, p
   }
   const { deps } = bridge
   const { owner, id: connId, folder } = conn
-  const given = isRecord(params) ? params.sessionId : undefined
+  const given = recordOf(params).sessionId
   conn.waiting.set(requestId, { sessionId: typeof given === 'string' ? given : '', params })
   deps.onPermission(owner, { ...waitEvent(bridge, conn, given), params })
   const unrestricted = unrestrictedMark(bridge, conn)

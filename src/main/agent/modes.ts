@@ -16,7 +16,7 @@ import {
   withAppConfirm,
   withConfirmedMode,
 } from '../../shared/codeSettings.ts'
-import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { type JsonRecord, recordOf } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, isLive, isRpcId, nowOf, refuse, rpcIdKey, write } from './connections.ts'
 import { folderId } from './folders.ts'
@@ -146,7 +146,7 @@ async function decideMode(
     refuseLocked(bridge, conn, id)
     return
   }
-  const value = isRecord(message.params) ? message.params.value : undefined
+  const value = recordOf(message.params).value
   sendMode(conn, value === 'unrestricted' ? withAppConfirm(message, conn.appKey) : message)
 }
 
@@ -159,7 +159,7 @@ async function modeQuestion(
   deadline: number,
 ): Promise<{ ok: boolean; asked: boolean }> {
   const { deps } = bridge
-  const given = isRecord(message.params) ? message.params.sessionId : undefined
+  const given = recordOf(message.params).sessionId
   const sessionId = typeof given === 'string' ? given : undefined
   const readStatus = async () => {
     if (!conn.codeSettings) return undefined

@@ -1,6 +1,6 @@
 import { CODE_IPC } from '../../shared/channels.ts'
 import { CONN_ID, type RpcId } from '../../shared/codeBridge.ts'
-import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, isRpcId, write } from './connections.ts'
 
@@ -117,7 +117,7 @@ export function connectorRecorded(
 
 /** Ends all that waits for the person in one session. */
 export function cancelSession(bridge: Bridge, conn: AgentConnection, params: unknown): void {
-  const sessionId = isRecord(params) ? params.sessionId : undefined
+  const sessionId = recordOf(params).sessionId
   if (typeof sessionId !== 'string') return
   const requests = [...conn.waiting].filter(([, request]) => request.sessionId === sessionId).map(([id]) => id)
   for (const id of requests) settle(bridge, conn, id, CANCELLED)

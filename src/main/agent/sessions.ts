@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { readSessionDelete, SESSION_DELETE } from '../../shared/approval/details.ts'
 import { RPC, type RpcId } from '../../shared/codeBridge.ts'
-import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, isLive, isRpcId, refuse, rpcIdKey, write } from './connections.ts'
 
@@ -64,10 +64,10 @@ export function watchSessions({ sessionCalls }: AgentConnection, { id, method }:
 export function noteSessions(conn: AgentConnection, message: JsonRecord): void {
   const { method, params, id, result } = message
   if (method === 'session/update') {
-    const update = isRecord(params) && isRecord(params.update) ? params.update : {}
-    const sessionId = isRecord(params) ? params.sessionId : undefined
+    const { sessionId, update } = recordOf(params)
     const known = typeof sessionId === 'string' && conn.sessions.has(sessionId)
-    if (known && update.sessionUpdate === 'session_info_update') rememberSession(conn, sessionId, update.title)
+    const { sessionUpdate, title } = recordOf(update)
+    if (known && sessionUpdate === 'session_info_update') rememberSession(conn, sessionId, title)
     return
   }
   if (method !== undefined || !isRpcId(id)) return

@@ -5,7 +5,7 @@ import { UNTRUSTED_MESSAGE } from '../../shared/codeErrors.ts'
 import { isRemoteMethod } from '../../shared/codeRemote.ts'
 import { changesMode, readBlurFolderRequest, readKeepRequest, withoutAppConfirm } from '../../shared/codeSettings.ts'
 import { confineToFolder } from '../../shared/confine.ts'
-import { isRecord, type JsonRecord } from '../../shared/json.ts'
+import { type JsonRecord, recordOf } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, liveConn, refuse, rpcIdKey, write } from './connections.ts'
 import { folderSetting, modeChange, sendMode } from './modes.ts'
@@ -91,7 +91,7 @@ function sendCall(bridge: Bridge, conn: AgentConnection, read: Read<'request' | 
 
   sendMode(conn, message)
   if (method === 'session/prompt' && id !== undefined && conn.prompts.size < MAX_PROMPTS) {
-    conn.prompts.set(rpcIdKey(id), safeSessionId(isRecord(message.params) ? message.params.sessionId : undefined))
+    conn.prompts.set(rpcIdKey(id), safeSessionId(recordOf(message.params).sessionId))
   }
   bridge.deps.onPageMessage(conn.id, message)
   return true

@@ -1,7 +1,7 @@
 import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto'
 import { gunzipSync } from 'node:zlib'
 import keyTable from '../../../kivo-release-keys.json' with { type: 'json' }
-import { isRecord } from '../../shared/json.ts'
+import { isRecord, recordOf } from '../../shared/json.ts'
 
 /** What makes a release of Kivo CLI one that may run on the person's computer. Only the bytes decide, not where they came from. */
 
@@ -44,14 +44,14 @@ function publicKey(pem: string): KeyObject | undefined {
 
 /** The keys of a table, in its order. One bad entry spoils the whole table: nobody knows then what else is wrong with it. */
 export function readReleaseKeys(table: unknown): string[] {
-  const entries = isRecord(table) ? table.keys : undefined
+  const entries = recordOf(table).keys
   if (!Array.isArray(entries) || entries.length === 0) {
     throw new Error('liste des clés de publication de Kivo CLI vide ou absente')
   }
   const owners = new Set<string>()
   const keys = new Set<string>()
   for (const entry of entries) {
-    const { owner, pem } = isRecord(entry) ? entry : {}
+    const { owner, pem } = recordOf(entry)
     if (typeof owner !== 'string' || !OWNER_RX.test(owner)) {
       throw new Error('clé de publication de Kivo CLI sans login valable')
     }
@@ -111,7 +111,7 @@ const matches = (value: unknown, pattern: RegExp) => typeof value === 'string' &
 const isSize = (value: unknown) => Number.isInteger(value) && Number(value) > 0
 
 function refusalOf(target: string, artifact: unknown): string | undefined {
-  const { file, size, sha256, binary_size, binary_sha256 } = isRecord(artifact) ? artifact : {}
+  const { file, size, sha256, binary_size, binary_sha256 } = recordOf(artifact)
   if (!TARGET_RX.test(target)) return 'plateforme invalide'
   if (!matches(file, SAFE_FILE_RX)) return 'fichier invalide'
   if (!matches(sha256, SHA256_RX) || !matches(binary_sha256, SHA256_RX)) return 'empreinte invalide'

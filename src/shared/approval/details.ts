@@ -1,6 +1,6 @@
 import { isSessionId } from '../codeBridge.ts'
 import type { TrustBlock } from '../folderTrust.ts'
-import { isRecord } from '../json.ts'
+import { recordOf } from '../json.ts'
 import { hasHidden, textOf, visible } from './visible.ts'
 
 /** The last name of a path, as it may be shown; the whole path when it has none. */
@@ -66,13 +66,12 @@ export const SESSION_DELETE = '_kivo/session/delete'
 export const MAX_SESSION_DELETE = 50
 
 export function isSessionDelete(message: unknown): boolean {
-  return isRecord(message) && message.method === SESSION_DELETE
+  return recordOf(message).method === SESSION_DELETE
 }
 
 /** The sessions that such a message names, none when it is malformed. */
 export function readSessionDelete(message: unknown): string[] | undefined {
-  const params = isRecord(message) && isRecord(message.params) ? message.params : {}
-  const ids = params.sessionIds
+  const ids = recordOf(recordOf(message).params).sessionIds
   if (!Array.isArray(ids) || ids.length === 0 || ids.length > MAX_SESSION_DELETE) return undefined
   return ids.every(isSessionId) && new Set(ids).size === ids.length ? ids : undefined
 }

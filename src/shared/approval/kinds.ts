@@ -1,4 +1,5 @@
-import { isRecord } from '../json.ts'
+import { changesMode } from '../codeSettings.ts'
+import { recordOf } from '../json.ts'
 import type { Lang } from '../texts/language.ts'
 import type { OfferDetails, SessionDeleteDetails, TrustDetails } from './details.ts'
 import type { ApprovalOption, PermissionDetails } from './permission.ts'
@@ -251,9 +252,8 @@ export function isThirdPartyQuestion(details: ApprovalDetails): boolean {
 
 /** The mode that a page's message to the agent would set, when the person must confirm it. */
 export function modeNeedingConfirmation(message: unknown): AgentMode | undefined {
-  if (!isRecord(message) || message.method !== 'session/set_config_option' || !isRecord(message.params))
-    return undefined
-  const { configId, value } = message.params
-  if (configId !== 'permission_mode' || value === 'ask') return undefined
+  const call = recordOf(message)
+  const { value } = recordOf(call.params)
+  if (!changesMode(call) || value === 'ask') return undefined
   return value === 'edits' || value === 'auto' ? value : 'unrestricted'
 }

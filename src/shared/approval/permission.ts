@@ -1,5 +1,5 @@
 import { utf8Length } from '../codeBridge.ts'
-import { isRecord, type JsonRecord } from '../json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../json.ts'
 import { diffText, type LineDiff } from '../lineDiff.ts'
 import {
   type Connector,
@@ -141,7 +141,7 @@ function listOf(value: unknown): unknown[] {
 }
 
 function kivoMeta(params: unknown): JsonRecord | undefined {
-  const meta = isRecord(params) && isRecord(params._meta) ? params._meta.kivo : undefined
+  const meta = recordOf(recordOf(params)._meta).kivo
   return isRecord(meta) ? meta : undefined
 }
 
@@ -307,7 +307,7 @@ export function readPermissionRequest(
   if (tool && !fields) return { ok: false, reason: 'connector_args', title }
   const connector = tool && fields && connectorView(tool, fields, marker)
 
-  const input = !tool && isRecord(rawInput) ? rawInput : {}
+  const input = tool ? {} : recordOf(rawInput)
   const command = typeof input.command === 'string' ? see(input.command) : undefined
   const described = command !== undefined && typeof input.description === 'string'
   const description = described ? see(input.description) : undefined
@@ -353,7 +353,7 @@ export interface PermissionNotice {
 
 /** What the notification of a waiting question says; without parameters it serves for the folder's name alone. */
 export function permissionNotice(params: unknown, folder: string): PermissionNotice {
-  const call = isRecord(params) && isRecord(params.toolCall) ? params.toolCall : {}
+  const call = recordOf(recordOf(params).toolCall)
   const tool = connectorOf(call.title)
   return {
     step: tool ? 'connector' : stepOf(call.kind),
