@@ -44,4 +44,4 @@ if (command === 'add') {
 } else {
   writeFileSync(rest[0] ?? '', exported(), 'utf16le')
 }
-writeFileSync(store, JSON.stringify(keys))
+if (command !== 'export') writeFileSync(store, JSON.stringify(keys))
