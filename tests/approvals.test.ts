@@ -52,6 +52,13 @@ test('every question says what it is about and takes the yes of the person', asy
   assert.equal(await permission(...(PERMISSIONS.tooBig ?? assert.fail())), '')
   await kivo.find('Demande trop grande pour être vérifiée : elle est refusée.')
   await kivo.press('Fermer')
+
+  // Who answers from elsewhere ends the question here, and no answer follows.
+  permission(COMMAND).catch(() => {})
+  await kivo.find(ALLOW)
+  await ask('remoteAnswered', { connId: 'c1', requestId: 1, outcome: 'refused' })
+  await kivo.find('Cette demande a été refusée depuis l’autre appareil.')
+  await kivo.press('Fermer')
   await kivo.press(FIELD)
 })
 

@@ -18,6 +18,7 @@ export function registerQuit(slots: Slots): void {
     prepareQuit(slots)
     slots.authSessions?.cancel()
     slots.basis.settings.flush()
+    slots.folderTrust?.flush()
   })
   let hasWaited = false
   app.on('will-quit', (event) => {

@@ -101,6 +101,7 @@ function follow(slots: Slots, window: MainWindow): void {
   // Windows ends the application right after this, without any other event of a quit.
   win.on('session-end', () => {
     slots.basis.settings.flush()
+    slots.folderTrust?.flush()
     slots.codeBridge?.killNow()
     slots.kivoBotPc?.killNow()
   })
