@@ -1,5 +1,5 @@
 import { browser } from './browser.ts'
-import type { PausedRequest } from './page.ts'
+import { type PausedRequest, takeSession } from './page.ts'
 
 interface Answer {
   status: number
@@ -50,10 +50,8 @@ export async function runAt<Result>(
     browserContextId: context,
   })
   // A hidden page attaches to nobody by itself.
-  const { sessionId: session } = await browser.ask<{ sessionId: string }>('Target.attachToTarget', {
-    targetId,
-    flatten: true,
-  })
+  await browser.ask('Target.attachToTarget', { targetId, flatten: true })
+  const session = takeSession(targetId)
   lenders.add(targetId)
   const ask = <Answer>(method: string, params: object = {}) => browser.ask<Answer>(method, params, session)
   try {
