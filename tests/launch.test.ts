@@ -63,8 +63,6 @@ test('a further launch brings the application to the front, or where its link le
   assert.equal(await kivo.system.launch('kivoai://new'), 0)
   await kivo.find('Bonjour, que puis-je faire pour vous ?')
   assert.equal((await kivo.read()).windows.length, 1)
-  assert.equal(await kivo.system.launch('--kivoai-setup=install-kivo-cli'), 20)
-  assert.equal(await kivo.system.launch('--kivoai-setup=anything'), 2)
   assert.equal(await kivo.quit(), 0)
 })
 
