@@ -116,9 +116,9 @@ class App extends EventEmitter {
     // Only macOS has an application in front as such; elsewhere its windows are.
   }
 
-  getLoginItemSettings(): { openAtLogin: boolean } {
+  getLoginItemSettings(): { openAtLogin: boolean; wasOpenedAtLogin: boolean } {
     // Linux has no such list: whoever wants to start at login writes a file.
-    return { openAtLogin: false }
+    return { openAtLogin: false, wasOpenedAtLogin: false }
   }
 
   getPreferredSystemLanguages(): string[] {

@@ -1,7 +1,7 @@
 import { browser } from './chromium/browser.ts'
 import type { PageFrame } from './chromium/page.ts'
 import { originOf } from './frames.ts'
-import type { Session } from './session.ts'
+import type { WebContents } from './web-contents.ts'
 
 /** Chromium's names for what it must be told as well; the rest it lets any page do. */
 const NATIVE: Record<string, string> = {
@@ -12,13 +12,13 @@ const NATIVE: Record<string, string> = {
 
 interface Wanted {
   permission: string
-  types: string[]
+  types: ('audio' | 'video')[]
   looksUp: boolean
 }
 
 /** Asks the application's handlers, which the platform does without for what nobody handles. */
 export async function decidePermission(
-  contents: { session: Session },
+  contents: WebContents,
   frame: PageFrame,
   { permission, types, looksUp }: Wanted,
 ): Promise<boolean> {
@@ -26,8 +26,11 @@ export async function decidePermission(
   const origin = originOf(frame.url)
   const details = { requestingUrl: frame.url, isMainFrame: !frame.parent, securityOrigin: `${origin}/` }
   if (looksUp) {
-    const mediaType = types[0] ?? 'unknown'
-    return permissionCheck?.(contents, permission, `${origin}/`, { ...details, mediaType }) ?? true
+    // Notifications are looked up without a page, as on Electron, and then no frame is the main one.
+    const page = permission === 'notifications' ? null : contents
+    const isMainFrame = page !== null && details.isMainFrame
+    const more = { ...details, isMainFrame, mediaType: types[0] ?? 'unknown' } as const
+    return permissionCheck?.(page, permission, `${origin}/`, more) ?? true
   }
   const allowed =
     !permissionRequest ||

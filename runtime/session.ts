@@ -1,19 +1,26 @@
 import { EventEmitter } from 'node:events'
+import type { MediaAccessPermissionRequest, PermissionCheckHandlerHandlerDetails } from 'electron'
 import { browser } from './chromium/browser.ts'
 import { fetchIn } from './chromium/fetcher.ts'
 import { isOwnScheme } from './protocol.ts'
 import { defaultUserAgent } from './user-agent.ts'
+import type { WebContents } from './web-contents.ts'
 import { WebRequest } from './web-request.ts'
 
 type SchemeHandler = (request: Request) => Response | Promise<Response>
 
-type PermissionCheck = (contents: object | null, permission: string, origin: string, details: object) => boolean
+type PermissionCheck = (
+  contents: WebContents | null,
+  permission: string,
+  origin: string,
+  details: PermissionCheckHandlerHandlerDetails,
+) => boolean
 
 type PermissionRequest = (
-  contents: object,
+  contents: WebContents,
   permission: string,
   callback: (allowed: boolean) => void,
-  details: object,
+  details: MediaAccessPermissionRequest,
 ) => void
 
 const sessions = new Map<string, Session>()

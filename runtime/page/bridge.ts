@@ -23,7 +23,7 @@ export type FromPage =
   | { kind: 'send'; channel: string; args: unknown[] }
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
   | { kind: 'run'; name: string; source: string }
-  | { kind: 'permission'; id: number; permission: string; types: string[]; looksUp: boolean }
+  | { kind: 'permission'; id: number; permission: string; types: ('audio' | 'video')[]; looksUp: boolean }
   | { kind: 'connect'; url: string }
   | { kind: 'title'; title: string }
   | { kind: 'cursor'; cursor: string }

@@ -1,5 +1,5 @@
 /** Whether the application lets the page have that: now, or without asking anybody when the page only looks it up. */
-export type AskPermission = (permission: string, types: string[], looksUp: boolean) => Promise<boolean>
+export type AskPermission = (permission: string, types: ('audio' | 'video')[], looksUp: boolean) => Promise<boolean>
 
 /** Whether the application lets the page open that socket. Answered at once, as the page needs it. */
 export type MayConnect = (address: string) => boolean
@@ -20,7 +20,7 @@ export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => 
     owner: { prototype: object } | undefined,
     name: string,
     permission: string,
-    typesOf: (wanted?: object) => string[] = () => [],
+    typesOf: (wanted?: object) => ('audio' | 'video')[] = () => [],
   ): void {
     const member = owner && Object.getOwnPropertyDescriptor(owner.prototype, name)
     if (!owner || !member) return
@@ -35,8 +35,8 @@ export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => 
 
   const { Clipboard, Element, MediaDevices, Permissions } = globalThis as Partial<typeof globalThis>
   guard(MediaDevices, 'getUserMedia', 'media', (wanted: { audio?: unknown; video?: unknown } = {}) => [
-    ...(wanted.audio ? ['audio'] : []),
-    ...(wanted.video ? ['video'] : []),
+    ...(wanted.audio ? ['audio' as const] : []),
+    ...(wanted.video ? ['video' as const] : []),
   ])
   guard(MediaDevices, 'getDisplayMedia', 'display-capture')
   guard(Clipboard, 'write', 'clipboard-sanitized-write')
@@ -55,7 +55,7 @@ export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => 
       Object.defineProperty(owner.prototype, name, { value, configurable: true, enumerable: true, writable: true })
   }
 
-  const named: Record<string, [permission: string, ...types: string[]]> = {
+  const named: Record<string, [permission: string, ...types: ('audio' | 'video')[]]> = {
     microphone: ['media', 'audio'],
     camera: ['media', 'video'],
     'clipboard-write': ['clipboard-sanitized-write'],
