@@ -62,6 +62,11 @@ export async function start(file: string): Promise<void> {
       app.quit()
     })
   }
-  mainFile.resolve(await import(pathToFileURL(file).href))
+  const main = await import(pathToFileURL(file).href).catch((error) => {
+    // Nobody would ever end a process without an application.
+    console.error(error)
+    return process.exit(1)
+  })
+  mainFile.resolve(main)
   app.becomeReady(startBrowser)
 }

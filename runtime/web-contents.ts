@@ -4,7 +4,7 @@ import type { WebPreferences, WindowOpenHandlerResponse } from 'electron'
 import { app } from './app.ts'
 import { Page, type PageFrame, type PageOwner } from './chromium/page.ts'
 import { deskChanged } from './desk-host.ts'
-import { later, raise } from './events.ts'
+import { later, raise, report } from './events.ts'
 import { frameMain, type WebFrameMain } from './frames.ts'
 import { NavigationHistory } from './history.ts'
 import { receive } from './messages.ts'
@@ -143,9 +143,7 @@ export class WebContents extends EventEmitter {
       loading: (on) => {
         if (this.#loading === on) return
         this.#loading = on
-        if (!on) this.#pendingUrl = ''
         raise(this, on ? 'did-start-loading' : 'did-stop-loading')
-        if (!on) this.#settle('ERR_ABORTED', this.#load?.url)
       },
       heard: (frame, message) => this.#heard(frame, message),
       mayConnect: (url) => this.session.webRequest.allows({ url, method: 'GET', webContentsId: this.id }),
@@ -222,7 +220,13 @@ export class WebContents extends EventEmitter {
       this.#loading = true
       raise(this, 'did-start-loading')
     })
-    this.page.load(url)
+    const load = this.#load
+    this.page.load(url).then((error) => {
+      // All other errors come with a page that tells of them.
+      if (this.#load !== load || !error || !/ABORTED|INVALID_URL/.test(error)) return
+      this.#pendingUrl = ''
+      this.#settle(error, url)
+    }, report)
     return promise
   }
 

@@ -19,6 +19,7 @@ const TO_MAIN = 'toMain'
 const FROM_MAIN = 'fromMain'
 const START = 'startBridge'
 const HISTORY_RETRY_MS = 5
+const HISTORY_TRIES = 400
 const PART_CHARACTERS = 4_000_000
 
 /** One frame of a page. It stays the same through navigations; `document` counts them. */
@@ -107,7 +108,7 @@ const pages = new Map<string, Page>()
 /** Pages that other pages opened: nothing that they load may leave. */
 export const stillborn = new Set<string>()
 /** Sessions of new targets, until the answer tells whose they are. */
-const sessions = new Map<string, { id: string; taken: PromiseWithResolvers<void> }>()
+const sessions = new Map<string, string>()
 
 export function pageOfFrame(frame: string): Page | undefined {
   return pages.get(frame)
@@ -135,24 +136,17 @@ export function attached(params: {
     browser.tell('Target.closeTarget', { targetId: targetInfo.targetId })
     return
   }
-  sessions.set(targetInfo.targetId, { id: sessionId, taken: Promise.withResolvers() })
+  sessions.set(targetInfo.targetId, sessionId)
 }
 
 export function detached({ targetId }: { targetId: string }): void {
   pages.get(targetId)?.end()
 }
 
-/** The first request of a page may come before the answer that tells whose page it is. */
-export async function settled(target: string): Promise<void> {
-  await sessions.get(target)?.taken.promise
-}
-
-/** Whoever made the page takes its session, and says in the same turn what the page is for. */
 export function takeSession(target: string): string {
-  const session = sessions.get(target)
+  const session = sessions.get(target) ?? ''
   sessions.delete(target)
-  session?.taken.resolve()
-  return session?.id ?? ''
+  return session
 }
 
 /** One page of Chromium: its frames, its documents, its scripts. All that it tells comes in order, one after the other. */
@@ -167,6 +161,9 @@ export class Page {
   #target = ''
   #session = ''
   #closed = false
+  /** An address was asked for: what the empty page before it does is nobody's business. */
+  #loads = false
+  #isFirst = true
   #ended = false
   /** Asked to close, and not yet refused by the page. */
   #closing = false
@@ -188,20 +185,24 @@ export class Page {
     this.#options = options
   }
 
-  /** Loads an address. The page is made with the first one, so that its history begins there. */
-  load(address: string): void {
-    const url = toChromium(address)
-    if (!this.#open) {
-      this.#open = this.#create(url)
-      return
-    }
-    this.#open.then(() => this.tell('Page.navigate', { url }))
+  /** Resolves when the address has come, with the name of an error when it has not. */
+  async load(address: string): Promise<string | undefined> {
+    this.#open ??= this.#create()
+    await this.#open
+    this.#loads = true
+    const answer = this.ask<{ errorText?: string }>('Page.navigate', { url: toChromium(address) })
+    const error = await answer.then(
+      ({ errorText }) => errorText?.replace('net::', ''),
+      () => 'ERR_INVALID_URL',
+    )
+    return new Promise((resolve) => this.#turn(() => resolve(error)))
   }
 
-  async #create(url: string): Promise<void> {
+  /** Resolves when everything stands that must be there before the first document. */
+  async #create(): Promise<void> {
     const browserContextId = await this.#options.context
     const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', {
-      url,
+      url: '',
       newWindow: true,
       browserContextId,
     })
@@ -213,7 +214,7 @@ export class Page {
       return
     }
     this.main = this.#addFrame(targetId, null, session)
-    this.#prepare(session, true)
+    await this.#prepare(session, true)
     if (!this.#visible) this.#showUp().catch(() => {})
     this.#film()
   }
@@ -226,7 +227,7 @@ export class Page {
   }
 
   /** Everything must be in place before the first script of the page or of a frame from another site. */
-  #prepare(session: string, isPage: boolean): void {
+  #prepare(session: string, isPage: boolean): Promise<unknown> {
     browser.listen(session, (method, params) => this.#hear(session, method, params))
     const tell = (method: string, params: object = {}) => browser.tell(method, params, session)
     const { bridge, config, waits } = this.#options
@@ -270,7 +271,7 @@ export class Page {
       flatten: true,
       filter: [{ type: 'iframe' }],
     })
-    tell('Runtime.runIfWaitingForDebugger')
+    return browser.ask('Runtime.runIfWaitingForDebugger', {}, session).catch(() => {})
   }
 
   tell(method: string, params: object = {}): void {
@@ -278,7 +279,7 @@ export class Page {
   }
 
   async ask<Result>(method: string, params: object = {}): Promise<Result> {
-    this.#open ??= this.#create('about:blank')
+    this.#open ??= this.#create()
     await this.#open
     return browser.ask<Result>(method, params, this.#session)
   }
@@ -344,10 +345,6 @@ export class Page {
     }
   }
 
-  get userAgent(): string {
-    return this.#options.userAgent
-  }
-
   get transparent(): boolean {
     return this.#options.transparent
   }
@@ -383,7 +380,7 @@ export class Page {
 
   /** Runs code in a frame, in the page's own world or in the isolated one. */
   async evaluate(expression: string, world: 'own' | 'bridge', gesture = false, frame = this.main): Promise<unknown> {
-    this.#open ??= this.#create('about:blank')
+    this.#open ??= this.#create()
     await this.#open
     const target = frame ?? this.main
     const uniqueContextId = world === 'own' ? target?.ownWorld : target?.bridgeWorld
@@ -490,7 +487,7 @@ export class Page {
 
   #hear(session: string, method: string, params: unknown): void {
     const handler = this.#handlers[method]
-    if (handler) this.#turn(() => handler(params as never, session))
+    if (handler && (this.#loads || !method.startsWith('Page.'))) this.#turn(() => handler(params as never, session))
   }
 
   readonly #handlers: Record<string, (params: never, session: string) => void | Promise<void>> = {
@@ -636,14 +633,25 @@ export class Page {
   }
 
   async #readHistory(): Promise<void> {
-    type History = { currentIndex: number; entries: HistoryEntry[] }
-    const ask = () => browser.ask<History>('Page.getNavigationHistory', {}, this.#session)
-    // While a page changes its process nobody answers for it, for some milliseconds.
-    const again = () => sleep(HISTORY_RETRY_MS).then(ask)
-    const { currentIndex, entries } = await ask().catch(again).catch(again).catch(again)
+    const { currentIndex, entries } = await this.#askHistory()
     this.history = {
       index: currentIndex,
       entries: entries.map(({ id, url, title }) => ({ id, url: fromChromium(url), title })),
+    }
+  }
+
+  async #askHistory(): Promise<{ currentIndex: number; entries: HistoryEntry[] }> {
+    for (let tries = 1; ; tries++) {
+      try {
+        // The empty page that the first document found must not be there to go back to.
+        if (this.#isFirst) await browser.ask('Page.resetNavigationHistory', {}, this.#session)
+        this.#isFirst = false
+        return await browser.ask('Page.getNavigationHistory', {}, this.#session)
+      } catch (error) {
+        // While a page changes its process nobody answers for it.
+        if (this.#ended || tries === HISTORY_TRIES) throw error
+        await sleep(HISTORY_RETRY_MS)
+      }
     }
   }
 }

@@ -1,15 +1,6 @@
 import { browser } from './browser.ts'
 import { lend } from './fetcher.ts'
-import {
-  acceptPages,
-  attached,
-  detached,
-  type Page,
-  type PausedRequest,
-  pageOfFrame,
-  settled,
-  stillborn,
-} from './page.ts'
+import { acceptPages, attached, detached, type Page, type PausedRequest, pageOfFrame, stillborn } from './page.ts'
 
 /** Answers a request in place of the network, or lets it pass with undefined. */
 export type Responder = (page: Page, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
@@ -28,7 +19,6 @@ async function fulfil(requestId: string, response: Response): Promise<void> {
 
 async function decide(paused: PausedRequest): Promise<void> {
   const { requestId } = paused
-  await settled(paused.frameId)
   if (lend(paused)) return
   const page = pageOfFrame(paused.frameId)
   if (stillborn.has(paused.frameId)) {
@@ -43,14 +33,7 @@ async function decide(paused: PausedRequest): Promise<void> {
   const answer = (await page.allows(paused)) ? await respond(page, paused) : 'refused'
   if (answer === 'refused') browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   else if (answer) await fulfil(requestId, answer)
-  else browser.tell('Fetch.continueRequest', { requestId, ...named(page, paused) })
-}
-
-/** The request that a page is made with leaves before the page has its user agent. */
-function named({ userAgent }: Page, { request }: PausedRequest): { headers?: { name: string; value: string }[] } {
-  if (request.headers['User-Agent'] === userAgent) return {}
-  const headers = Object.entries({ ...request.headers, 'User-Agent': userAgent })
-  return { headers: headers.map(([name, value]) => ({ name, value })) }
+  else browser.tell('Fetch.continueRequest', { requestId })
 }
 
 /** Every request of every page passes here. */
