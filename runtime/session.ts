@@ -3,6 +3,7 @@ import type { MediaAccessPermissionRequest, PermissionCheckHandlerHandlerDetails
 import { browser } from './chromium/browser.ts'
 import { fetchIn } from './chromium/fetcher.ts'
 import { isOwnScheme } from './protocol.ts'
+import { system } from './system.ts'
 import { defaultUserAgent } from './user-agent.ts'
 import type { WebContents } from './web-contents.ts'
 import { WebRequest } from './web-request.ts'
@@ -82,7 +83,8 @@ export class Session extends EventEmitter {
   }
 
   /** Without `credentials: 'include'` no cookies go or come. */
-  fetch(url: string, init: RequestInit = {}): Promise<Response> {
+  async fetch(url: string, init: RequestInit = {}): Promise<Response> {
+    if (!system.online) throw new TypeError('Failed to fetch')
     return fetchIn(this.context, this.#userAgent, url, { credentials: 'omit', ...init })
   }
 

@@ -11,10 +11,12 @@ import { receive } from './messages.ts'
 import { nativeTheme } from './native-theme.ts'
 import { netErrorNumber } from './net-errors.ts'
 import type { FromPage } from './page/bridge.ts'
+import { answerScript, chooseFiles } from './page-questions.ts'
 import { decidePermission } from './permissions.ts'
 import { ownSchemes } from './protocol.ts'
 import { type Session, session } from './session.ts'
-import { pointer } from './system.ts'
+import { pointer, system } from './system.ts'
+import type { BaseWindow } from './windows.ts'
 import { factorOf, sharedLevel, shareLevel } from './zoom.ts'
 
 export type Preferences = Omit<WebPreferences, 'session'> & { session?: Session }
@@ -30,6 +32,7 @@ interface OpenDetails {
 export interface Host {
   focus(contents: WebContents): void
   hasFocus(contents: WebContents): boolean
+  window(): BaseWindow | undefined
 }
 
 interface Load {
@@ -80,6 +83,7 @@ export class WebContents extends EventEmitter {
       height: 600,
       zoom: 1,
       dark: nativeTheme.shouldUseDarkColors,
+      online: system.online,
       transparent,
       userAgent: this.session.getUserAgent(),
     })
@@ -160,6 +164,8 @@ export class WebContents extends EventEmitter {
         raise(this, 'destroyed')
       },
       leaves: () => raise(this, 'will-prevent-unload'),
+      choosesFiles: (several) => chooseFiles(this, several),
+      asks: (type, message) => answerScript(this, type, message),
       opens: (url, frameName, features) => {
         const answer = this.#openHandler?.({ url, frameName, features, disposition: 'foreground-tab' })
         if (answer?.action === 'allow') throw new Error('The runtime opens no windows on behalf of pages')
@@ -342,6 +348,10 @@ export const webContents = {
 export function contentsOfPage(page: Page): WebContents | undefined {
   return [...all.values()].find((contents) => contents.page === page)
 }
+
+system.on('changed', () => {
+  for (const contents of all.values()) contents.page.setOnline(system.online)
+})
 
 nativeTheme.on('updated', () => {
   for (const contents of all.values()) contents.page.setDark(nativeTheme.shouldUseDarkColors)

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
+import { report } from '../events.ts'
 import { attendFrame } from '../page/attend.ts'
 import { type BridgeConfig, type FromPage, prepareBridge, type ToPage } from '../page/bridge.ts'
 import { makeCodec } from '../page/codec.ts'
@@ -69,6 +70,9 @@ export interface PageOwner {
   gone(): void
   /** The page guards its unload; true lets it go all the same. */
   leaves(): boolean
+  choosesFiles(several: boolean): Promise<string[]>
+  /** `alert`, `confirm` or `prompt`: the page stands still until the answer. */
+  asks(type: string, message: string): Promise<boolean>
   opens(url: string, name: string, features: string): void
 }
 
@@ -83,6 +87,7 @@ export interface PageOptions {
   height: number
   zoom: number
   dark: boolean
+  online: boolean
   transparent: boolean
   userAgent: string
 }
@@ -232,6 +237,7 @@ export class Page {
     const tell = (method: string, params: object = {}) => browser.tell(method, params, session)
     const { bridge, config, waits } = this.#options
     tell('Page.enable')
+    tell('Page.setInterceptFileChooserDialog', { enabled: true })
     tell('Runtime.enable')
     tell('Inspector.enable')
     if (isPage) {
@@ -240,6 +246,7 @@ export class Page {
     }
     tell('Emulation.setUserAgentOverride', { userAgent: this.#options.userAgent })
     this.#colour(session)
+    this.#connect(session)
     if (waits) tell('Debugger.enable')
     tell('Runtime.addBinding', { name: TO_MAIN, executionContextName: WORLD })
     tell('Page.addScriptToEvaluateOnNewDocument', {
@@ -370,7 +377,23 @@ export class Page {
 
   setDark(dark: boolean): void {
     this.#options.dark = dark
-    for (const session of new Set([...this.#frames.values()].map((frame) => frame.session))) this.#colour(session)
+    for (const session of this.#sessions()) this.#colour(session)
+  }
+
+  setOnline(online: boolean): void {
+    this.#options.online = online
+    for (const session of this.#sessions()) this.#connect(session)
+  }
+
+  /** One for the page, and one for each frame that lives in a process of its own. */
+  #sessions(): Set<string> {
+    return new Set([...this.#frames.values()].map((frame) => frame.session))
+  }
+
+  #connect(session: string): void {
+    const offline = !this.#options.online
+    const conditions = { offline, latency: 0, downloadThroughput: -1, uploadThroughput: -1 }
+    browser.tell('Network.emulateNetworkConditions', conditions, session)
   }
 
   #colour(session: string): void {
@@ -562,8 +585,20 @@ export class Page {
     'Page.windowOpen': (params: { url: string; windowName: string; windowFeatures: string[] }) => {
       this.#owner.opens(fromChromium(params.url), params.windowName, params.windowFeatures.join(','))
     },
-    'Page.javascriptDialogOpening': ({ type }: { type: string }, session) => {
-      const accept = type !== 'beforeunload' || this.#owner.leaves()
+    'Page.fileChooserOpened': (params: { backendNodeId: number; mode: string }, session) => {
+      const { backendNodeId, mode } = params
+      // The person takes their time, and the page goes on meanwhile.
+      this.#owner.choosesFiles(mode === 'selectMultiple').then((files) => {
+        if (files.length > 0) browser.tell('DOM.setFileInputFiles', { files, backendNodeId }, session)
+      }, report)
+    },
+    'Page.javascriptDialogOpening': ({ type, message }: { type: string; message: string }, session) => {
+      if (type !== 'beforeunload') {
+        const answer = (accept: boolean) => browser.tell('Page.handleJavaScriptDialog', { accept }, session)
+        this.#owner.asks(type, message).then(answer, report)
+        return
+      }
+      const accept = this.#owner.leaves()
       if (!accept) this.#closing = false
       browser.tell('Page.handleJavaScriptDialog', { accept }, session)
     },

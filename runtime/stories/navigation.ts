@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { app, BaseWindow, BrowserWindow, type WebContents, WebContentsView } from 'electron'
+import { app, BaseWindow, BrowserWindow, net, type WebContents, WebContentsView } from 'electron'
+import { system } from '../system.ts'
 import { serve, tell } from './site.ts'
 
 app.setPath('userData', process.env.STORY_FOLDER ?? '')
@@ -107,6 +108,16 @@ async function story(): Promise<void> {
 
   await assert.rejects(page.loadURL('http://127.0.0.1:9/'), { errno: -312, code: 'ERR_UNSAFE_PORT' })
   assert.equal(page.getURL(), 'http://127.0.0.1:9/')
+
+  // Without a network no server is reached, not even one on this machine.
+  system.set({ online: false })
+  await once(system, 'changed')
+  assert.equal(net.isOnline(), false)
+  await assert.rejects(page.loadURL(`${site}/b`), { errno: -106 })
+  assert.equal(await page.executeJavaScript('navigator.onLine'), false)
+  system.set({ online: true })
+  await once(system, 'changed')
+  await page.loadURL(`${site}/b`)
 
   page.forcefullyCrashRenderer()
   const [, details] = await once(page, 'render-process-gone')

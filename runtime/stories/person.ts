@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { app, BaseWindow, WebContentsView } from 'electron'
 import type { DeskInput } from '../desk/model.ts'
@@ -94,6 +95,24 @@ async function story(): Promise<void> {
   await deskHost.input({ ...right, input: 'release', buttons: 0 })
   const [, place] = await menu
   assert.partialDeepStrictEqual(place, { linkURL: `${site}/link`, linkText: 'link', titleText: 't', isEditable: false })
+
+  // What a page asks the person comes as a box of the system over its window.
+  const answer = async (kind: string, given: object) => {
+    const question = deskHost.state().questions[0]
+    assert.partialDeepStrictEqual(question, { kind, window: window.id })
+    deskHost.act({ act: 'answer', question: question?.id ?? 0, ...given })
+    await sleep(50)
+  }
+  await page.executeJavaScript(`setTimeout(() => log.push(confirm('Sure?')))`)
+  await sleep(50)
+  await answer('message', { button: 1 })
+  const choose = `const field = Object.assign(document.createElement('input'), { type: 'file' })
+    field.onchange = () => log.push(field.files[0].name)
+    field.click()`
+  await page.executeJavaScript(`(() => { ${choose} })()`, true)
+  await sleep(50)
+  await answer('open', { button: 1, paths: [join(import.meta.dirname, 'site.ts')] })
+  assert.deepEqual((await log()).slice(-2), [false, 'site.ts'])
 
   // Zoom changes what the page measures, not where the person's hand is.
   page.setZoomLevel(page.getZoomLevel() + 2)
