@@ -88,6 +88,15 @@ test('a batch tells what the change means', async (t) => {
     workspace.onChange((change) => changes.push(change))
     return { root, workspace, changes }
   }
+  /** A watcher that took long to begin tells once that anything may have changed: only what comes after that counts. */
+  const settled = async ({ root, changes }: ReturnType<typeof project>) => {
+    await until('a first change', () => {
+      put(root, 'first.txt', String(Date.now()))
+      return changes.length > 0
+    })
+    for (let told = -1; told !== changes.length; await pause(400)) told = changes.length
+    changes.length = 0
+  }
   const cases = [
     ['sub/x.txt', { paths: ['sub/x.txt'], all: false, git: true, trust: false }],
     ['.git/index', { paths: [], all: false, git: true, trust: false }],
@@ -98,8 +107,9 @@ test('a batch tells what the change means', async (t) => {
   ] as const
   await Promise.all(
     cases.map(async ([path, expected], index) => {
-      const { root, changes } = project(String(index))
-      await pause(100)
+      const watched = project(String(index))
+      const { root, changes } = watched
+      await settled(watched)
       put(root, path, 'new')
       if (!expected) {
         await pause(300)
@@ -110,8 +120,9 @@ test('a batch tells what the change means', async (t) => {
       assert.deepEqual(changes, [{ ...expected, paths: new Set(expected.paths) }], path)
     }),
   )
-  const { root, workspace, changes } = project('ignored')
-  await pause(100)
+  const watched = project('ignored')
+  const { root, workspace, changes } = watched
+  await settled(watched)
   assert.equal(workspace.rules.ignored('sub/x.txt', false), false)
   put(root, 'sub/.gitignore', '*.txt')
   await until('sub/.gitignore', () => changes.length > 0)
