@@ -1,4 +1,4 @@
-import type { PageFrame } from './chromium/page.ts'
+import type { PageFrame } from './chromium/frame.ts'
 
 const known = new WeakMap<PageFrame, WebFrameMain>()
 

@@ -1,6 +1,7 @@
 // biome-ignore-all lint/performance/noBarrelFile: this file is the package `electron` for the application.
 export { app } from './app.ts'
 export { autoUpdater } from './auto-updater.ts'
+export { BrowserWindow } from './browser-window.ts'
 export { clipboard } from './clipboard.ts'
 export { dialog } from './dialog.ts'
 export { globalShortcut } from './global-shortcut.ts'
@@ -20,4 +21,4 @@ export { Tray } from './tray.ts'
 export { utilityProcess } from './utility-process.ts'
 export { View, WebContentsView } from './views.ts'
 export { webContents } from './web-contents.ts'
-export { BaseWindow, BrowserWindow } from './windows.ts'
+export { BaseWindow } from './windows.ts'

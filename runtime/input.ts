@@ -54,7 +54,7 @@ function find(input: { window: number; x: number; y: number }): Hit | undefined 
     : views.findLast((candidate) => inside(candidate.bounds))
   const contents = view && webContents.fromId(view.contents)
   if (!contents) return undefined
-  const { zoom } = contents.page
+  const { zoom } = contents.page.look
   return { window, contents, x: (input.x - view.bounds.x) / zoom, y: (input.y - view.bounds.y) / zoom }
 }
 
@@ -209,7 +209,9 @@ servePages({
   watch(contents, listener) {
     const page = webContents.fromId(contents)?.page
     if (!page) return () => {}
-    return page.watch((data) => listener({ contents, type: page.transparent ? 'image/png' : 'image/jpeg', data }))
+    return page.look.watch((data) =>
+      listener({ contents, type: page.look.isTransparent ? 'image/png' : 'image/jpeg', data }),
+    )
   },
   async input(input) {
     // One after the other, but none waits until the page has dealt with the one before: a busy page would hold up all.

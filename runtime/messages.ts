@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
-import type { Page, PageFrame } from './chromium/page.ts'
+import type { PageFrame } from './chromium/frame.ts'
+import type { Page } from './chromium/page.ts'
 import { makeEvent, report } from './events.ts'
 import { frameMain } from './frames.ts'
 import type { FromPage } from './page/bridge.ts'

@@ -1,5 +1,5 @@
 import { browser } from './chromium/browser.ts'
-import type { PageFrame } from './chromium/page.ts'
+import type { PageFrame } from './chromium/frame.ts'
 import { originOf } from './frames.ts'
 import type { WebContents } from './web-contents.ts'
 

@@ -118,15 +118,15 @@ export class WebContentsView extends View {
 
   override setBackgroundColor(color: string): void {
     super.setBackgroundColor(color)
-    this.webContents.page.setTransparent(isTransparent(color))
+    this.webContents.page.look.setTransparent(isTransparent(color))
   }
 
   override refresh(): void {
     super.refresh()
     const { width, height } = this.getBounds()
-    if (width > 0 && height > 0) this.webContents.page.resize(width, height)
+    if (width > 0 && height > 0) this.webContents.page.look.resize(width, height)
     const seen = this.isSeen()
-    if (seen !== undefined) this.webContents.page.setVisible(seen)
+    if (seen !== undefined) this.webContents.page.look.setVisible(seen)
   }
 
   protected override describeContents(): Pick<DeskView, 'contents' | 'transparent'> | undefined {

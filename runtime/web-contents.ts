@@ -2,7 +2,9 @@ import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import type { WebPreferences, WindowOpenHandlerResponse } from 'electron'
 import { app } from './app.ts'
-import { Page, type PageFrame, type PageOwner } from './chromium/page.ts'
+import type { PageFrame } from './chromium/frame.ts'
+import { Page } from './chromium/page.ts'
+import type { PageOwner } from './chromium/page-owner.ts'
 import { deskChanged } from './desk-host.ts'
 import { later, raise, report } from './events.ts'
 import { frameMain, type WebFrameMain } from './frames.ts'
@@ -68,7 +70,7 @@ export class WebContents extends EventEmitter {
   #load: Load | undefined
   #openHandler: ((details: OpenDetails) => WindowOpenHandlerResponse) | undefined
 
-  constructor(preferences: Preferences = {}, transparent = false) {
+  constructor(preferences: Preferences = {}) {
     super()
     this.session =
       preferences.session ??
@@ -76,15 +78,20 @@ export class WebContents extends EventEmitter {
     const bridge = preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined
     this.page = new Page(this.#owner(), {
       context: this.session.context,
-      bridge,
+      scripts: {
+        bridge,
+        argv: [process.execPath, ...(preferences.additionalArguments ?? [])],
+        schemes: ownSchemes(),
+      },
       waits: this.session.webRequest.isFiltered || bridge?.includes('executeInMainWorld') === true,
-      config: { argv: [process.execPath, ...(preferences.additionalArguments ?? [])], schemes: ownSchemes() },
-      width: 800,
-      height: 600,
-      zoom: 1,
-      dark: nativeTheme.shouldUseDarkColors,
-      online: system.online,
-      transparent,
+      look: {
+        width: 800,
+        height: 600,
+        zoom: 1,
+        dark: nativeTheme.shouldUseDarkColors,
+        online: system.online,
+        transparent: false,
+      },
       userAgent: this.session.getUserAgent(),
     })
     all.set(this.id, this)
@@ -303,7 +310,7 @@ export class WebContents extends EventEmitter {
 
   #zoomTo(level: number): void {
     this.#zoomLevel = level
-    this.page.setZoom(factorOf(level))
+    this.page.look.setZoom(factorOf(level))
   }
 
   forcefullyCrashRenderer(): void {
@@ -350,9 +357,9 @@ export function contentsOfPage(page: Page): WebContents | undefined {
 }
 
 system.on('changed', () => {
-  for (const contents of all.values()) contents.page.setOnline(system.online)
+  for (const contents of all.values()) contents.page.look.setOnline(system.online)
 })
 
 nativeTheme.on('updated', () => {
-  for (const contents of all.values()) contents.page.setDark(nativeTheme.shouldUseDarkColors)
+  for (const contents of all.values()) contents.page.look.setDark(nativeTheme.shouldUseDarkColors)
 })

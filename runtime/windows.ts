@@ -1,19 +1,17 @@
 import { EventEmitter } from 'node:events'
-import type { BaseWindowConstructorOptions, BrowserWindowConstructorOptions, TitleBarOverlay } from 'electron'
+import type { BaseWindowConstructorOptions, TitleBarOverlay } from 'electron'
 import { app } from './app.ts'
 import type { DeskWindow, Rect } from './desk/model.ts'
 import { addToDesk, deskChanged } from './desk-host.ts'
 import { later, raise } from './events.ts'
 import { pointer, system } from './system.ts'
-import { View, WebContentsView } from './views.ts'
-import type { Preferences, WebContents } from './web-contents.ts'
+import { View } from './views.ts'
+import type { WebContents } from './web-contents.ts'
 
 /** The height of the frame that the desk draws above the content. */
 const TITLE_HEIGHT = 30
 
 type State = DeskWindow['state']
-
-type BrowserWindowOptions = Omit<BrowserWindowConstructorOptions, 'webPreferences'> & { webPreferences?: Preferences }
 
 /** From bottom to top. */
 const stack: BaseWindow[] = []
@@ -369,49 +367,6 @@ export class BaseWindow extends EventEmitter {
       resizable,
       views: this.contentView.describe(),
     }
-  }
-}
-
-/** A window that is one page. */
-export class BrowserWindow extends BaseWindow {
-  readonly webContents: WebContents
-
-  constructor(options: BrowserWindowOptions = {}) {
-    super({ ...options, show: false })
-    const view = new WebContentsView({ webPreferences: options.webPreferences })
-    this.webContents = view.webContents
-    this.contentView.addChildView(view)
-    const fill = () => {
-      const [width, height] = this.getContentSize()
-      view.setBounds({ x: 0, y: 0, width, height })
-    }
-    fill()
-    this.contentView.onBounds = fill
-    this.webContents.once('did-finish-load', () => raise(this, 'ready-to-show'))
-    this.webContents.on('destroyed', () => this.destroy())
-    this.keyboard = this.webContents
-    if (options.show !== false) this.show()
-  }
-
-  static override getAllWindows(): BrowserWindow[] {
-    return BaseWindow.getAllWindows().filter((window) => window instanceof BrowserWindow)
-  }
-
-  static fromWebContents(contents: WebContents): BrowserWindow | null {
-    return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null
-  }
-
-  loadURL(url: string): Promise<void> {
-    return this.webContents.loadURL(url)
-  }
-
-  protected override leave(): void {
-    this.webContents.close({ waitForBeforeUnload: true })
-  }
-
-  override destroy(): void {
-    if (!this.webContents.isDestroyed()) this.webContents.close()
-    super.destroy()
   }
 }
 

@@ -9,6 +9,7 @@ interface Call {
   resolve(result: unknown): void
   reject(error: Error): void
   session: string | undefined
+  method: string
 }
 
 /** Only the last `--disable-features` counts. The omnibox names save a hidden page for each window. */
@@ -155,11 +156,20 @@ export class Browser {
     this.#listeners.set(session ?? '', listener)
   }
 
-  /** Forgets a session that has ended: its open calls fail. */
+  /** Forgets a session that has ended. */
   forget(session: string): void {
     this.#listeners.delete(session)
+    this.#abandon(session, () => true)
+  }
+
+  /** A page that has crashed answers no scripts any more, but it can still be told to load something. */
+  forgetScripts(session: string): void {
+    this.#abandon(session, (method) => method.startsWith('Runtime.'))
+  }
+
+  #abandon(session: string, concerns: (method: string) => boolean): void {
     for (const [id, call] of this.#calls) {
-      if (call.session !== session) continue
+      if (call.session !== session || !concerns(call.method)) continue
       this.#calls.delete(id)
       call.reject(new Error('The page is gone'))
     }
@@ -168,7 +178,7 @@ export class Browser {
   ask<Result>(method: string, params: object = {}, session?: string): Promise<Result> {
     return new Promise((resolve, reject) => {
       const id = ++this.#lastCall
-      this.#calls.set(id, { resolve: resolve as (result: unknown) => void, reject, session })
+      this.#calls.set(id, { resolve: resolve as (result: unknown) => void, reject, session, method })
       const message = `${JSON.stringify({ id, method, params, sessionId: session })}\0`
       if (this.#input) this.#input.write(message)
       else this.#early.push(message)

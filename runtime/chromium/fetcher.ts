@@ -1,5 +1,6 @@
 import { browser } from './browser.ts'
-import { type PausedRequest, takeSession } from './page.ts'
+import type { PausedRequest } from './page.ts'
+import { takeSession } from './targets.ts'
 
 interface Answer {
   status: number

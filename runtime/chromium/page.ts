@@ -1,48 +1,16 @@
-import { randomBytes } from 'node:crypto'
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { report } from '../events.ts'
-import { attendFrame } from '../page/attend.ts'
-import { type BridgeConfig, type FromPage, prepareBridge, type ToPage } from '../page/bridge.ts'
-import { makeCodec } from '../page/codec.ts'
-import { makeCrossing } from '../page/crossing.ts'
-import { preparePage } from '../page/document.ts'
-import { keepPermissions } from '../page/permissions.ts'
-import { keepPresence } from '../page/presence.ts'
+import type { FromPage, ToPage } from '../page/bridge.ts'
 import { fromChromium, toChromium } from '../protocol.ts'
+import { Appearance, type Look } from './appearance.ts'
 import { browser } from './browser.ts'
+import { PageFrame } from './frame.ts'
+import type { PageOwner } from './page-owner.ts'
+import { BRIDGE_WORLD, codec, installScripts, type PageScripts, spoken } from './scripts.ts'
+import { pages, takeSession } from './targets.ts'
 
-export const codec = makeCodec()
-
-/** Names that no page can guess. */
-const SECRET = `knock${randomBytes(9).toString('hex')}`
-const WORLD = 'bridge'
-const TO_MAIN = 'toMain'
-const FROM_MAIN = 'fromMain'
-const START = 'startBridge'
 const HISTORY_RETRY_MS = 5
 const HISTORY_TRIES = 400
-const PART_CHARACTERS = 4_000_000
-
-/** One frame of a page. It stays the same through navigations; `document` counts them. */
-export class PageFrame {
-  readonly id: string
-  readonly parent: PageFrame | null
-  session: string
-  url = ''
-  document = 0
-  alive = true
-  /** Where scripts run: the page's own world and the isolated one. */
-  ownWorld = ''
-  bridgeWorld = ''
-  /** The page itself asked for the next navigation (a link, a form, a script). */
-  asked = false
-
-  constructor(id: string, parent: PageFrame | null, session: string) {
-    this.id = id
-    this.parent = parent
-    this.session = session
-  }
-}
 
 export interface HistoryEntry {
   id: number
@@ -50,51 +18,18 @@ export interface HistoryEntry {
   title: string
 }
 
-/** What a page tells its owner, in the order in which it happened. */
-export interface PageOwner {
-  started(frame: PageFrame, url: string, sameDocument: boolean): void
-  /** Asked before the request leaves; false keeps the old document. */
-  mayNavigate(frame: PageFrame, url: string): boolean
-  mayRedirect(frame: PageFrame, url: string): boolean
-  navigated(frame: PageFrame): void
-  navigatedWithin(frame: PageFrame): void
-  /** The main frame shows an error page in place of its address. */
-  failed(url: string, name: string): void
-  contentLoaded(): void
-  loaded(): void
-  loading(on: boolean): void
-  heard(frame: PageFrame, message: FromPage): void
-  /** Asked before a script opens a socket, while it waits. */
-  mayConnect(url: string): Promise<boolean>
-  crashed(): void
-  gone(): void
-  /** The page guards its unload; true lets it go all the same. */
-  leaves(): boolean
-  choosesFiles(several: boolean): Promise<string[]>
-  /** `alert`, `confirm` or `prompt`: the page stands still until the answer. */
-  asks(type: string, message: string): Promise<boolean>
-  opens(url: string, name: string, features: string): void
-}
-
 export interface PageOptions {
   context: Promise<string | undefined>
-  /** The text of the bridge script, if the page has one. */
-  bridge: string | undefined
+  scripts: PageScripts
   /** Scripts may have to stop and wait for the application. */
   waits: boolean
-  config: Pick<BridgeConfig, 'argv' | 'schemes'>
-  width: number
-  height: number
-  zoom: number
-  dark: boolean
-  online: boolean
-  transparent: boolean
+  look: Look
   userAgent: string
 }
 
 export interface PausedRequest {
   requestId: string
-  request: { url: string; method: string; headers: Record<string, string>; postData?: string; hasPostData?: boolean }
+  request: { url: string; method: string; headers: Record<string, string>; postData?: string }
   frameId: string
   resourceType: string
   redirectedRequestId?: string
@@ -108,58 +43,12 @@ interface FrameInfo {
   unreachableUrl?: string
 }
 
-/** Every page by its frames, for requests that name only a frame. */
-const pages = new Map<string, Page>()
-/** Pages that other pages opened: nothing that they load may leave. */
-export const stillborn = new Set<string>()
-/** Sessions of new targets, until the answer tells whose they are. */
-const sessions = new Map<string, string>()
-
-export function pageOfFrame(frame: string): Page | undefined {
-  return pages.get(frame)
-}
-
-/** Called once, before the first page. */
-export function acceptPages(): void {
-  browser.tell('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-    filter: [{ type: 'page' }],
-  })
-}
-
-export function attached(params: {
-  sessionId: string
-  targetInfo: { targetId: string; openerId?: string; type: string }
-}): void {
-  const { sessionId, targetInfo } = params
-  // A page that another one opens never comes to life: its opener's guard was asked, and the application opens what it wants.
-  if (targetInfo.openerId) {
-    stillborn.add(targetInfo.targetId)
-    browser.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
-    browser.tell('Target.closeTarget', { targetId: targetInfo.targetId })
-    return
-  }
-  sessions.set(targetInfo.targetId, sessionId)
-}
-
-export function detached({ targetId }: { targetId: string }): void {
-  pages.get(targetId)?.end()
-}
-
-export function takeSession(target: string): string {
-  const session = sessions.get(target) ?? ''
-  sessions.delete(target)
-  return session
-}
-
 /** One page of Chromium: its frames, its documents, its scripts. All that it tells comes in order, one after the other. */
 export class Page {
   readonly #owner: PageOwner
   readonly #options: PageOptions
   readonly #frames = new Map<string, PageFrame>()
-  readonly #contexts = new Map<string, { frame: PageFrame; document: number }>()
+  readonly #contexts = new Map<string, PageFrame>()
   readonly #parts = new Map<string, string>()
   readonly #turns: (() => void | Promise<void>)[] = []
   #turning = false
@@ -173,21 +62,21 @@ export class Page {
   /** Asked to close, and not yet refused by the page. */
   #closing = false
   #failing = ''
-  #visible = true
   #focused = false
   /** Resolves when the page knows whether it has the keyboard. */
   focusTold: Promise<unknown> = Promise.resolve()
-  readonly #watchers = new Set<(picture: Buffer) => void>()
   /** What a script that stopped waits for: it runs before that script goes on. */
   #toRun: { expression: string; world: string } | Promise<{ expression: string; world: string }> | undefined
   /** Resolves when the page exists. */
   #open: Promise<void> | undefined
   main: PageFrame | undefined
+  readonly look: Appearance
   history: { index: number; entries: HistoryEntry[] } = { index: -1, entries: [] }
 
   constructor(owner: PageOwner, options: PageOptions) {
     this.#owner = owner
     this.#options = options
+    this.look = new Appearance({ session: () => this.#session, sessions: () => this.#sessions() }, options.look)
   }
 
   /** Resolves when the address has come, with the name of an error when it has not. */
@@ -220,8 +109,6 @@ export class Page {
     }
     this.main = this.#addFrame(targetId, null, session)
     await this.#prepare(session, true)
-    if (!this.#visible) this.#showUp().catch(() => {})
-    this.#film()
   }
 
   #addFrame(id: string, parent: PageFrame | null, session: string): PageFrame {
@@ -235,43 +122,14 @@ export class Page {
   #prepare(session: string, isPage: boolean): Promise<unknown> {
     browser.listen(session, (method, params) => this.#hear(session, method, params))
     const tell = (method: string, params: object = {}) => browser.tell(method, params, session)
-    const { bridge, config, waits } = this.#options
     tell('Page.enable')
     tell('Page.setInterceptFileChooserDialog', { enabled: true })
     tell('Runtime.enable')
     tell('Inspector.enable')
-    if (isPage) {
-      this.#sizeUp()
-      if (this.#options.transparent) this.#clearBackground()
-    }
     tell('Emulation.setUserAgentOverride', { userAgent: this.#options.userAgent })
-    this.#colour(session)
-    this.#connect(session)
-    if (waits) tell('Debugger.enable')
-    tell('Runtime.addBinding', { name: TO_MAIN, executionContextName: WORLD })
-    tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: `(${preparePage})('${SECRET}', ${makeCrossing}, ${keepPresence}, ${keepPermissions})`,
-    })
-    const settings: BridgeConfig = {
-      ...config,
-      secret: SECRET,
-      toMain: TO_MAIN,
-      fromMain: FROM_MAIN,
-      start: START,
-      platform: process.platform,
-      arch: process.arch,
-      versions: { ...process.versions },
-    }
-    tell('Page.addScriptToEvaluateOnNewDocument', {
-      worldName: WORLD,
-      source: `(${prepareBridge})(${JSON.stringify(settings)}, (${makeCodec})(), ${makeCrossing}, ${attendFrame})`,
-    })
-    if (bridge) {
-      tell('Page.addScriptToEvaluateOnNewDocument', {
-        worldName: WORLD,
-        source: `${START}((require, module, exports, process, location) => {${bridge}\n})`,
-      })
-    }
+    this.look.apply(session, isPage)
+    if (this.#options.waits) tell('Debugger.enable')
+    installScripts(tell, this.#options.scripts)
     tell('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -291,49 +149,6 @@ export class Page {
     return browser.ask<Result>(method, params, this.#session)
   }
 
-  resize(width: number, height: number): void {
-    if (this.#options.width === width && this.#options.height === height) return
-    Object.assign(this.#options, { width, height })
-    if (this.#session) this.#sizeUp()
-  }
-
-  #sizeUp(): void {
-    const { width, height, zoom } = this.#options
-    const side = (pixels: number) => Math.max(1, Math.round(pixels / zoom))
-    browser.tell(
-      'Emulation.setDeviceMetricsOverride',
-      { width: side(width), height: side(height), deviceScaleFactor: zoom, mobile: false },
-      this.#session,
-    )
-  }
-
-  get zoom(): number {
-    return this.#options.zoom
-  }
-
-  /** A zoomed page is a smaller one with larger pixels. */
-  setZoom(zoom: number): void {
-    if (this.#options.zoom === zoom) return
-    this.#options.zoom = zoom
-    if (this.#session) this.#sizeUp()
-  }
-
-  /** A page that nobody can see draws nothing and runs no animations. */
-  setVisible(visible: boolean): void {
-    if (this.#visible === visible) return
-    this.#visible = visible
-    this.#showUp().catch(() => {})
-  }
-
-  async #showUp(): Promise<void> {
-    if (!this.#open) return
-    await this.#open
-    const targetId = this.#target
-    const { windowId } = await browser.ask<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
-    const windowState = this.#visible ? 'normal' : 'minimized'
-    await browser.ask('Browser.setWindowBounds', { windowId, bounds: { windowState } })
-  }
-
   /** The page has the keyboard now, or lost it. */
   setFocused(focused: boolean): void {
     if (this.#focused === focused) return
@@ -342,63 +157,9 @@ export class Page {
     this.focusTold = Promise.all(frames.map((frame) => this.send(frame, { kind: 'focus', on: focused })))
   }
 
-  /** Pictures of the page, as long as somebody takes them. */
-  watch(listener: (picture: Buffer) => void): () => void {
-    this.#watchers.add(listener)
-    this.#film()
-    return () => {
-      this.#watchers.delete(listener)
-      if (this.#watchers.size === 0) this.tell('Page.stopScreencast')
-    }
-  }
-
-  get transparent(): boolean {
-    return this.#options.transparent
-  }
-
-  #film(): void {
-    if (this.#watchers.size === 0) return
-    // Starting again gives every new watcher a first picture of a page that stands still.
-    this.tell('Page.stopScreencast')
-    this.tell('Page.startScreencast', this.#options.transparent ? { format: 'png' } : { format: 'jpeg', quality: 85 })
-  }
-
-  setTransparent(transparent: boolean): void {
-    if (this.#options.transparent === transparent) return
-    this.#options.transparent = transparent
-    if (this.#session) this.#clearBackground()
-    this.#film()
-  }
-
-  #clearBackground(): void {
-    const color = this.#options.transparent ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {}
-    browser.tell('Emulation.setDefaultBackgroundColorOverride', color, this.#session)
-  }
-
-  setDark(dark: boolean): void {
-    this.#options.dark = dark
-    for (const session of this.#sessions()) this.#colour(session)
-  }
-
-  setOnline(online: boolean): void {
-    this.#options.online = online
-    for (const session of this.#sessions()) this.#connect(session)
-  }
-
   /** One for the page, and one for each frame that lives in a process of its own. */
   #sessions(): Set<string> {
     return new Set([...this.#frames.values()].map((frame) => frame.session))
-  }
-
-  #connect(session: string): void {
-    const offline = !this.#options.online
-    const conditions = { offline, latency: 0, downloadThroughput: -1, uploadThroughput: -1 }
-    browser.tell('Network.emulateNetworkConditions', conditions, session)
-  }
-
-  #colour(session: string): void {
-    const value = this.#options.dark ? 'dark' : 'light'
-    browser.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] }, session)
   }
 
   /** Runs code in a frame, in the page's own world or in the isolated one. */
@@ -428,17 +189,10 @@ export class Page {
 
   /** Tells the bridge script of a frame something. Nobody hears it where no document is. Resolves when it was heard. */
   send(frame: PageFrame, message: ToPage): Promise<unknown> {
-    const text = codec.encode(message)
     let taken: Promise<unknown> = Promise.resolve()
-    for (let at = 0; at < text.length; at += PART_CHARACTERS) {
-      const end = at + PART_CHARACTERS
-      const part = JSON.stringify(text.slice(at, end))
-      taken = browser.ask(
-        'Runtime.evaluate',
-        { expression: `${FROM_MAIN}(${part}, ${end < text.length})`, uniqueContextId: frame.bridgeWorld },
-        frame.session,
-      )
-      taken = taken.catch(() => {})
+    for (const expression of spoken(message)) {
+      const uniqueContextId = frame.bridgeWorld
+      taken = browser.ask('Runtime.evaluate', { expression, uniqueContextId }, frame.session).catch(() => {})
     }
     return taken
   }
@@ -509,6 +263,8 @@ export class Page {
   }
 
   #hear(session: string, method: string, params: unknown): void {
+    // At once: what is told before may still wait for an answer that can never come.
+    if (method === 'Inspector.targetCrashed') browser.forgetScripts(session)
     const handler = this.#handlers[method]
     if (handler && (this.#loads || !method.startsWith('Page.'))) this.#turn(() => handler(params as never, session))
   }
@@ -612,18 +368,21 @@ export class Page {
       const frame = this.#frames.get(auxData.frameId)
       if (!frame) return
       if (auxData.isDefault) frame.ownWorld = uniqueId
-      if (name !== WORLD) return
+      if (name !== BRIDGE_WORLD) return
       frame.bridgeWorld = uniqueId
       if (this.#focused) this.send(frame, { kind: 'focus', on: true })
-      this.#contexts.set(`${session} ${id}`, { frame, document: frame.document })
+      this.#contexts.set(`${session} ${id}`, frame)
+    },
+    'Runtime.executionContextsCleared': (_: unknown, session) => {
+      for (const key of this.#contexts.keys()) if (key.startsWith(session)) this.#contexts.delete(key)
     },
     'Runtime.executionContextDestroyed': ({ executionContextId }: { executionContextId: number }, session) => {
       this.#contexts.delete(`${session} ${executionContextId}`)
     },
     'Runtime.bindingCalled': (params: { payload: string; executionContextId: number }, session) => {
       const key = `${session} ${params.executionContextId}`
-      const context = this.#contexts.get(key)
-      if (!context) return
+      const frame = this.#contexts.get(key)
+      if (!frame) return
       const text = (this.#parts.get(key) ?? '') + params.payload.slice(1)
       if (params.payload.startsWith('+')) {
         this.#parts.set(key, text)
@@ -631,14 +390,13 @@ export class Page {
       }
       this.#parts.delete(key)
       const message = codec.decode(text) as FromPage
-      const { ownWorld, bridgeWorld } = context.frame
+      const { ownWorld, bridgeWorld } = frame
       if (message.kind === 'run') this.#toRun = { expression: `${message.name}(${message.source})`, world: ownWorld }
       else if (message.kind === 'connect') {
         this.#toRun = this.#owner.mayConnect(message.url).then((allowed) => {
-          const answer: ToPage = { kind: 'connect', allowed }
-          return { expression: `${FROM_MAIN}(${JSON.stringify(codec.encode(answer))}, false)`, world: bridgeWorld }
+          return { expression: [...spoken({ kind: 'connect', allowed })].join('\n'), world: bridgeWorld }
         })
-      } else this.#owner.heard(context.frame, message)
+      } else this.#owner.heard(frame, message)
     },
     'Debugger.paused': async (_: unknown, session) => {
       const run = await this.#toRun
@@ -655,12 +413,7 @@ export class Page {
       session,
     ) => {
       browser.tell('Page.screencastFrameAck', { sessionId: params.sessionId }, session)
-      const { width, height, zoom } = this.#options
-      const { deviceWidth, deviceHeight } = params.metadata
-      // After a change of size some pictures still have the old one.
-      if (Math.abs(deviceWidth - width / zoom) > 1 || Math.abs(deviceHeight - height / zoom) > 1) return
-      const picture = Buffer.from(params.data, 'base64')
-      for (const watcher of this.#watchers) watcher(picture)
+      this.look.filmed(params.data, params.metadata)
     },
     'Inspector.targetCrashed': (_: unknown, session) => {
       if (session === this.#session) this.#owner.crashed()

@@ -1,6 +1,7 @@
 import { browser } from './browser.ts'
 import { lend } from './fetcher.ts'
-import { acceptPages, attached, detached, type Page, type PausedRequest, pageOfFrame, stillborn } from './page.ts'
+import type { Page, PausedRequest } from './page.ts'
+import { acceptPages, attached, detached, pages, stillborn } from './targets.ts'
 
 /** Answers a request in place of the network, or lets it pass with undefined. */
 export type Responder = (page: Page, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
@@ -20,7 +21,7 @@ async function fulfil(requestId: string, response: Response): Promise<void> {
 async function decide(paused: PausedRequest): Promise<void> {
   const { requestId } = paused
   if (lend(paused)) return
-  const page = pageOfFrame(paused.frameId)
+  const page = pages.get(paused.frameId)
   if (stillborn.has(paused.frameId)) {
     browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     return

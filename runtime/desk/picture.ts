@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { browser } from '../chromium/browser.ts'
-import { takeSession } from '../chromium/page.ts'
+import { takeSession } from '../chromium/targets.ts'
 import { PANEL_HEIGHT } from './wire.ts'
 
 const DRAWN_WITHIN_MS = 5000

@@ -119,8 +119,11 @@ async function story(): Promise<void> {
   await once(system, 'changed')
   await page.loadURL(`${site}/b`)
 
+  const crash = once(page, 'render-process-gone')
+  const never = assert.rejects(page.executeJavaScript('new Promise(() => {})'))
   page.forcefullyCrashRenderer()
-  const [, details] = await once(page, 'render-process-gone')
+  await never
+  const [, details] = await crash
   assert.deepEqual([details.reason, page.isCrashed()], ['crashed', true])
   await page.loadURL(`${site}/a`)
   assert.equal(page.isCrashed(), false)

@@ -1,0 +1,151 @@
+import { browser } from './browser.ts'
+
+export interface Look {
+  width: number
+  height: number
+  zoom: number
+  dark: boolean
+  online: boolean
+  transparent: boolean
+}
+
+interface Subject {
+  /** Empty until the page exists; then `apply` catches up. */
+  session(): string
+  /** One for the page, and one for each frame that lives in a process of its own. */
+  sessions(): Iterable<string>
+}
+
+/** How a page looks, and what it sees of its surroundings. */
+export class Appearance {
+  readonly #page: Subject
+  readonly #look: Look
+  readonly #watchers = new Set<(picture: Buffer) => void>()
+  #visible = true
+
+  constructor(page: Subject, look: Look) {
+    this.#page = page
+    this.#look = look
+  }
+
+  /** For a new session, before its first document. */
+  apply(session: string, isPage: boolean): void {
+    if (isPage) {
+      this.#sizeUp()
+      if (this.#look.transparent) this.#clearBackground()
+      if (!this.#visible) this.#showUp()
+      this.#film()
+    }
+    this.#colour(session)
+    this.#connect(session)
+  }
+
+  #tell(method: string, params: object = {}): void {
+    const session = this.#page.session()
+    if (session) browser.tell(method, params, session)
+  }
+
+  get zoom(): number {
+    return this.#look.zoom
+  }
+
+  get isTransparent(): boolean {
+    return this.#look.transparent
+  }
+
+  resize(width: number, height: number): void {
+    if (this.#look.width === width && this.#look.height === height) return
+    Object.assign(this.#look, { width, height })
+    this.#sizeUp()
+  }
+
+  /** A zoomed page is a smaller one with larger pixels. */
+  setZoom(zoom: number): void {
+    if (this.#look.zoom === zoom) return
+    this.#look.zoom = zoom
+    this.#sizeUp()
+  }
+
+  #sizeUp(): void {
+    const { width, height, zoom } = this.#look
+    const side = (pixels: number) => Math.max(1, Math.round(pixels / zoom))
+    const metrics = { width: side(width), height: side(height), deviceScaleFactor: zoom, mobile: false }
+    this.#tell('Emulation.setDeviceMetricsOverride', metrics)
+  }
+
+  setTransparent(transparent: boolean): void {
+    if (this.#look.transparent === transparent) return
+    this.#look.transparent = transparent
+    this.#clearBackground()
+    this.#film()
+  }
+
+  #clearBackground(): void {
+    const color = this.#look.transparent ? { color: { r: 0, g: 0, b: 0, a: 0 } } : {}
+    this.#tell('Emulation.setDefaultBackgroundColorOverride', color)
+  }
+
+  setDark(dark: boolean): void {
+    this.#look.dark = dark
+    for (const session of this.#page.sessions()) this.#colour(session)
+  }
+
+  #colour(session: string): void {
+    const value = this.#look.dark ? 'dark' : 'light'
+    browser.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] }, session)
+  }
+
+  setOnline(online: boolean): void {
+    this.#look.online = online
+    for (const session of this.#page.sessions()) this.#connect(session)
+  }
+
+  #connect(session: string): void {
+    const offline = !this.#look.online
+    const conditions = { offline, latency: 0, downloadThroughput: -1, uploadThroughput: -1 }
+    browser.tell('Network.emulateNetworkConditions', conditions, session)
+  }
+
+  /** A page that nobody can see draws nothing and runs no animations. */
+  setVisible(visible: boolean): void {
+    if (this.#visible === visible) return
+    this.#visible = visible
+    this.#showUp()
+  }
+
+  #showUp(): void {
+    const session = this.#page.session()
+    if (!session) return
+    const bounds = { windowState: this.#visible ? 'normal' : 'minimized' }
+    browser
+      .ask<{ windowId: number }>('Browser.getWindowForTarget', {}, session)
+      .then(({ windowId }) => browser.ask('Browser.setWindowBounds', { windowId, bounds }))
+      // The page has gone meanwhile.
+      .catch(() => {})
+  }
+
+  /** Pictures of the page, as long as somebody takes them. */
+  watch(listener: (picture: Buffer) => void): () => void {
+    this.#watchers.add(listener)
+    this.#film()
+    return () => {
+      this.#watchers.delete(listener)
+      if (this.#watchers.size === 0) this.#tell('Page.stopScreencast')
+    }
+  }
+
+  #film(): void {
+    if (this.#watchers.size === 0) return
+    // Starting again gives every new watcher a first picture of a page that stands still.
+    this.#tell('Page.stopScreencast')
+    this.#tell('Page.startScreencast', this.#look.transparent ? { format: 'png' } : { format: 'jpeg', quality: 85 })
+  }
+
+  filmed(data: string, size: { deviceWidth: number; deviceHeight: number }): void {
+    const { width, height, zoom } = this.#look
+    // After a change of size some pictures still have the old one.
+    if (Math.abs(size.deviceWidth - width / zoom) > 1 || Math.abs(size.deviceHeight - height / zoom) > 1) return
+    const picture = Buffer.from(data, 'base64')
+    for (const watcher of this.#watchers) watcher(picture)
+  }
+}

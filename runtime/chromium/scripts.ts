@@ -1,0 +1,62 @@
+import { randomBytes } from 'node:crypto'
+import { attendFrame } from '../page/attend.ts'
+import { type BridgeConfig, prepareBridge, type ToPage } from '../page/bridge.ts'
+import { makeCodec } from '../page/codec.ts'
+import { makeCrossing } from '../page/crossing.ts'
+import { preparePage } from '../page/document.ts'
+import { keepPermissions } from '../page/permissions.ts'
+import { keepPresence } from '../page/presence.ts'
+
+export const codec = makeCodec()
+
+/** The name of the isolated world, in which bridge scripts run. */
+export const BRIDGE_WORLD = 'bridge'
+
+const TO_MAIN = 'toMain'
+const FROM_MAIN = 'fromMain'
+const START = 'startBridge'
+/** No page can guess it. */
+const SECRET = `knock${randomBytes(9).toString('hex')}`
+/** A longer message to the browser takes seconds, or breaks its pipe. */
+const PART_CHARACTERS = 4_000_000
+
+export interface PageScripts {
+  /** The text of the bridge script, if the page has one. */
+  bridge: string | undefined
+  argv: string[]
+  schemes: string[]
+}
+
+/** Has the runtime's scripts and the bridge script run in every new document, before its own. */
+export function installScripts(tell: (method: string, params: object) => void, scripts: PageScripts): void {
+  const { bridge, argv, schemes } = scripts
+  const config: BridgeConfig = {
+    argv,
+    schemes,
+    secret: SECRET,
+    toMain: TO_MAIN,
+    fromMain: FROM_MAIN,
+    start: START,
+    platform: process.platform,
+    arch: process.arch,
+    versions: { ...process.versions },
+  }
+  const install = (source: string, world?: string) =>
+    tell('Page.addScriptToEvaluateOnNewDocument', { source, ...(world && { worldName: world }) })
+
+  tell('Runtime.addBinding', { name: TO_MAIN, executionContextName: BRIDGE_WORLD })
+  install(`(${preparePage})('${SECRET}', ${makeCrossing}, ${keepPresence}, ${keepPermissions})`)
+  const parts = `(${makeCodec})(), ${makeCrossing}, ${attendFrame}`
+  install(`(${prepareBridge})(${JSON.stringify(config)}, ${parts})`, BRIDGE_WORLD)
+  if (!bridge) return
+  install(`${START}((require, module, exports, process, location) => {${bridge}\n})`, BRIDGE_WORLD)
+}
+
+/** What must be evaluated in the isolated world, one after the other, for it to hear the message. */
+export function* spoken(message: ToPage): Generator<string> {
+  const text = codec.encode(message)
+  for (let at = 0; at < text.length; at += PART_CHARACTERS) {
+    const end = at + PART_CHARACTERS
+    yield `${FROM_MAIN}(${JSON.stringify(text.slice(at, end))}, ${end < text.length})`
+  }
+}
