@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
@@ -145,6 +145,19 @@ test('a folder from outside opens where it disturbs no agent, and what can’t b
   process.kill(Number(execFileSync('ps', ['-o', 'ppid=', '-p', String(agent)])), 'SIGKILL')
   await kivo.ended
   await soon('no agent left', () => agents(kivo).join() === 'false')
+})
+
+test('an installed application keeps the settings of tests from its agent', async (t) => {
+  const home = mkdtempSync(join(tmpdir(), 'kivo-home-'))
+  t.after(() => rmSync(home, { recursive: true, force: true }))
+  const agent = join(home, '.local/bin/kivo')
+  mkdirSync(dirname(agent), { recursive: true })
+  writeFileSync(agent, '#!/bin/sh\nenv > "$HOME/seen"\necho "Kivo CLI 0.7.0"\n', { mode: 0o755 })
+  const env = { ELECTRON_FORCE_IS_PACKAGED: 'true', HOME: home, KIVO_BASE_URL: 'http://localhost', KIVO_TEXT: 'été' }
+  const { kivo } = await startKivo(t, { main: join(import.meta.dirname, 'code/main.ts'), env })
+  await kivo.call('agentStatus')
+  const seen = readFileSync(join(home, 'seen'), 'utf8').match(/^(?:KIVO_|XDG_CONFIG_HOME).*/gm)
+  assert.deepEqual(seen, ['KIVO_TEXT=été'])
 })
 
 test('the list of folders follows what happens to them on the disk', async (t) => {

@@ -5,7 +5,7 @@ import { SHELL_PARTITION, SITE_PARTITION } from '../shared/config.ts'
 import { pickLang } from '../shared/texts/language.ts'
 import { buildUserAgent } from '../shared/userAgent.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
-import { devKivoBin } from './agent/kivoLauncher.ts'
+import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
 import type { Launched } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
@@ -71,6 +71,7 @@ export function start(launched: Launched): Slots {
   // Before the first window, or its pages would go unguarded.
   const guard = guardContents(slots)
   app.on('web-contents-created', (_event, contents) => guard(contents))
+  setKivoPackaged(installed)
   if (devKivoBin(process.env, installed)) log.info('Kivo CLI : lanceur de développement (KIVOAI_KIVO_BIN)')
   slots.approvals = new ApprovalQueue(approvalQueueDeps(slots))
   slots.codeBridge = new CodeBridge(codeBridgeDeps(slots))

@@ -13,7 +13,7 @@ import {
   plainText,
   versionAtLeast,
 } from '../../shared/kivoFacts.ts'
-import { alongPath, type Environment, isFile } from '../core/findPrograms.ts'
+import { alongPath, type Environment, ensureGitOnPath, isFile } from '../core/findPrograms.ts'
 import { CHILD_OPTIONS, killTreeNow } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { runProgram } from '../core/runProgram.ts'
@@ -117,19 +117,15 @@ export function kivoEnvFor(source: Environment, installed: boolean, extra: Envir
 }
 
 let installedBuild = false
-let findGit = () => {}
 
-/**
- * Called once, before any agent starts. `ensureGit` puts git on the application's own search path where it is missing:
- * an agent inherits it.
- */
-export function setKivoPackaged(locked: boolean, ensureGit?: () => void): void {
+/** Called once, before any agent starts. */
+export function setKivoPackaged(locked: boolean): void {
   installedBuild = locked
-  findGit = ensureGit ?? findGit
 }
 
 export function kivoEnv(extra: Environment = {}): NodeJS.ProcessEnv {
-  findGit()
+  // In the application's own environment, which an agent inherits.
+  ensureGitOnPath()
   return kivoEnvFor(process.env, installedBuild, extra)
 }
 
