@@ -1,4 +1,3 @@
-import type { ChildProcess } from 'node:child_process'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { CodeExitInfo } from '../../shared/codeBridge.ts'
 import { isWorkspaceAccountRefusal, launcherMessage, loginReason, needsLogin } from '../../shared/kivoFacts.ts'
@@ -68,16 +67,4 @@ function exitInfo({ reason, stderr }: AgentConnection, how: ProcessEnd): CodeExi
   const message = code === 0 ? '' : launcherMessage(stderr)
   const because = code !== 0 && isWorkspaceAccountRefusal(stderr) ? 'workspace_account' : 'exited'
   return { code, reason: because, ...(message && { message }) }
-}
-
-export function hasExited({ exitCode, signalCode }: ChildProcess): boolean {
-  return exitCode !== null || signalCode !== null
-}
-
-/** Signals what an agent that has ended left behind in its process group. */
-export function signalRest({ pid }: ChildProcess, signal: NodeJS.Signals): void {
-  if (pid === undefined || process.platform === 'win32') return
-  try {
-    process.kill(-pid, signal)
-  } catch {}
 }

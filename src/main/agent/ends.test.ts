@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { type ChildProcessWithoutNullStreams, execFileSync, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { CHILD_OPTIONS } from '../core/killTree.ts'
 import { type Conn, Desk, devAgent, puppet } from './fixture.ts'
 
 /** An agent that hangs does not tell its version either. */
@@ -42,6 +45,14 @@ test('an agent that cannot start is told as an end, and one that does not answer
   const message = 'Kivo CLI n’a pas pu démarrer.'
   assert.deepEqual(await page.exit(), { code: null, reason: 'spawn_failed', message })
 
+  // Where too many files are open already, the child comes without its streams.
+  const streamless = () => spawn('/nowhere/kivo', { stdio: 'ignore' }) as unknown as ChildProcessWithoutNullStreams
+  const crowded = new Desk({ ...known, spawnAgent: streamless })
+  t.after(() => crowded.close())
+  const late = await crowded.open(1, crowded.folder('shop').folderId)
+  assert.equal((await late.exit()).reason, 'spawn_failed')
+  assert.equal(crowded.bridge.busy, false)
+
   const mute = new Desk()
   t.after(() => mute.close())
   mute.agent = { file: '/nowhere/kivo', args: [] }
@@ -71,6 +82,24 @@ test('whatever an agent does, nothing of it is left after a stop', async (t) => 
     assert.deepEqual(page.exits, [{ code, reason: 'stopped' }])
     assert.deepEqual(left(pid), [])
   }
+})
+
+test('what an agent started has a moment to put its things away', async (t) => {
+  const server = 'trap "touch stopped; exit" TERM; touch started; while :; do sleep 0.05; done'
+  const agent = `
+    require('node:child_process').spawn('sh', ['-c', '${server}'], { stdio: 'ignore' })
+    process.stdin.resume().on('end', () => process.exit())`
+  const desk = new Desk({
+    ...known,
+    spawnAgent: (_, cwd) => spawn(process.execPath, ['-e', agent], { ...CHILD_OPTIONS, cwd }),
+  })
+  t.after(() => desk.close())
+  const { dir, folderId } = desk.folder('shop')
+  const page = await desk.open(1, folderId)
+  await desk.until(() => existsSync(join(dir, 'started')))
+  const pid = desk.pid(page)
+  await desk.bridge.stop(1, page.id)
+  assert.deepEqual([existsSync(join(dir, 'stopped')), left(pid)], [true, []])
 })
 
 test('a page that is reloaded takes its connections along, and only its own', async (t) => {

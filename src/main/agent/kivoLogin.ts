@@ -44,7 +44,8 @@ export class KivoLogin {
 
     let output = ''
     let shown = false
-    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    // Where too many files are open there are no streams, only the error.
+    child.stdout?.setEncoding('utf8').on('data', (text: string) => {
       if (shown) return
       output = (output + text).slice(-MAX_OUTPUT)
       const address = LOGIN_URL_LINE.exec(output)?.[1]
@@ -54,7 +55,7 @@ export class KivoLogin {
       handlers.onAuthorizeUrl(address)
     })
     let errors = ''
-    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       errors = (errors + text).slice(-MAX_ERRORS)
     })
 

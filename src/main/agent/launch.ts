@@ -5,16 +5,20 @@ import { LineDecoder } from '../../shared/acp/lines.ts'
 import { MAX_AGENT_LINE, MAX_CONNS, MAX_CONNS_PER_FOLDER, MAX_CONNS_PER_PAGE } from '../../shared/codeBridge.ts'
 import { UNTRUSTED_MESSAGE, UPDATE_REQUIRED_MESSAGE } from '../../shared/codeErrors.ts'
 import { MIN_ACP_WORKSPACE_VERSION, MIN_UNRESTRICTED_VERSION, versionAtLeast } from '../../shared/kivoFacts.ts'
+import { signalRest } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { type AgentConnection, type Bridge, isLive, type LauncherInfo } from './connections.ts'
-import { ended, signalRest } from './end.ts'
+import { ended } from './end.ts'
 import { folderId, remember } from './folders.ts'
 import { fromAgent } from './fromAgent.ts'
 import type { LauncherCommand } from './kivoLauncher.ts'
 
 const MAX_STDERR = 8000
-/** The last output may come after the exit, and a process that the agent left behind may hold the streams for ever. */
+/**
+ * After its exit: for its last output, which a process that it left behind may hold back for ever, and for that process to
+ * obey before it is killed.
+ */
 const DRAIN_MS = 250
 
 export function newConnId(): string {
@@ -151,14 +155,15 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
 /** Reads what the agent writes, until its process has ended. */
 function follow(bridge: Bridge, conn: AgentConnection): void {
   const { child, decoder } = conn
-  child.stdout.setEncoding('utf8').on('data', (text: string) => {
+  // Where too many files are open there are no streams, only the error.
+  child.stdout?.setEncoding('utf8').on('data', (text: string) => {
     for (const message of decoder.push(text)) fromAgent(bridge, conn, message)
   })
-  child.stderr.setEncoding('utf8').on('data', (text: string) => {
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
     conn.stderr = (conn.stderr + text).slice(-MAX_STDERR)
   })
   // An agent may end while it is written to; its end tells what happened.
-  child.stdin.on('error', () => {})
+  child.stdin?.on('error', () => {})
   child.on('error', (error: NodeJS.ErrnoException) => {
     // A process that runs reports here what could not be done to it.
     if (child.pid !== undefined) return
@@ -168,8 +173,8 @@ function follow(bridge: Bridge, conn: AgentConnection): void {
   const closed = Promise.withResolvers<void>()
   child.on('close', () => closed.resolve())
   child.on('exit', async (code) => {
-    signalRest(child, 'SIGTERM')
-    await Promise.race([closed.promise, wait(DRAIN_MS)])
+    const leavesRest = signalRest(child, 'SIGTERM')
+    await (leavesRest ? wait(DRAIN_MS) : Promise.race([closed.promise, wait(DRAIN_MS)]))
     signalRest(child, 'SIGKILL')
     ended(bridge, conn, { code })
   })

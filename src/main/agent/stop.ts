@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { hasEnded, signalRest } from '../core/killTree.ts'
 import type { Bridge } from './connections.ts'
-import { end, hasExited, signalRest } from './end.ts'
+import { end } from './end.ts'
 import { dropWaiting } from './waiting.ts'
 
 /** What the shutdown keeps of its time for the last kill. */
@@ -41,7 +42,7 @@ export async function shutdown(bridge: Bridge, waitMs: number): Promise<void> {
 export function killNow(bridge: Bridge): void {
   for (const conn of bridge.conns.values()) {
     conn.reason ??= 'app_quit'
-    if (hasExited(conn.child)) signalRest(conn.child, 'SIGKILL')
+    if (hasEnded(conn.child)) signalRest(conn.child, 'SIGKILL')
     else bridge.deps.killTree(conn.child, true)
   }
 }

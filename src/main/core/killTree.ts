@@ -38,7 +38,17 @@ export function killTreeNow(child: ChildProcess): void {
   else signalGroup(child, 'SIGKILL')
 }
 
-function hasEnded(child: ChildProcess): boolean {
+/** Signals what a child that has ended left behind in its group. False when nothing is left, or nobody can tell. */
+export function signalRest({ pid }: ChildProcess, signal: NodeJS.Signals): boolean {
+  if (pid === undefined || process.platform === 'win32') return false
+  try {
+    return process.kill(-pid, signal)
+  } catch {
+    return false
+  }
+}
+
+export function hasEnded(child: ChildProcess): boolean {
   return child.pid === undefined || child.exitCode !== null || child.signalCode !== null
 }
 
