@@ -1,4 +1,4 @@
-import type { RpcId } from './codeBridge.ts'
+import { isRpcId, type RpcId } from './codeBridge.ts'
 import { isRecord, type JsonRecord, recordOf } from './json.ts'
 
 /** What single messages tell of the agent's work, and what keeps the computer awake. */
@@ -68,19 +68,15 @@ function namedPaths(entries: unknown, counts: (entry: JsonRecord) => boolean = (
   })
 }
 
-function idOf(value: unknown): RpcId | null {
-  return typeof value === 'string' || typeof value === 'number' ? value : null
-}
-
 /** The request that opens a turn. */
 export function promptRequestId({ method, id }: JsonRecord): RpcId | null {
-  return method === 'session/prompt' ? idOf(id) : null
+  return method === 'session/prompt' && isRpcId(id) ? id : null
 }
 
 /** The request that a message answers. */
 export function responseId(message: JsonRecord): RpcId | null {
   const answers = Object.hasOwn(message, 'result') || Object.hasOwn(message, 'error')
-  return answers && !Object.hasOwn(message, 'method') ? idOf(message.id) : null
+  return answers && !Object.hasOwn(message, 'method') && isRpcId(message.id) ? message.id : null
 }
 
 /** A connection that works keeps the computer awake; one that waits for the person does so for a while. */

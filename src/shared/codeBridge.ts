@@ -35,6 +35,10 @@ export const RPC = {
 
 export type RpcId = string | number
 
+export function isRpcId(value: unknown): value is RpcId {
+  return typeof value === 'string' || typeof value === 'number'
+}
+
 /** A recent folder as pages know it: never by its path. */
 export interface FolderView {
   folderId: string

@@ -1,6 +1,6 @@
 import type { RemoteOutcome } from './approval/kinds.ts'
-import { isSessionId, type RpcId } from './codeBridge.ts'
-import { isRecord, type JsonRecord } from './json.ts'
+import { isRpcId, isSessionId, type RpcId } from './codeBridge.ts'
+import { isRecord, type JsonRecord, recordOf } from './json.ts'
 
 /** Steering a session from another device: what the agent tells the application of it. */
 
@@ -99,11 +99,16 @@ export function readRemoteNotice(message: JsonRecord): { sessionId: string | nul
   return params && text ? { sessionId: sessionOf(params), text } : undefined
 }
 
+/** A request of the agent that needs no answer any more. */
+export function withdrawnRequest({ method, params }: JsonRecord): RpcId | undefined {
+  const { requestId } = recordOf(params)
+  return method === '_kivo/permission/withdrawn' && isRpcId(requestId) ? requestId : undefined
+}
+
 /** A permission request that the person answered on the other device. */
 export function readRemoteAnswer(message: JsonRecord): { requestId: RpcId; outcome: RemoteOutcome } | undefined {
-  const { method, params } = message
-  if (method !== '_kivo/permission/withdrawn' || !isRecord(params) || params.by !== 'remote') return undefined
-  const { requestId, outcome } = params
-  if (typeof requestId !== 'string' && typeof requestId !== 'number') return undefined
+  const requestId = withdrawnRequest(message)
+  const { by, outcome } = recordOf(message.params)
+  if (requestId === undefined || by !== 'remote') return undefined
   return { requestId, outcome: outcome === 'allowed' || outcome === 'refused' ? outcome : 'cancelled' }
 }

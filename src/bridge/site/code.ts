@@ -1,5 +1,5 @@
 import { CODE_IPC } from '../../shared/channels.ts'
-import { MAX_SEND_BYTES, readWorkspaceId, utf8Length } from '../../shared/codeBridge.ts'
+import { isRpcId, MAX_SEND_BYTES, readWorkspaceId, utf8Length } from '../../shared/codeBridge.ts'
 import { isRecord, recordOf } from '../../shared/json.ts'
 import { CODE_BRIDGE_VERSION } from '../../shared/siteBridge.ts'
 import { ask, type Family, hear, order, tell, textOr } from './members.ts'
@@ -33,7 +33,7 @@ function send(connId: unknown, text: unknown) {
 }
 
 function connectorRecorded(connId: unknown, requestId: unknown, ok: unknown) {
-  if (typeof connId !== 'string' || (typeof requestId !== 'string' && typeof requestId !== 'number')) {
+  if (typeof connId !== 'string' || !isRpcId(requestId)) {
     throw new TypeError('connectorRecorded : connId et requestId attendus.')
   }
   return { connId, requestId, ok: ok === true }

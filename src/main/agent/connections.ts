@@ -262,10 +262,6 @@ export function rpcIdKey(id: RpcId): string {
   return String(id)
 }
 
-export function isRpcId(value: unknown): value is RpcId {
-  return typeof value === 'string' || typeof value === 'number'
-}
-
 /** Every message of the application to an agent goes through here. */
 export function write(conn: AgentConnection, message: object): void {
   const { stdin } = conn.child

@@ -1,11 +1,11 @@
 import { CODE_IPC } from '../../shared/channels.ts'
 import { responseId, trackBackground } from '../../shared/codeActivity.ts'
-import { isSessionId, RPC, type RpcId, rpcError, safeSessionId } from '../../shared/codeBridge.ts'
-import { isRemoteMethod, readRemoteAnswer } from '../../shared/codeRemote.ts'
+import { isRpcId, isSessionId, RPC, type RpcId, rpcError, safeSessionId } from '../../shared/codeBridge.ts'
+import { isRemoteMethod, readRemoteAnswer, withdrawnRequest } from '../../shared/codeRemote.ts'
 import { announcesCodeSettings, readAutonomy } from '../../shared/codeSettings.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
-import { type AgentConnection, type Bridge, isRpcId, rpcIdKey, write } from './connections.ts'
+import { type AgentConnection, type Bridge, rpcIdKey, write } from './connections.ts'
 import { folderId } from './folders.ts'
 import { answerAgent, questionsChanged } from './permissions.ts'
 import { noteSessions } from './sessions.ts'
@@ -138,13 +138,12 @@ function noteQuestion(bridge: Bridge, conn: AgentConnection, { id, method, param
 
 function noteNews(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
   if (trackBackground(conn.background, message)) bridge.deps.onWorkChange()
-  const withdrawn = withdrawnRequestId(message)
-  if (withdrawn !== undefined && conn.questions.delete(rpcIdKey(withdrawn))) questionsChanged(bridge, conn.owner)
+  const withdrawn = Object.hasOwn(message, 'id') ? undefined : withdrawnRequest(message)
+  if (withdrawn !== undefined) {
+    const key = rpcIdKey(withdrawn)
+    // Its place is for a later one: only so many can be open.
+    conn.pageRequests.delete(key)
+    if (conn.questions.delete(key)) questionsChanged(bridge, conn.owner)
+  }
   noteSessions(conn, message)
-}
-
-function withdrawnRequestId(message: JsonRecord): RpcId | undefined {
-  const { method, params } = message
-  if (method !== '_kivo/permission/withdrawn' || Object.hasOwn(message, 'id') || !isRecord(params)) return undefined
-  return isRpcId(params.requestId) ? params.requestId : undefined
 }

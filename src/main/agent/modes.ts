@@ -1,5 +1,5 @@
 import type { AgentMode } from '../../shared/approval/kinds.ts'
-import { RPC, type RpcId } from '../../shared/codeBridge.ts'
+import { isRpcId, RPC, type RpcId } from '../../shared/codeBridge.ts'
 import {
   BLUR_STATUS,
   blurFloor,
@@ -18,7 +18,7 @@ import {
 } from '../../shared/codeSettings.ts'
 import { type JsonRecord, recordOf } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
-import { type AgentConnection, type Bridge, isLive, isRpcId, nowOf, refuse, rpcIdKey, write } from './connections.ts'
+import { type AgentConnection, type Bridge, isLive, nowOf, refuse, rpcIdKey, write } from './connections.ts'
 import { folderId } from './folders.ts'
 import { askAgent } from './sessions.ts'
 

@@ -1,8 +1,8 @@
 import { CODE_IPC } from '../../shared/channels.ts'
-import { CONN_ID, type RpcId } from '../../shared/codeBridge.ts'
+import { CONN_ID, isRpcId, type RpcId } from '../../shared/codeBridge.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
-import { type AgentConnection, type Bridge, isRpcId, write } from './connections.ts'
+import { type AgentConnection, type Bridge, write } from './connections.ts'
 
 /**
  * The agent's permission requests, which only the person can answer, in the approval view. Several ways lead to an

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { readSessionDelete, SESSION_DELETE } from '../../shared/approval/details.ts'
-import { RPC, type RpcId } from '../../shared/codeBridge.ts'
+import { isRpcId, RPC, type RpcId } from '../../shared/codeBridge.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/json.ts'
 import { log } from '../core/log.ts'
-import { type AgentConnection, type Bridge, isLive, isRpcId, refuse, rpcIdKey, write } from './connections.ts'
+import { type AgentConnection, type Bridge, isLive, refuse, rpcIdKey, write } from './connections.ts'
 
 /** The conversations that the agent keeps for the folder, as far as it told of them on this connection. */
 

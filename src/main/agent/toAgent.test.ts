@@ -76,6 +76,17 @@ test('a page answers each request of the agent once, under its own id, but never
   assert.deepEqual(desk.calls.splice(0), [])
   await page.hear({ method: '_kivo/permission/withdrawn', params: { requestId: 8 } })
   assert.deepEqual(desk.calls.splice(0), ['onQuestionsSettled'])
+
+  // However many the agent has taken back, the next one can be answered.
+  const ids = Array.from({ length: 1000 }, (_, at) => `old-${at}`)
+  await page.hear(
+    ...ids.flatMap((id) => [
+      { id, method: 'elicitation/create', params: form },
+      { method: '_kivo/permission/withdrawn', params: { requestId: id } },
+    ]),
+    { id: 'next', method: 'elicitation/create', params: form },
+  )
+  assert.ok(await page.passes({ id: 'next', result: {} }))
   await desk.bridge.stop(1, page.id)
 })
 

@@ -1,5 +1,6 @@
 import { isSessionDelete } from '../../shared/approval/details.ts'
 import { modeNeedingConfirmation } from '../../shared/approval/kinds.ts'
+import { promptRequestId } from '../../shared/codeActivity.ts'
 import { CONN_ID, type OutgoingRead, RPC, type RpcId, readOutgoing, safeSessionId } from '../../shared/codeBridge.ts'
 import { UNTRUSTED_MESSAGE } from '../../shared/codeErrors.ts'
 import { isRemoteMethod } from '../../shared/codeRemote.ts'
@@ -90,8 +91,9 @@ function sendCall(bridge: Bridge, conn: AgentConnection, read: Read<'request' | 
   if (mode !== undefined && id !== undefined) return modeChange(bridge, conn, message, mode, id)
 
   sendMode(conn, message)
-  if (method === 'session/prompt' && id !== undefined && conn.prompts.size < MAX_PROMPTS) {
-    conn.prompts.set(rpcIdKey(id), safeSessionId(recordOf(message.params).sessionId))
+  const turn = promptRequestId(message)
+  if (turn !== null && conn.prompts.size < MAX_PROMPTS) {
+    conn.prompts.set(rpcIdKey(turn), safeSessionId(recordOf(message.params).sessionId))
   }
   bridge.deps.onPageMessage(conn.id, message)
   return true
