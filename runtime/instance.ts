@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { deserialize, serialize } from 'node:v8'
@@ -56,6 +56,7 @@ function listen(folder: string, hear: (start: SecondStart) => void): boolean {
 
 /** True for the first process on that folder. A later one hands over what it was started with, and gets false. */
 export function takeLock(folder: string, start: SecondStart, hear: (start: SecondStart) => void): boolean {
+  mkdirSync(folder, { recursive: true })
   if (server || listen(folder, hear)) return true
   const { status } = spawnSync(process.execPath, ['-e', MESSENGER], {
     cwd: folder,

@@ -170,7 +170,12 @@ export class WebContents extends EventEmitter {
         this.#settle('ERR_FAILED', this.#load?.url)
         raise(this, 'destroyed')
       },
-      leaves: () => raise(this, 'will-prevent-unload'),
+      leaves: () => {
+        const leaves = raise(this, 'will-prevent-unload')
+        // A page that stays keeps its window, and with it the application.
+        if (!leaves) app.windows.stays()
+        return leaves
+      },
       choosesFiles: (several) => chooseFiles(this, several),
       asks: (type, message) => answerScript(this, type, message),
       opens: (url, frameName, features) => {

@@ -157,10 +157,20 @@ export class BaseWindow extends EventEmitter {
   focus(): void {
     this.#alive()
     if (!this.#shown || this.#state === 'minimized') return
-    stack.splice(stack.indexOf(this), 1)
-    stack.push(this)
+    this.#toTop()
     setFocused(this)
     deskChanged()
+  }
+
+  #children(): BaseWindow[] {
+    return stack.filter((window) => (window.#options.parent as object | undefined) === this)
+  }
+
+  /** Windows of a window lie above it. */
+  #toTop(): void {
+    stack.splice(stack.indexOf(this), 1)
+    stack.push(this)
+    for (const child of this.#children()) child.#toTop()
   }
 
   isFocused(): boolean {
@@ -328,6 +338,7 @@ export class BaseWindow extends EventEmitter {
     if (this.#destroyed) return
     this.#destroyed = true
     stack.splice(stack.indexOf(this), 1)
+    for (const child of this.#children()) child.destroy()
     if (focused === this) setFocused(topmost())
     deskChanged()
     later(() => {

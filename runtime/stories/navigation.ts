@@ -129,24 +129,25 @@ async function story(): Promise<void> {
   assert.equal(page.isCrashed(), false)
   assert.equal(await page.executeJavaScript('document.title'), 'a')
 
-  // A page that the person has touched may guard itself; the application has the last word.
-  const guarded = new BrowserWindow({ width: 300, height: 300 })
-  await guarded.loadURL(`${site}/guarded`)
-  await guarded.webContents.executeJavaScript('document.body.click()', true)
-  guarded.close()
-  await once(guarded.webContents, 'will-prevent-unload')
-  await sleep(50)
-  assert.equal(guarded.isDestroyed(), false)
-  guarded.webContents.once('will-prevent-unload', (event) => event.preventDefault())
-  guarded.close()
-  await once(guarded, 'closed')
-
   // Closing a bare window leaves the pages of its views alone.
   window.close()
   await once(window, 'closed')
   assert.equal(page.isDestroyed(), false)
   page.close()
   await once(page, 'destroyed')
+  // A page that the person has touched may guard itself; the application has the last word.
+  const guarded = new BrowserWindow({ width: 300, height: 300 })
+  await guarded.loadURL(`${site}/guarded`)
+  await guarded.webContents.executeJavaScript('document.body.click()', true)
+  app.quit()
+  await once(guarded.webContents, 'will-prevent-unload')
+  await sleep(50)
+  assert.equal(guarded.isDestroyed(), false)
+  const child = new BaseWindow({ parent: guarded })
+  guarded.webContents.once('will-prevent-unload', (event) => event.preventDefault())
+  guarded.close()
+  await once(guarded, 'closed')
+  assert.equal(child.isDestroyed(), true)
   app.quit()
 }
 
