@@ -113,6 +113,8 @@ async function mouse(input: Mouse): Promise<unknown> {
     window.focus()
     if (input.button === 'left' && (await isDragRegion(hit))) return startDrag(hit, input)
     contents.focus()
+    const { zoom } = contents.page.look
+    if (input.button === 'right') contents.menuPress = { x: Math.round(x * zoom), y: Math.round(y * zoom) }
     await Promise.race([contents.page.focusTold, sleep(ANSWER_MS, undefined, { ref: false })])
     held = { contents }
   }

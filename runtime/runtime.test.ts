@@ -20,11 +20,12 @@ function start(story: string, folder: string, args: string[] = [], env: Record<s
   const launch = join(import.meta.dirname, 'launch.ts')
   const child = spawn(process.execPath, [launch, join(import.meta.dirname, 'stories', story), ...args], {
     env: { ...process.env, LANG: 'fr_FR.UTF-8', STORY_FOLDER: folder, ...env },
-    stdio: ['ignore', 'pipe', 'pipe'],
+    // Over the channel it notices when this test is killed, and ends.
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
   let text = ''
   for (const stream of [child.stdout, child.stderr]) {
-    stream.on('data', (chunk) => {
+    stream?.on('data', (chunk) => {
       text += chunk
     })
   }

@@ -12,6 +12,7 @@ import { NavigationHistory } from './history.ts'
 import { receive } from './messages.ts'
 import { nativeTheme } from './native-theme.ts'
 import { netErrorNumber } from './net-errors.ts'
+import type { MenuPlace } from './page/attend.ts'
 import type { FromPage } from './page/bridge.ts'
 import { answerScript, chooseFiles } from './page-questions.ts'
 import { decidePermission } from './permissions.ts'
@@ -59,6 +60,8 @@ export class WebContents extends EventEmitter {
   host: Host | undefined
   readonly page: Page
   readonly navigationHistory: NavigationHistory
+  /** Where the person last pressed for a menu, in the view. */
+  menuPress: { x: number; y: number } | undefined
   #zoomLevel = 0
   #sharesZoom = true
   #destroyed = false
@@ -205,18 +208,31 @@ export class WebContents extends EventEmitter {
       return
     }
     if (message.kind === 'menu') {
-      const { frameURL, pageURL } = { frameURL: frame.url, pageURL: this.getURL() }
-      const usual = { misspelledWord: '', dictionarySuggestions: [], spellcheckEnabled: false, menuSourceType: 'mouse' }
-      const place = { ...usual, ...message.place, pageURL, frameURL: frame.parent ? frameURL : '' }
-      raise(
-        this,
-        'context-menu',
-        {},
-        { ...place, frame: frameMain(frame), hasImageContents: place.mediaType === 'image' },
-      )
+      raise(this, 'context-menu', {}, this.#menuParams(frame, message.place))
       return
     }
     receive(this, this.page, frame, message)
+  }
+
+  #menuParams(frame: PageFrame, place: MenuPlace): object {
+    const { zoom } = this.page.look
+    // A frame knows its own places only; the hand knows where it was.
+    const { x, y } = this.menuPress ?? { x: Math.round(place.x * zoom), y: Math.round(place.y * zoom) }
+    const menuSourceType = this.menuPress ? 'mouse' : 'keyboard'
+    this.menuPress = undefined
+    return {
+      ...place,
+      x,
+      y,
+      menuSourceType,
+      frame: frameMain(frame),
+      frameURL: frame.parent ? frame.url : '',
+      pageURL: this.getURL(),
+      hasImageContents: place.mediaType === 'image',
+      misspelledWord: '',
+      dictionarySuggestions: [],
+      spellcheckEnabled: false,
+    }
   }
 
   /** Ends the promise of `loadURL`: well, or with the name of an error. */

@@ -21,15 +21,19 @@ app.on('web-contents-created', (_event, contents) => {
   order.push(`contents ${contents.id}`)
 })
 
-const POLICY = "default-src 'none'; script-src 'self' 'unsafe-inline'; frame-src 'self'"
+const POLICY = "default-src 'none'; script-src 'self' 'unsafe-inline'; frame-src 'self' http://localhost:*"
 
 async function story(): Promise<void> {
   const site = await serve({
-    '/': (_request, response) => {
+    '/': (request, response) => {
       response.setHeader('Content-Security-Policy', POLICY)
-      return '<title>Accueil</title><script>seen = early.factor * 2</script><iframe src="/frame"></iframe>'
+      // The second frame is another site's, so it lives in a process of its own.
+      const foreign = `http://localhost:${request.headers.host?.split(':')[1]}/frame`
+      return `<title>Accueil</title><script>seen = early.factor * 2; told = []
+        onmessage = ({ data }) => told.push(data)</script>
+        <iframe src="/frame"></iframe><iframe src="${foreign}"></iframe>`
     },
-    '/frame': '<script>hasBridge = "kivo" in window</script>',
+    '/frame': '<script>parent.postMessage("kivo" in window || "early" in window, "*")</script>',
   })
   const started: unknown[] = []
   ipcMain.on('started', (event, details) => {
@@ -56,7 +60,7 @@ async function story(): Promise<void> {
   assert.deepEqual(started, [{ argument: '--one=1', address: `${site}/`, origin: site, isMainFrame: true }])
   assert.equal(page.getTitle(), 'Accueil')
   const run = (code: string) => page.executeJavaScript(`(async () => { ${code} })()`)
-  assert.deepEqual(await run('return [innerWidth, innerHeight, seen, frames[0].hasBridge]'), [900, 500, 42, false])
+  assert.deepEqual(await run('return [innerWidth, innerHeight, seen, ...told]'), [900, 500, 42, false, false])
   assert.deepEqual(
     await run(`const { args, map } = await kivo.ask(undefined, new Date(5), { $: 1 }, 'é'.repeat(5e6))
       return [args[0] === undefined, args[1].getTime(), args[2], args[3].length, [...map.get('é')]]`),

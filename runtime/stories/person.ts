@@ -94,7 +94,14 @@ async function story(): Promise<void> {
   await deskHost.input({ ...right, input: 'press', buttons: 2 })
   await deskHost.input({ ...right, input: 'release', buttons: 0 })
   const [, place] = await menu
-  assert.partialDeepStrictEqual(place, { linkURL: `${site}/link`, linkText: 'link', titleText: 't', isEditable: false })
+  assert.partialDeepStrictEqual(place, {
+    x: 10,
+    y: 90,
+    linkURL: `${site}/link`,
+    linkText: 'link',
+    titleText: 't',
+    isEditable: false,
+  })
 
   // What a page asks the person comes as a box of the system over its window.
   const answer = async (kind: string, given: object) => {
