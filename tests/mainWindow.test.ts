@@ -97,6 +97,18 @@ test('a question stays above all views, and waits its time again when something 
   assert.deepEqual(told, ['armed again', 'question gone'])
 })
 
+test('what belongs to a page goes when another takes its place, be it the platform’s error page', () => {
+  const gone: number[] = []
+  const { window, failLoad } = openWindow({ onSitePageGone: (owner) => gone.push(owner) })
+  const page = window.site.webContents
+  page.emit('did-fail-load', {}, -3, '', SITE, true)
+  page.emit('did-fail-load', {}, -102, '', SITE, false)
+  assert.deepEqual(gone, [], 'a load that was given up, and a frame of the page')
+  failLoad()
+  page.emit('did-navigate', {}, SITE)
+  assert.deepEqual(gone, [page.id, page.id])
+})
+
 test('the site fills what the title strip leaves, and the previews are told', () => {
   const { window } = openWindow()
   const host = window.previewHost()

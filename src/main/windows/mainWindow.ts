@@ -19,7 +19,7 @@ import type {
 import { SiteLoader } from './siteLoader.ts'
 import { SiteNavigation } from './siteNavigation.ts'
 import { SiteOverlay } from './siteOverlay.ts'
-import { createSiteView } from './siteView.ts'
+import { createSiteView, onErrorPage } from './siteView.ts'
 import { TitleStrip } from './titleStrip.ts'
 import { ViewStack } from './viewStack.ts'
 import { paletteOf } from './windowColors.ts'
@@ -118,6 +118,7 @@ export class MainWindow implements MainWindowOperations {
     const owner = page.id
     const onGone = () => options.onSitePageGone(owner)
     page.on('did-navigate', onGone)
+    onErrorPage(page, onGone)
     page.on('render-process-gone', onGone)
     page.on('destroyed', onGone)
     page.on('will-prevent-unload', (event) => {

@@ -4,11 +4,9 @@ import { SITE } from '../../shared/channels.ts'
 import { isAppUrl } from '../../shared/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
 import type { SiteOverlay } from './siteOverlay.ts'
+import { onErrorPage } from './siteView.ts'
 import type { ViewStack } from './viewStack.ts'
 import { type Problem, pageOf, type WindowState } from './windowState.ts'
-
-/** The platform's code for a load that was stopped or replaced by another. */
-export const ABORTED = -3
 
 const FIRST_RETRY_MS = 4000
 const MAX_RETRY_MS = 30_000
@@ -93,9 +91,7 @@ export class SiteLoader {
       this.#failed = false
       if (this.#window.retrying) this.#restartPatience()
     })
-    contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
-      if (isMainFrame && code !== ABORTED) this.#onFailed(code, description, url)
-    })
+    onErrorPage(contents, (code, description, url) => this.#onFailed(code, description, url))
     contents.on('did-finish-load', () => this.#onFinished(contents))
     contents.on('did-stop-loading', () => {
       setTimeout(() => {

@@ -1,6 +1,9 @@
-import { type Session, WebContentsView } from 'electron'
+import { type Session, type WebContents, WebContentsView } from 'electron'
 
 import { bridgeArgument } from '../../shared/siteBridge.ts'
+
+/** The platform's code for a load that was stopped or replaced by another: the page stays. */
+const ABORTED = -3
 
 export interface SiteViewOptions {
   readonly session: Session
@@ -37,4 +40,14 @@ export function createSiteView(options: SiteViewOptions): WebContentsView {
   // Otherwise all windows on the site would share one zoom, and only one of them would lay its views out for it.
   view.webContents.setZoomMode('isolated')
   return view
+}
+
+/** Calls back when the platform's error page has taken the place of the site's page. No navigation tells of it. */
+export function onErrorPage(
+  contents: WebContents,
+  act: (code: number, description: string, url: string) => void,
+): void {
+  contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
+    if (isMainFrame && code !== ABORTED) act(code, description, url)
+  })
 }

@@ -7,8 +7,8 @@ import type { SiteTheme } from '../../shared/siteReaders.ts'
 import { type PageTitleBar, samePageBar } from '../../shared/titleBar.ts'
 import { pushState } from './localView.ts'
 import type { RecordingLight, RemoteIndicator } from './options.ts'
-import { ABORTED } from './siteLoader.ts'
 import type { SiteOverlay } from './siteOverlay.ts'
+import { onErrorPage } from './siteView.ts'
 import type { ViewStack } from './viewStack.ts'
 import { paletteOf } from './windowColors.ts'
 import type { WindowFrame } from './windowFrame.ts'
@@ -60,8 +60,7 @@ export class TitleStrip {
     site.webContents.on('page-title-updated', (_event, pageTitle) => {
       if (!isErrorPage) setTitle(pageTitle)
     })
-    site.webContents.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
-      if (!isMainFrame || code === ABORTED) return
+    onErrorPage(site.webContents, () => {
       isErrorPage = true
       this.setPageBar(null)
       setTitle(PRODUCT_NAME)
