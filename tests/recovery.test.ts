@@ -88,6 +88,14 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
     await kivo.find(GREETING)
   })
 
+  await t.test('the person, with the key that reloads', async () => {
+    await loseSite()
+    site.intercept = undefined
+    await kivo.key('Ctrl+R')
+    await kivo.gone(SILENT)
+    await kivo.find(GREETING)
+  })
+
   await t.test('sleep', async () => {
     await loseSite()
     for (let retry = 0; retry < 3; retry++) {

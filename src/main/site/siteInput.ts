@@ -15,6 +15,20 @@ export interface SiteInputDeps {
   onContextMenu(contents: WebContents, params: ContextMenuParams): void
 }
 
+/** Takes from a page the keys that do something in its window. */
+export function takeKeys(
+  contents: WebContents,
+  { devtools, actionFor }: Pick<SiteInputDeps, 'devtools' | 'actionFor'>,
+) {
+  contents.on('before-input-event', (event, press) => {
+    const action = keyAction(press, process.platform, devtools)
+    const act = action && actionFor(contents, action)
+    if (!act) return
+    event.preventDefault()
+    act()
+  })
+}
+
 /** Wires a page of the site's session, whatever window shows it, before it loads anything. */
 export function attachSiteInput(contents: WebContents, deps: SiteInputDeps): void {
   const { id } = contents
@@ -22,12 +36,6 @@ export function attachSiteInput(contents: WebContents, deps: SiteInputDeps): voi
   contents.on('did-navigate', () => deps.onNewDocument(id))
   contents.on('destroyed', () => deps.onDestroyed(id))
   contents.on('before-input-event', (_event, press) => deps.onKey(contents, press))
-  contents.on('before-input-event', (event, press) => {
-    const action = keyAction(press, process.platform, deps.devtools)
-    const act = action && deps.actionFor(contents, action)
-    if (!act) return
-    event.preventDefault()
-    act()
-  })
+  takeKeys(contents, deps)
   contents.on('context-menu', (_event, params) => deps.onContextMenu(contents, params))
 }

@@ -2,10 +2,12 @@ import type { WebContents } from 'electron'
 
 import { windowIconPath } from '../core/paths.ts'
 import { type GuardContext, hardenContents } from '../site/guards.ts'
-import { attachSiteInput } from '../site/siteInput.ts'
+import { attachSiteInput, takeKeys } from '../site/siteInput.ts'
 import type { Slots } from '../slots.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
 import { allowPageOpen, isMainSite } from './actions.ts'
 import { siteInputDeps } from './siteInput.ts'
+import { windowKey } from './windowKeys.ts'
 
 function guardContext(slots: Slots): GuardContext {
   const { basis, windows, authorizeWindow } = slots
@@ -23,6 +25,19 @@ function guardContext(slots: Slots): GuardContext {
   }
 }
 
+/** The keys of a main window act as well while a problem or a question covers its site and has the keyboard. */
+function takeCoverKeys(slots: Slots, contents: WebContents): void {
+  const { id } = contents
+  const covers = (window: MainWindow) => window.isOverlayContents(id) || window.isApprovalContents(id)
+  takeKeys(contents, {
+    devtools: slots.basis.devtools,
+    actionFor: (_, action) => {
+      const window = slots.windows.all.find(covers)
+      return window && (() => windowKey(slots, window, action))
+    },
+  })
+}
+
 /** Called for every page that the application makes, before it loads anything. */
 export function guardContents(slots: Slots): (contents: WebContents) => void {
   const context = guardContext(slots)
@@ -32,5 +47,6 @@ export function guardContents(slots: Slots): (contents: WebContents) => void {
       if (slots.quitting) event.preventDefault()
     })
     hardenContents(contents, context)
+    if (contents.session === slots.basis.shellSession) takeCoverKeys(slots, contents)
   }
 }
