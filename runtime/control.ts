@@ -177,13 +177,17 @@ export class Running {
     })
   }
 
-  /** Moves to it and clicks, scrolling first if it must. Waits while something lies over it. */
+  /** Moves to it and clicks, scrolling first if it must. Waits while something lies over it, or while it still moves. */
   async press(target: Target, { clicks = 1, button = 'left' as 'left' | 'right' | 'middle' } = {}): Promise<void> {
+    let before = ''
     const found = await this.#until(`${describe(target)}, free to be pressed`, async () => {
       const { found: all } = await this.#look(target)
       const ready = all.find((element) => element.free && element.enabled && !element.behind && isOnTop(element))
       if (!ready && all[0]?.enabled) await this.#turnWheel(all[0])
-      return ready
+      const place = ready ? JSON.stringify(placeOf(ready, ready)) : ''
+      const still = place === before
+      before = place
+      return still ? ready : undefined
     })
     await this.#moveTo(found)
     for (let click = 1; click <= clicks; click++) {
