@@ -85,6 +85,7 @@ test('a Path that cannot be read or written stays as it is', { skip }, () => {
   for (const [type, data] of [
     ['REG_DWORD', '7'],
     ['REG_MULTI_SZ', 'C:\\a'],
+    ['REG_SZ', 'C:\\a\nC:\\b'],
   ] as const) {
     reg('add', 'HKCU\\Environment', '/v', 'Path', '/t', type, '/d', data, '/f')
     const before = exported('HKCU\\Environment')

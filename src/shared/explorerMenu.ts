@@ -55,8 +55,6 @@ export function explorerMenuWriteArgs(exe: string, lang: Lang): string[][] {
 
 export const explorerMenuRemoveArgs = EXPLORER_MENU_KEYS.map((key) => ['delete', key, '/f'])
 
-export const regExportArgs = (key: string, file: string) => ['export', key, file, '/y']
-
 // What the registry holds
 
 /** The text values of each key. Names are in lower case, and the default value has none. */

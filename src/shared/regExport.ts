@@ -1,5 +1,7 @@
 /** The files that Windows' `reg.exe export` writes. */
 
+export const regExportArgs = (key: string, file: string) => ['export', key, file, '/y']
+
 export function regExportText(bytes: Uint8Array): string {
   const wide = bytes[0] === 0xff && bytes[1] === 0xfe
   return new TextDecoder(wide ? 'utf-16le' : 'utf-8').decode(bytes)

@@ -12,7 +12,7 @@ const [command, key = '', ...rest] = process.argv.slice(2)
 const option = (name: string) => rest[rest.indexOf(name) + 1] ?? ''
 const below = Object.keys(keys).filter((name) => `${name}\\`.toLowerCase().startsWith(`${key}\\`.toLowerCase()))
 
-const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`
+const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&').replaceAll('\n', '\\n')}"`
 
 function bytesOf(kind: number, data: string): string {
   const bytes = [...Buffer.from(`${data}\0`, 'utf16le')].map((byte) => byte.toString(16).padStart(2, '0'))

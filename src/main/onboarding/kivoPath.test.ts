@@ -15,6 +15,7 @@ test('a text value is read from an export with its type, and any other value is 
   for (const [line, value] of [
     ['"PATH"="C:\\\\a b;\\"q\\""', { type: 'REG_SZ', value: 'C:\\a b;"q"' }],
     ['"Path"=hex(2):25,00,\\\r\n  e9, 00,00,00', { type: 'REG_EXPAND_SZ', value: '%é' }],
+    ['"Path"=hex(2):ff,fe,41,00', { type: 'REG_EXPAND_SZ', value: '\ufeffA' }],
     ['"Path"=hex(2):', { type: 'REG_EXPAND_SZ', value: '' }],
     ['"Path"=hex(2):25,00,41', undefined],
     ['"Path"=hex(2):125,00', undefined],

@@ -1,10 +1,8 @@
-import { execFileSync } from 'node:child_process'
-import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, posix } from 'node:path'
-import { regExportText, regLines, regString, regValueLine } from '../../shared/regExport.ts'
-import { windowsSystemExe } from '../../shared/systemPaths.ts'
+import { regLines, regString, regValueLine } from '../../shared/regExport.ts'
 import type { Environment } from '../core/findPrograms.ts'
+import { exportedKey, runReg } from '../core/registry.ts'
 
 /** Makes `kivo` a command of every new terminal, once. Nothing that the person has there is ever removed or rewritten. */
 
@@ -22,7 +20,6 @@ export interface RegText {
 }
 
 const ENVIRONMENT_KEY = 'HKCU\\Environment'
-const REG_TIMEOUT_MS = 15_000
 
 function regData(text: string, name: string): string | undefined {
   for (const line of regLines(text)) {
@@ -40,7 +37,9 @@ function readRegText(data: string): RegText | undefined {
   const bytes = list.split(',').map((byte) => byte.trim())
   if (bytes.join('') === '') return { type: 'REG_EXPAND_SZ', value: '' }
   if (bytes.length % 2 !== 0 || !bytes.every((byte) => /^[0-9a-f]{1,2}$/i.test(byte))) return undefined
-  const value = new TextDecoder('utf-16le').decode(Uint8Array.from(bytes, (byte) => Number.parseInt(byte, 16)))
+  const value = new TextDecoder('utf-16le', { ignoreBOM: true }).decode(
+    Uint8Array.from(bytes, (byte) => Number.parseInt(byte, 16)),
+  )
   return { type: 'REG_EXPAND_SZ', value: value.replace(/\0+$/, '') }
 }
 
@@ -50,33 +49,16 @@ export function parseRegExport(text: string, name: string): RegText | undefined 
   return data === undefined ? undefined : readRegText(data)
 }
 
-function reg(...args: string[]): void {
-  execFileSync(windowsSystemExe('reg.exe'), args, { windowsHide: true, stdio: 'ignore', timeout: REG_TIMEOUT_MS })
-}
-
 /** The person's own `Path`; nothing when there is none, and "error" when there may be one that cannot be read. */
 export function readUserPath(): RegText | 'error' | undefined {
-  let folder: string | undefined
-  try {
-    folder = mkdtempSync(join(tmpdir(), 'kivo-desktop-path-'))
-    const file = join(folder, 'environment.reg')
-    reg('export', ENVIRONMENT_KEY, file, '/y')
-    const text = regExportText(readFileSync(file))
-    if (regData(text, 'Path') === undefined) return undefined
-    const path = parseRegExport(text, 'Path')
-    // Written back, a value of another kind or with letters that were lost in reading would cost the person entries.
-    return path === undefined || path.value.includes('\ufffd') ? 'error' : path
-  } catch {
-    return 'error'
-  } finally {
-    if (folder) removeFolder(folder)
-  }
-}
-
-function removeFolder(folder: string): void {
-  try {
-    rmSync(folder, { recursive: true, force: true })
-  } catch {}
+  const text = exportedKey(ENVIRONMENT_KEY, 'kivo-desktop-path-', 'environment.reg')
+  if (text === null) return 'error'
+  const data = regData(text, 'Path')
+  if (data === undefined) return undefined
+  const path = parseRegExport(text, 'Path')
+  // Written back, a value of another kind or with letters that were lost in reading would cost the person entries.
+  const hasLineBreak = data.replace(/\\["\\]/g, '').includes('\\')
+  return path === undefined || hasLineBreak || path.value.includes('\ufffd') ? 'error' : path
 }
 
 function expandVars(text: string, env: Environment): string {
@@ -103,9 +85,7 @@ export function addToWindowsUserPath(dir: string, env: Environment): PathOutcome
   const { type, value: raw } = before ?? { type: 'REG_EXPAND_SZ', value: '' }
   const { value, changed } = windowsPathWith(raw, dir, env)
   if (!changed) return { status: 'present' }
-  try {
-    reg('add', ENVIRONMENT_KEY, '/v', 'Path', '/t', type, '/d', value, '/f')
-  } catch {
+  if (!runReg(['add', ENVIRONMENT_KEY, '/v', 'Path', '/t', type, '/d', value, '/f'])) {
     return failed('Le PATH de l’utilisateur n’a pas pu être modifié.')
   }
   const after = readUserPath()

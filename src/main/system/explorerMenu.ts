@@ -1,5 +1,3 @@
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -8,21 +6,20 @@ import {
   type ExplorerMenuStatus,
   explorerMenuRemoveArgs,
   explorerMenuWriteArgs,
-  regExportArgs,
   statusFrom,
 } from '../../shared/explorerMenu.ts'
-import { regExportText } from '../../shared/regExport.ts'
+import { regExportArgs, regExportText } from '../../shared/regExport.ts'
 import { windowsSystemExe } from '../../shared/systemPaths.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { Environment } from '../core/findPrograms.ts'
+import { exportedKey, REG_TIMEOUT_MS, runReg } from '../core/registry.ts'
 import { runProgram } from '../core/runProgram.ts'
 
 /** With these codes the installer's switch for the entries ends. */
 export const EXPLORER_MENU_EXIT = { done: 0, skipped: 11, failed: 30 } as const
 
-const REG_TIMEOUT_MS = 15_000
 const REG_MAX_BYTES = 65_536
-const FOLDER_PREFIX = join(tmpdir(), 'kivo-desktop-reg-')
+const FOLDER_PREFIX = 'kivo-desktop-reg-'
 const EXPORT_FILE = 'cle.reg'
 
 /** The person's registry, through the system's own program. */
@@ -43,7 +40,7 @@ export const regPort: RegPort = {
   async read(key) {
     let folder: string | undefined
     try {
-      folder = await mkdtemp(FOLDER_PREFIX)
+      folder = await mkdtemp(join(tmpdir(), FOLDER_PREFIX))
       const file = join(folder, EXPORT_FILE)
       return (await regPort.run(regExportArgs(key, file))) ? regExportText(await readFile(file)) : null
     } catch {
@@ -59,32 +56,8 @@ export const regPort: RegPort = {
 }
 
 export const regPortSync: RegPortSync = {
-  read(key) {
-    let folder: string | undefined
-    try {
-      folder = mkdtempSync(FOLDER_PREFIX)
-      const file = join(folder, EXPORT_FILE)
-      return regPortSync.run(regExportArgs(key, file)) ? regExportText(readFileSync(file)) : null
-    } catch {
-      return null
-    } finally {
-      if (folder) removeFolder(folder)
-    }
-  },
-  run(args) {
-    try {
-      execFileSync(windowsSystemExe('reg.exe'), args, { windowsHide: true, stdio: 'ignore', timeout: REG_TIMEOUT_MS })
-      return true
-    } catch {
-      return false
-    }
-  },
-}
-
-function removeFolder(folder: string): void {
-  try {
-    rmSync(folder, { recursive: true, force: true })
-  } catch {}
+  read: (key) => exportedKey(key, FOLDER_PREFIX, EXPORT_FILE),
+  run: runReg,
 }
 
 /** The portable build has no fixed place that an entry could name. */
@@ -96,7 +69,11 @@ export function explorerMenuAvailable(platform: string, packaged: boolean, envir
 export function applyExplorerMenuSync(port: RegPortSync, on: boolean, exe: string, lang: Lang): boolean {
   if (on && !explorerMenuWriteArgs(exe, lang).every((args) => port.run(args))) return false
   if (!on) for (const args of explorerMenuRemoveArgs) port.run(args)
-  const status = statusFrom(EXPLORER_MENU_KEYS.map(port.read), exe, lang)
+  const status = statusFrom(
+    EXPLORER_MENU_KEYS.map((key) => port.read(key)),
+    exe,
+    lang,
+  )
   return status === (on ? 'current' : 'absent')
 }
 
