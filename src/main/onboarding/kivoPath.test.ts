@@ -86,6 +86,21 @@ test('a start-up file is appended to, once', () => {
   assert.ok(!existsSync(join(home, '.profile')))
 })
 
+test('a start-up file stays as it is when the disk has no room for all of it', { skip: !existsSync('/bin/sh') }, () => {
+  const home = mkdtempSync(join(root, 'home-'))
+  const file = join(home, '.profile')
+  const before = '# mine\n'.repeat(140)
+  writeFileSync(file, before)
+  const module = JSON.stringify(join(import.meta.dirname, 'kivoPath.ts'))
+  const add = `import(${module}).then((path) => {
+    console.log(path.addToUnixShellPath('/home/me/bin', {}, ${JSON.stringify(home)}, 'linux').status)
+  })`
+  // A limit of 1024 bytes for every file: what is written last ends there, as on a full disk.
+  const output = execFileSync('/bin/sh', ['-c', 'ulimit -f 2; exec "$0" -e "$1"', process.execPath, add])
+  assert.equal(output.toString(), 'failed\n')
+  assert.equal(readFileSync(file, 'utf8'), before)
+})
+
 for (const [shell, args] of [
   ['/bin/sh', ['-l']],
   ['/bin/bash', ['-i']],

@@ -1,4 +1,13 @@
-import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  closeSync,
+  fstatSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join, posix } from 'node:path'
 import { regLines, regString, regValueLine } from '../../shared/regExport.ts'
 import type { Environment } from '../core/findPrograms.ts'
@@ -138,6 +147,20 @@ function readIfThere(file: string): string {
   }
 }
 
+/** Adds all of the text or nothing: with half a line in it, the file would fail at every start of the shell. */
+function appendWhole(file: string, text: string): void {
+  const handle = openSync(file, 'a')
+  const { size } = fstatSync(handle)
+  try {
+    appendFileSync(handle, text)
+  } catch (error) {
+    ftruncateSync(handle, size)
+    throw error
+  } finally {
+    closeSync(handle)
+  }
+}
+
 export function addToUnixShellPath(dir: string, env: Environment, home: string, platform: string): PathOutcome {
   const { file, form } = shellRcFor(env.SHELL, platform, home)
   try {
@@ -148,7 +171,7 @@ export function addToUnixShellPath(dir: string, env: Environment, home: string, 
       return { status: 'added', file }
     }
     if (readIfThere(file).includes(PATH_BLOCK_START)) return { status: 'present', file }
-    appendFileSync(file, pathBlock(dir))
+    appendWhole(file, pathBlock(dir))
     return { status: 'added', file }
   } catch {
     return { status: 'failed', file, detail: `${file} n’a pas pu être modifié.` }
