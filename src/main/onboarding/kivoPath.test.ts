@@ -101,20 +101,25 @@ test('a start-up file stays as it is when the disk has no room for all of it', {
   assert.equal(readFileSync(file, 'utf8'), before)
 })
 
-for (const [shell, args] of [
-  ['/bin/sh', ['-l']],
-  ['/bin/bash', ['-i']],
-  ['/usr/bin/zsh', ['-li']],
-  ['/usr/bin/fish', ['-l']],
+for (const [shell, args, variable] of [
+  ['/bin/sh', ['-l'], ''],
+  ['/bin/bash', ['-i'], ''],
+  ['/usr/bin/zsh', ['-li'], ''],
+  ['/usr/bin/zsh', ['-li'], 'ZDOTDIR'],
+  ['/usr/bin/fish', ['-l'], ''],
+  ['/usr/bin/fish', ['-l'], 'XDG_CONFIG_HOME'],
 ] as const) {
   const skip = !existsSync(shell) && `${shell} is not installed`
-  test(`${shell} finds the agent whatever its folder is called`, { skip }, () => {
+  const place = variable && `, with its files in ${variable}`
+  test(`${shell} finds the agent whatever its folder is called${place}`, { skip }, () => {
     for (const name of ['plain', 'with blank', `$(touch pwned) \`touch pwned\` "q" \\ 'é' $HOME`]) {
       const home = mkdtempSync(join(root, 'home-'))
       const bin = join(home, name)
       mkdirSync(bin)
+      const files = join(home, 'files')
+      if (variable) mkdirSync(files)
       writeFileSync(join(bin, 'kivo'), agentScript('1.2.3'), { mode: 0o755 })
-      const env = { HOME: home, SHELL: shell, PATH: '/usr/bin:/bin' }
+      const env = { HOME: home, SHELL: shell, PATH: '/usr/bin:/bin', ...(variable && { [variable]: files }) }
       assert.equal(addToUnixShellPath(bin, env, home, 'linux').status, 'added')
       const output = execFileSync(shell, [...args, '-c', 'kivo --version'], { env, cwd: home, stdio: 'pipe' })
       assert.match(output.toString(), /^Kivo CLI 1\.2\.3$/m, name)

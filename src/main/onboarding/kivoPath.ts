@@ -124,13 +124,17 @@ export interface ShellRc {
   readonly form: 'block' | 'fish'
 }
 
-export function shellRcFor(shell: string | undefined, platform: string, home: string): ShellRc {
+/** `env` may name another folder for the shell's files than the usual one. Then it reads none of those at home. */
+export function shellRcFor(shell: string | undefined, platform: string, home: string, env: Environment = {}): ShellRc {
+  const folder = (name: string, usual: string) => (env[name]?.startsWith('/') ? env[name] : usual)
   const onMac = platform === 'darwin'
   const name = posix.basename(shell || (onMac ? '/bin/zsh' : '/bin/sh'))
-  if (name === 'fish') return { file: join(home, '.config/fish/conf.d/kivo.fish'), form: 'fish' }
+  if (name === 'fish') {
+    return { file: join(folder('XDG_CONFIG_HOME', join(home, '.config')), 'fish/conf.d/kivo.fish'), form: 'fish' }
+  }
+  if (name === 'zsh') return { file: join(folder('ZDOTDIR', home), '.zshrc'), form: 'block' }
   const bash = onMac ? '.bash_profile' : '.bashrc'
-  const file = name === 'zsh' ? '.zshrc' : name === 'bash' ? bash : '.profile'
-  return { file: join(home, file), form: 'block' }
+  return { file: join(home, name === 'bash' ? bash : '.profile'), form: 'block' }
 }
 
 export function unixPathHas(pathEnv: string | undefined, dir: string): boolean {
@@ -162,7 +166,7 @@ function appendWhole(file: string, text: string): void {
 }
 
 export function addToUnixShellPath(dir: string, env: Environment, home: string, platform: string): PathOutcome {
-  const { file, form } = shellRcFor(env.SHELL, platform, home)
+  const { file, form } = shellRcFor(env.SHELL, platform, home, env)
   try {
     if (/[\r\n]/.test(dir)) throw new Error('a line of a start-up file cannot hold this folder')
     if (form === 'fish') {
