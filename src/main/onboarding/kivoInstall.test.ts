@@ -124,6 +124,14 @@ test('the next build is tried when the best one does not start here', () => {
   assert.equal(binaryVersion(active, process.env), '2.0.0')
 })
 
+test('an agent that is too slow to tell its version is not lost', () => {
+  const home = newHome()
+  const { active } = kivoPaths('linux', {}, home)
+  install(home, newer)
+  assert.equal(install(home, newer, { readVersion: () => null }).status, 'failed')
+  assert.equal(binaryVersion(active, process.env), '1.1.0')
+})
+
 test('a folder that holds no sound release for this computer says why', () => {
   const home = newHome()
   for (const [folder, change, reason] of [
@@ -210,10 +218,14 @@ test('an upgrade that fails at any step leaves an agent that works', (t) => {
   }
 })
 
-test('Windows gets its earlier agent back when the new one cannot take its name', (t) => {
-  const pauses = t.mock.method(Atomics, 'wait', () => 'timed-out')
+test('Windows keeps its earlier agent while the new one cannot take its name', (t) => {
   const home = newHome()
-  const { active } = kivoPaths('linux', {}, home)
+  const { active, bin } = kivoPaths('linux', {}, home)
+  const meanwhile: unknown[] = []
+  t.mock.method(Atomics, 'wait', () => {
+    meanwhile.push(readVersion(active))
+    return 'timed-out'
+  })
   const release = (version: string) => newRelease(signer, version, { 'windows-x64': agentScript(version) })
   const options = { platform: 'win32', readVersion, now: () => 5 }
   install(home, release('1.0.0'), options)
@@ -225,11 +237,12 @@ test('Windows gets its earlier agent back when the new one cannot take its name'
   unwatch()
   assert.deepEqual(outcome, { status: 'failed', reason: 'Kivo CLI n’a pas pu être mis en place : EPERM' })
   assert.equal(readVersion(active), '1.0.0')
-  assert.equal(pauses.mock.callCount(), 4)
+  assert.deepEqual(meanwhile, Array(4).fill('1.0.0'))
+  assert.deepEqual(readdirSync(bin), ['kivo'])
 
   assert.equal(install(home, next, options).status, 'installed')
   assert.ok(lstatSync(active).isFile())
-  assert.deepEqual(readdirSync(join(active, '..')), ['kivo'])
+  assert.deepEqual(readdirSync(bin), ['kivo'])
 })
 
 test('a program is asked for its version alone', () => {

@@ -6,6 +6,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -118,27 +119,38 @@ export function binaryVersion(file: string, env: Environment): string | null {
 
 // Putting it in place
 
+function attempt(work: () => void): void {
+  try {
+    work()
+  } catch {}
+}
+
 /** Writes a file so that it is there whole or not at all. */
 export function writeAtomic(file: string, data: string | Uint8Array, mode?: number): void {
   const part = `${file}.part-${process.pid}`
   mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(part, data, { flush: true, ...(mode === undefined ? {} : { mode }) })
-  renameSync(part, file)
+  try {
+    writeFileSync(part, data, { flush: true, ...(mode === undefined ? {} : { mode }) })
+    renameSync(part, file)
+  } catch (error) {
+    attempt(() => rmSync(part, { force: true }))
+    throw error
+  }
 }
 
-const RENAME_PAUSES_MS = [100, 200, 400, 800]
+const PAUSES_MS = [100, 200, 400, 800]
 
 /** A virus scanner holds a new program for a moment, and Windows refuses to rename it meanwhile. */
-function renamePatiently(from: string, to: string): void {
-  for (const pause of RENAME_PAUSES_MS) {
+function patiently(work: () => void): void {
+  for (const pause of PAUSES_MS) {
     try {
-      renameSync(from, to)
+      work()
       return
     } catch {
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause)
     }
   }
-  renameSync(from, to)
+  work()
 }
 
 /** Makes `src` the program that the person starts. When that fails, the earlier one is still there. */
@@ -152,27 +164,28 @@ export function activate(src: string, paths: KivoInstallPaths, platform: string,
     renameSync(link, active)
     return
   }
-  // A running program can be renamed, but neither replaced nor removed.
   const copy = `${active}.new-${stamp}`
-  const old = `${active}.old-${stamp}`
   copyFileSync(src, copy)
-  const replaces = existsSync(active)
-  if (replaces) renameSync(active, old)
   try {
-    renamePatiently(copy, active)
+    patiently(() => takePlace(copy, active, `${active}.old-${stamp}`))
   } catch (error) {
-    if (replaces) renamePatiently(old, active)
+    attempt(() => rmSync(copy, { force: true }))
+    throw error
+  }
+}
+
+/** A running program can be renamed, but neither replaced nor removed. It has its name back before anybody waits. */
+function takePlace(copy: string, active: string, old: string): void {
+  if (existsSync(active)) renameSync(active, old)
+  try {
+    renameSync(copy, active)
+  } catch (error) {
+    if (existsSync(old)) renameSync(old, active)
     throw error
   }
 }
 
 const LEFTOVERS = ['kivo.old-', 'kivo.new-', 'kivo.exe.old-', 'kivo.exe.new-', '.kivo.new-']
-
-function attempt(work: () => void): void {
-  try {
-    work()
-  } catch {}
-}
 
 /** Removes what earlier installs left behind, as far as it is no longer in use. */
 export function cleanup({ bin }: KivoInstallPaths, platform: string): void {
@@ -251,7 +264,8 @@ export function installKivoCli(options: InstallOptions): InstallOutcome {
     } catch (error) {
       reason = messageOf(error)
     }
-    attempt(() => rmSync(dirname(executable), { recursive: true, force: true }))
+    // An agent that the person has is better than none, even when it is too slow to answer now.
+    if (!leadsTo(active, executable)) attempt(() => rmSync(dirname(executable), { recursive: true, force: true }))
     return false
   }
   const chosen = candidates.find(works)
@@ -272,6 +286,10 @@ export function installKivoCli(options: InstallOptions): InstallOutcome {
     writeAtomic(join(paths.state, 'install.json'), `${JSON.stringify(record)}\n`)
   })
   return { status: 'installed', version, target, ...previous, active }
+}
+
+function leadsTo(launcher: string, executable: string): boolean {
+  return existsSync(launcher) && existsSync(executable) && realpathSync(launcher) === realpathSync(executable)
 }
 
 /** Puts the verified executable of one build at its place, unless it already lies there. */
