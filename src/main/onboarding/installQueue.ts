@@ -1,5 +1,5 @@
 import { readBundle } from './kivoInstall.ts'
-import type { SetupRequest, SetupResult } from './setupActions.ts'
+import { failed, type SetupRequest, type SetupResult } from './setupActions.ts'
 import type { SetupAction } from './setupHelper.ts'
 
 /** A process that runs one install. */
@@ -19,8 +19,6 @@ export interface InstallQueueDeps {
 }
 
 const WORKER_LIMIT_MS = 180_000
-
-const failed = (reason: string): SetupResult => ({ kivo: { status: 'failed', reason } })
 
 /** Installs the agent, whoever asks, one install after the other. */
 export class InstallQueue {

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '../../shared/messageOf.ts'
 import { parseManifest, preferredTargets, sha256, verifyManifestSignature } from './kivoRelease.ts'
 
 /** Asks for an address, past every cache. */
@@ -92,6 +93,6 @@ export async function downloadKivoCli(options: DownloadOptions): Promise<Downloa
   try {
     return await download(options)
   } catch (error) {
-    return { ok: false, reason: error instanceof Error ? error.message : String(error) }
+    return { ok: false, reason: messageOf(error) }
   }
 }

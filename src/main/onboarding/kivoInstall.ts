@@ -15,6 +15,7 @@ import {
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, posix, win32 } from 'node:path'
 import { parseVersion } from '../../shared/kivoFacts.ts'
+import { messageOf } from '../../shared/messageOf.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import {
   compareKivoVersions,
@@ -226,8 +227,6 @@ export type InstallOutcome =
   | { readonly status: 'kept'; readonly version: string; readonly active: string }
   | { readonly status: 'absent' }
   | { readonly status: 'unavailable' | 'failed'; readonly reason: string }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 export function installKivoCli(options: InstallOptions): InstallOutcome {
   const { paths, mode, platform = process.platform, arch = process.arch, env = process.env } = options

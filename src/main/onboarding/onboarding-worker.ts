@@ -1,18 +1,17 @@
-import { isRequest, runSetupAction, type SetupResult, setupContext } from './setupActions.ts'
+import { messageOf } from '../../shared/messageOf.ts'
+import { failed, isRequest, runSetupAction, type SetupResult, setupContext } from './setupActions.ts'
 
 /** The install worker: a process for one request of the application, which must not stand still meanwhile. */
 
 /** Lets the answer leave before the process ends. */
 const EXIT_AFTER_MS = 50
 
-const failed = (reason: string): SetupResult => ({ kivo: { status: 'failed', reason } })
-
 function answer(request: unknown): SetupResult {
   if (!isRequest(request)) return failed('Demande invalide.')
   try {
     return runSetupAction(request.action, setupContext(request))
   } catch (error) {
-    return failed(error instanceof Error ? error.message : String(error))
+    return failed(messageOf(error))
   }
 }
 

@@ -23,6 +23,8 @@ export interface SetupResult {
   readonly path?: PathOutcome
 }
 
+export const failed = (reason: string): SetupResult => ({ kivo: { status: 'failed', reason } })
+
 export function isRequest(value: unknown): value is SetupRequest {
   if (!isRecord(value)) return false
   const { action, bundleDir, packaged } = value

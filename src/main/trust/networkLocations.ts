@@ -2,6 +2,7 @@ import { type ExecFileOptionsWithStringEncoding, execFile } from 'node:child_pro
 import { readdir } from 'node:fs/promises'
 import { win32 } from 'node:path'
 import { promisify } from 'node:util'
+import { messageOf } from '../../shared/messageOf.ts'
 import { onUnknownMacVolume, setNetworkMounts } from '../../shared/networkPath.ts'
 import { log } from '../core/log.ts'
 
@@ -14,10 +15,6 @@ const MAX_MOUNT_OUTPUT = 1024 * 1024
 const MAX_DRIVE_OUTPUT = 256 * 1024
 
 const run = promisify(execFile)
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
-}
 
 /** File systems that may reach another computer even when the system calls them local. */
 const NET_FS = /^(?:smbfs|afpfs|nfs|webdav|ftp|cifs|macfuse|osxfuse|osxfusefs|fusefs|fuse)$/
