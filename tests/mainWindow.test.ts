@@ -10,6 +10,7 @@ import { pathToFileURL } from 'node:url'
 
 import type { MainWindowOptions } from '../src/main/windows/options.ts'
 import type { ApprovalViewState } from '../src/shared/approval/kinds.ts'
+import type { PageTitleBar } from '../src/shared/titleBar.ts'
 
 const root = join(import.meta.dirname, '..')
 const platform = pathToFileURL(join(root, 'runtime', 'index.ts')).href
@@ -97,16 +98,23 @@ test('a question stays above all views, and waits its time again when something 
   assert.deepEqual(told, ['armed again', 'question gone'])
 })
 
-test('what belongs to a page goes when another takes its place, be it the platform’s error page', () => {
+test('what belongs to a page goes with it: with the next one, the platform’s error page or a crash', () => {
   const gone: number[] = []
   const { window, failLoad } = openWindow({ onSitePageGone: (owner) => gone.push(owner) })
   const page = window.site.webContents
   page.emit('did-fail-load', {}, -3, '', SITE, true)
   page.emit('did-fail-load', {}, -102, '', SITE, false)
   assert.deepEqual(gone, [], 'a load that was given up, and a frame of the page')
-  failLoad()
-  page.emit('did-navigate', {}, SITE)
-  assert.deepEqual(gone, [page.id, page.id])
+  for (const end of [
+    () => failLoad(),
+    () => page.emit('did-navigate', {}, SITE),
+    () => page.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 5 }),
+  ]) {
+    window.setPageTitleBar({ modal: true } as PageTitleBar)
+    end()
+    assert.equal(window.pageModal, false)
+    assert.deepEqual(gone.splice(0), [page.id])
+  }
 })
 
 test('the site fills what the title strip leaves, and the previews are told', () => {

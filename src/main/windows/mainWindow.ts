@@ -116,7 +116,10 @@ export class MainWindow implements MainWindowOperations {
     const page = this.site.webContents
     // Read now: a page that is destroyed has nothing to tell any more.
     const owner = page.id
-    const onGone = () => options.onSitePageGone(owner)
+    const onGone = () => {
+      this.#strip.setPageBar(null)
+      options.onSitePageGone(owner)
+    }
     page.on('did-navigate', onGone)
     onErrorPage(page, onGone)
     page.on('render-process-gone', onGone)

@@ -31,7 +31,6 @@ export class SiteNavigation {
     const contents = site.webContents
     contents.on('did-navigate', () => {
       history.record(snapshot(contents), false)
-      this.#title.setPageBar(null)
       this.#title.pushSoon()
     })
     contents.on('did-navigate-in-page', (_event, _url, isMainFrame) => {

@@ -62,7 +62,6 @@ export class TitleStrip {
     })
     onErrorPage(site.webContents, () => {
       isErrorPage = true
-      this.setPageBar(null)
       setTitle(PRODUCT_NAME)
     })
     const onSystemColors = () => {
