@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import type { RequestListener } from 'node:http'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -119,5 +120,6 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
     await kivo.find({ role: 'heading', name: 'La page s’est arrêtée' })
     await kivo.call('pass', PAUSE_MS)
     await kivo.find(GREETING)
+    assert.equal((await kivo.find({ role: 'button', name: 'Précédent' })).enabled, false, 'it is the same page')
   })
 })

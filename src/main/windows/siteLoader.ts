@@ -161,7 +161,10 @@ export class SiteLoader {
   #begin(url: string, asked: boolean): void {
     this.#awaited = true
     this.#asked = asked
-    this.load(url)
+    const contents = pageOf(this.#window.site)
+    // After a crash a load of the same address would count as a step to another page.
+    if (contents?.isCrashed() && contents.getURL() === url) contents.reload()
+    else this.load(url)
   }
 
   #restartPatience(): void {
