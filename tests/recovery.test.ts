@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import type { RequestListener } from 'node:http'
+import type { RequestListener, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { DevSite } from '../dev/site/server.ts'
@@ -111,15 +111,31 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
     await kivo.gone(SILENT)
   })
 
+  const crash = async () => {
+    const crashes = () => kivo.log.split('page du site arrêtée').length
+    const before = crashes()
+    const { view } = await kivo.find(GREETING)
+    await kivo.system.crash(view.contents)
+    await soon('the crash is noticed', () => crashes() > before)
+  }
+
   await t.test('crashes of the page', async () => {
-    for (let crash = 0; crash < 3; crash++) {
-      const { view } = await kivo.find(GREETING)
-      await kivo.system.crash(view.contents)
-      await soon('the crash is noticed', () => kivo.log.split('page du site arrêtée').length === crash + 2)
-    }
+    for (let time = 0; time < 3; time++) await crash()
     await kivo.find({ role: 'heading', name: 'La page s’est arrêtée' })
     await kivo.call('pass', PAUSE_MS)
     await kivo.find(GREETING)
     assert.equal((await kivo.find({ role: 'button', name: 'Précédent' })).enabled, false, 'it is the same page')
+  })
+
+  await t.test('a crash of the page while the server is silent', async () => {
+    const waiting: ServerResponse[] = []
+    answerAll(site, (_, response) => waiting.push(response))
+    await crash()
+    await soon('the page is asked for again', () => waiting.length > 0)
+    await kivo.call('pass', PATIENCE_MS)
+    await kivo.find(SILENT)
+    site.intercept = undefined
+    for (const response of waiting) response.writeHead(302, { Location: '/' }).end()
+    await kivo.gone(SILENT)
   })
 })

@@ -17,7 +17,7 @@ const ONLINE_POLL_MS = 3000
 const RESUME_RETRY_MS = 1500
 /** How long the start screen stays over a loaded page that never says it is ready. */
 const SPLASH_FALLBACK_MS = 2500
-/** A retry that gets no further for so long is given up: a server may accept a request and never answer it. */
+/** A load that gets no further for so long is given up: a server may accept a request and never answer it. */
 const RETRY_PATIENCE_MS = 20_000
 /** A load that takes the place of another one has begun by then. */
 const REPLACED_MS = 250
@@ -77,7 +77,9 @@ export class SiteLoader {
     }
     powerMonitor.on('resume', onResume)
     this.#overlay.show()
-    this.#begin(this.#prelude ?? this.#startUrl, !this.#window.options.hiddenStart)
+    this.#awaited = true
+    this.#asked = !this.#window.options.hiddenStart
+    this.load(this.#prelude ?? this.#startUrl)
     return () => {
       clearInterval(poll)
       powerMonitor.off('resume', onResume)
@@ -89,6 +91,8 @@ export class SiteLoader {
     contents.on('did-navigate', (_event, url) => {
       if (!/^https?:/i.test(url)) return
       this.#failed = false
+      clearTimeout(this.#patience)
+      // Without a screen over it the page can be seen to load.
       if (this.#window.retrying) this.#restartPatience()
     })
     onErrorPage(contents, (code, description, url) => this.#onFailed(code, description, url))
@@ -154,13 +158,14 @@ export class SiteLoader {
     this.#window.retrying = true
     this.#crashes = []
     this.#overlay.push()
-    this.#restartPatience()
     this.#begin(this.#wanted ?? this.currentAppUrl() ?? this.#window.options.site.origin, asked)
   }
 
+  /** Loads the site again. The start screen has a patience of its own. */
   #begin(url: string, asked: boolean): void {
     this.#awaited = true
     this.#asked = asked
+    this.#restartPatience()
     const contents = pageOf(this.#window.site)
     // After a crash a load of the same address would count as a step to another page.
     if (contents?.isCrashed() && contents.getURL() === url) contents.reload()
@@ -171,7 +176,7 @@ export class SiteLoader {
     clearTimeout(this.#patience)
     this.#patience = setTimeout(() => {
       // The load goes on, and still counts when it comes to an end before the next retry.
-      if (this.#window.retrying) this.#showProblem(this.#networkProblem())
+      if (this.#awaited) this.#showProblem(this.#networkProblem())
     }, RETRY_PATIENCE_MS)
   }
 
