@@ -15,6 +15,7 @@ test('a window is called as its page, without the name of the site around it', (
     ['', 'Kivo Desktop'],
     [undefined, 'Kivo Desktop'],
     ['x'.repeat(300), 'x'.repeat(120)],
+    ['🙂'.repeat(121), '🙂'.repeat(120)],
   ] as const) {
     assert.equal(displayTitle(page), shown, page)
   }

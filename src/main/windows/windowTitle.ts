@@ -13,7 +13,7 @@ export function displayTitle(raw: unknown): string {
   if (/^kivo ai ?[-–—] ?plateforme/i.test(title)) return PRODUCT_NAME
   const own = title.replace(/ ?[•·|–—-] ?kivo ai$/i, '').trim()
   if (own === '' || /^kivo ai$/i.test(own)) return PRODUCT_NAME
-  return own.slice(0, MAX_TITLE)
+  return [...own].slice(0, MAX_TITLE).join('')
 }
 
 /** The title that the system shows for the window. */
