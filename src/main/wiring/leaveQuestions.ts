@@ -12,8 +12,7 @@ export function workOf({ codeBridge, codePanels }: Slots, { siteContentsId: owne
 }
 
 /** Tells that the agent goes on in a window that was just hidden, and how to find it again. */
-export function tellOfBackground({ basis: { lang, settings }, notifications }: Slots, window: MainWindow): void {
-  if (!settings.get().notifications) return
+export function tellOfBackground({ basis: { lang }, notifications }: Slots, window: MainWindow): void {
   notifications?.notice({
     title: t(lang, 'notify.backgroundTitle'),
     body: t(lang, process.platform === 'darwin' ? 'notify.backgroundBodyMac' : 'notify.backgroundBody'),
