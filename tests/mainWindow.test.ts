@@ -160,6 +160,14 @@ test('the close button closes, minimises, hides or asks', async () => {
   }
 })
 
+test('a page that closes itself takes its window along', async () => {
+  const { window, told } = openWindow()
+  window.firstShow()
+  window.site.webContents.close()
+  await settled()
+  assert.deepEqual(told, ['closed'])
+})
+
 test('the primary window opens where it was, if that can still be reached', () => {
   const settings = new SettingsStore(folder)
   const place = { x: 200, y: 120, width: 900, height: 640 }

@@ -123,7 +123,11 @@ export class MainWindow implements MainWindowOperations {
     page.on('did-navigate', onGone)
     onErrorPage(page, onGone)
     page.on('render-process-gone', onGone)
-    page.on('destroyed', onGone)
+    page.on('destroyed', () => {
+      onGone()
+      // The first page of a window may close itself. Nothing could be shown in its place.
+      this.close()
+    })
     page.on('will-prevent-unload', (event) => {
       if (this.#frame.allowsClose) event.preventDefault()
     })
