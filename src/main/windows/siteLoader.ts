@@ -73,7 +73,7 @@ export class SiteLoader {
     }, ONLINE_POLL_MS)
     poll.unref()
     const onResume = () => {
-      if (this.#failed) this.#scheduleRetry(RESUME_RETRY_MS)
+      if (this.needsRetry) this.#scheduleRetry(RESUME_RETRY_MS)
     }
     powerMonitor.on('resume', onResume)
     this.#overlay.show()
@@ -275,8 +275,7 @@ export class SiteLoader {
   #scheduleRetry(ms: number): void {
     clearTimeout(this.#retryTimer)
     this.#retryTimer = setTimeout(() => {
-      const { mode } = this.#window
-      if (this.#failed || mode === 'unreachable' || mode === 'crashed') this.#retry(false)
+      if (this.needsRetry) this.#retry(false)
     }, ms)
   }
 }
