@@ -64,6 +64,8 @@ test('every question says what it is about and takes the yes of the person', asy
 
 test('no click and no key that began before the question could be read accepts it', async (t) => {
   const { kivo, ask, permission } = await startAsking(t)
+  // Time enough to get there first.
+  await kivo.call('setArmMs', 3000)
   await kivo.press(FIELD)
   let answer: unknown
   permission(COMMAND).then((chosen) => {
@@ -123,7 +125,7 @@ test('a question that is withdrawn, expires or loses its page or window is refus
     await kivo.press(FIELD)
   }
   await refusedBy(() => ask('withdraw', 'c1'))
-  await refusedBy(async () => {}, { timeoutMs: 1500 })
+  await refusedBy(() => kivo.call('pass', 60_000), { timeoutMs: 60_000 })
   await refusedBy(() => ask('reload'))
   const { window } = await kivo.find(FIELD)
   await kivo.key('Ctrl+N')
@@ -150,12 +152,12 @@ test('a long change is accepted only when it was read to its end, and with the k
 })
 
 test('a question waits in its own window and never brings it before the one in use', async (t) => {
-  const { kivo, ask } = await startAsking(t)
+  const { kivo } = await startAsking(t)
   const first = (await kivo.find(FIELD)).window.id
   await kivo.key('Ctrl+N')
   await soon('a second window', async () => (await kivo.find(FIELD)).window.id !== first)
   await kivo.press(FIELD)
-  const answered = ask('inFirst', ...SAMPLES.mode)
+  const answered = kivo.call('askInFirst', ...SAMPLES.mode)
   const yes = { role: 'button', name: 'Passer en Autonome' }
   await kivo.find(yes)
   await kivo.type('Je continue')
