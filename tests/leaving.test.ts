@@ -39,6 +39,29 @@ test('reloading, closing and quitting ask while the agent works, and a quit ends
   ])
 })
 
+test('back asks only where it would end the page in which the agent works', async (t) => {
+  const { kivo } = await startKivo(t, { main })
+  const settings = { role: 'heading', name: 'Réglages' }
+  await kivo.press({ role: 'link', name: 'Réglages' })
+  await kivo.find(settings)
+  await kivo.key('Alt+Left')
+  await kivo.find(FIELD)
+  await kivo.key('Alt+Right')
+  await kivo.find(settings)
+
+  const pages = () => kivo.log.split('agents: page gone').length
+  const before = pages()
+  await kivo.key('Ctrl+R')
+  await kivo.answer('Recharger quand même')
+  await soon('another page', () => pages() > before)
+  await kivo.key('Alt+Left')
+  await kivo.answer('Annuler')
+  await kivo.find(settings)
+  await kivo.press({ role: 'button', name: 'Précédent' })
+  await kivo.answer('Changer de page quand même')
+  await kivo.find(FIELD)
+})
+
 test('with a tray the agent can finish out of sight, and the next start brings its window back', async (t) => {
   const { kivo } = await startKivo(t, { main, env: { STORY_TRAY: '1' } })
   await kivo.find(FIELD)
