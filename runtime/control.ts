@@ -21,6 +21,10 @@ const WHEEL_PX = 600
 const KILL_AFTER_MS = 8000
 const KEY_HEARD_MS = 1500
 
+/** How a page counts the buttons that are down. */
+const BUTTONS = { left: 1, right: 2, middle: 4, back: 8, forward: 16 }
+type Button = keyof typeof BUTTONS
+
 const NO_KEYS = { shift: false, control: false, alt: false, meta: false }
 
 const root = join(import.meta.dirname, '..')
@@ -178,7 +182,7 @@ export class Running {
   }
 
   /** Moves to it and clicks, scrolling first if it must. Waits while something lies over it, or while it still moves. */
-  async press(target: Target, { clicks = 1, button = 'left' as 'left' | 'right' | 'middle' } = {}): Promise<void> {
+  async press(target: Target, { clicks = 1, button = 'left' as Button } = {}): Promise<void> {
     let before = ''
     const found = await this.#until(`${describe(target)}, free to be pressed`, async () => {
       const { found: all } = await this.#look(target)
@@ -215,8 +219,8 @@ export class Running {
     await this.#ask('input', { input: 'move', ...this.#pointer, ...NO_KEYS, button: 'none', buttons: 0, clicks: 0 })
   }
 
-  async #mouse(input: 'press' | 'release', button: 'left' | 'right' | 'middle', clicks: number): Promise<void> {
-    const buttons = input === 'press' ? { left: 1, right: 2, middle: 4 }[button] : 0
+  async #mouse(input: 'press' | 'release', button: Button, clicks: number): Promise<void> {
+    const buttons = input === 'press' ? BUTTONS[button] : 0
     await this.#ask('input', { input, ...this.#pointer, ...NO_KEYS, button, buttons, clicks })
   }
 

@@ -104,11 +104,6 @@ async function mouse(input: Mouse): Promise<unknown> {
   const hit = find(input)
   if (!hit) return undefined
   const { window, contents, x, y } = hit
-  if (input.button === 'back' || input.button === 'forward') {
-    if (input.input === 'press')
-      raise(window, 'app-command', {}, input.button === 'back' ? 'browser-backward' : 'browser-forward')
-    return undefined
-  }
   if (input.input === 'press') {
     window.focus()
     if (input.button === 'left' && (await isDragRegion(hit))) return startDrag(hit, input)
@@ -119,7 +114,12 @@ async function mouse(input: Mouse): Promise<unknown> {
     held = { contents }
   }
   const [type, told] = MOUSE[input.input]
-  if (input.input === 'release' && input.buttons === 0) held = {}
+  if (input.input === 'release') {
+    if (input.buttons === 0) held = {}
+    // The page hears of these buttons as well, and the browser moves its history unless the page prevents that.
+    if (input.button === 'back') raise(window, 'app-command', {}, 'browser-backward')
+    if (input.button === 'forward') raise(window, 'app-command', {}, 'browser-forward')
+  }
   const { button, buttons, clicks } = input
   raise(contents, 'input-event', {}, { type, x, y, button, clickCount: clicks, modifiers: names(input) })
   return {

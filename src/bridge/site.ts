@@ -10,6 +10,10 @@ import { watchPage } from './site/pageWatch.ts'
 import { guardPasskeys } from './site/passkeyGuard.ts'
 import { openPage, type PushToPage } from './site/world.ts'
 
+/** At the side of a mouse. */
+const BACK_BUTTON = 3
+const FORWARD_BUTTON = 4
+
 /** Only the site's own page in the view itself is given anything; a file of the site that it keeps apart is not its page. */
 function isSitePage(allowed: readonly string[]): boolean {
   return process.isMainFrame === true && self.origin === location.origin && allowed.includes(location.origin)
@@ -42,12 +46,21 @@ function watchEscape(): void {
   window.addEventListener('keydown', onKey, { capture: true })
 }
 
+/** The browser would go back and forward by itself; the window does, and asks first where that would end the agent. */
+function leaveHistoryToWindow(): void {
+  const onRelease = (event: MouseEvent) => {
+    if (event.button === BACK_BUTTON || event.button === FORWARD_BUTTON) event.preventDefault()
+  }
+  window.addEventListener('mouseup', onRelease, { capture: true })
+}
+
 function start(config: BridgeConfig): void {
   relayEvents()
   const host = makeHost(siteGlobals(config, ipcRenderer), ipcRenderer)
   const push: PushToPage = contextBridge.executeInMainWorld({ func: openPage, args: [host.plan, host.callBridge] })
   host.listen(push)
   if (config.surface === 'quick') watchEscape()
+  else leaveHistoryToWindow()
   runInPage(replaceNotifications)
   runInPage(guardPasskeys)
   watchPage(ipcRenderer)
