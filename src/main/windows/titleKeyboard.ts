@@ -1,7 +1,13 @@
 import { type KeyAction, keyAction } from '../../shared/keys.ts'
 import type { MainWindowOperations } from './options.ts'
+import { pageOf } from './windowState.ts'
 
 const HAND_BACK_MS = 400
+
+/** Gives the content of the window the keyboard that a click or a menu left in the title strip. */
+export function handKeyboardBack(window: MainWindowOperations): void {
+  if (pageOf(window.title)?.isFocused()) window.focusContent()
+}
 
 /**
  * The title strip never keeps the keyboard: who types there would type into nothing. Its keys act as they do in the page,
@@ -14,9 +20,7 @@ export function keepKeyboardInContent(
 ): void {
   const strip = window.title.webContents
   let timer: NodeJS.Timeout | undefined
-  const handBack = () => {
-    if (!strip.isDestroyed() && strip.isFocused()) window.focusContent()
-  }
+  const handBack = () => handKeyboardBack(window)
   strip.on('focus', () => {
     clearTimeout(timer)
     timer = setTimeout(handBack, HAND_BACK_MS)

@@ -6,6 +6,7 @@ import type { TitleAnchor } from '../../shared/titleBar.ts'
 import type { CodePlace } from '../agent/activity.ts'
 import type { Slots } from '../slots.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
+import { handKeyboardBack } from '../windows/titleKeyboard.ts'
 import { openCodePlace } from './openFolder.ts'
 
 /** Leads to where the agent works in that window: at once when it is plain where the person wants to go, else by a menu. */
@@ -34,9 +35,6 @@ export function showKivoPlaces(slots: Slots, window: MainWindow, anchor: TitleAn
     window: window.win,
     x: Math.max(0, Math.round(anchor?.x ?? 0)),
     y: TITLE_BAR_HEIGHT,
-    callback: () => {
-      const strip = window.title.webContents
-      if (!strip.isDestroyed() && strip.isFocused()) window.focusContent()
-    },
+    callback: () => handKeyboardBack(window),
   })
 }
