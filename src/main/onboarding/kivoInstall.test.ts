@@ -93,6 +93,17 @@ test('a release is installed once, replaces an older one, and never a newer one'
     assert.deepEqual(install(home, older, { mode, arch: 'arm64' }), kept)
 })
 
+test('an install leaves alone what another is putting in place at the same time', () => {
+  const home = newHome()
+  const { bin } = kivoPaths('linux', {}, home)
+  mkdirSync(bin, { recursive: true })
+  const others = [`.kivo.new-${Date.now()}-1`, `kivo.exe.old-${Date.now() - 60_000}-1`]
+  const left = [`kivo.exe.old-${Date.now() - 3_600_000}-1`, `kivo.exe.new-${Date.now()}-${process.pid}`, 'kivo.old-x']
+  for (const name of [...others, ...left]) writeFileSync(join(bin, name), '')
+  assert.equal(install(home, older).status, 'installed')
+  assert.deepEqual(readdirSync(bin).sort(), [...others, 'kivo'].sort())
+})
+
 test('an agent that does not tell its version is replaced', () => {
   for (const mode of ['install', 'upgrade'] as const) {
     const home = newHome()

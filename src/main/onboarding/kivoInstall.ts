@@ -187,13 +187,20 @@ function takePlace(copy: string, active: string, old: string): void {
 }
 
 const LEFTOVERS = ['kivo.old-', 'kivo.new-', 'kivo.exe.old-', 'kivo.exe.new-', '.kivo.new-']
+/** Longer than an install takes. */
+const LEFT_BEHIND_AFTER_MS = 300_000
+
+/** Not what another process made just now: the installer's waits for nobody, and that may be its only launcher. */
+function isLeftover(name: string): boolean {
+  if (!LEFTOVERS.some((start) => name.startsWith(start))) return false
+  const [, madeAt, pid] = /-(\d+)-(\d+)$/.exec(name) ?? []
+  return Number(pid) === process.pid || !(Date.now() - Number(madeAt) < LEFT_BEHIND_AFTER_MS)
+}
 
 /** Removes what earlier installs left behind, as far as it is no longer in use. */
 export function cleanup({ bin }: KivoInstallPaths, platform: string): void {
   attempt(() => {
-    for (const name of readdirSync(bin)) {
-      if (LEFTOVERS.some((start) => name.startsWith(start))) rmSync(join(bin, name), { recursive: true, force: true })
-    }
+    for (const name of readdirSync(bin).filter(isLeftover)) rmSync(join(bin, name), { recursive: true, force: true })
   })
   attempt(() => rmSync(join(bin, platform === 'win32' ? 'kivo-agent.exe' : 'kivo-agent'), { force: true }))
 }
