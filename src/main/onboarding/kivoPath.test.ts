@@ -1,8 +1,17 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { after, test } from 'node:test'
 import { agentScript } from './fixture.ts'
 import { addToUnixShellPath, parseRegExport, shellRcFor, unixPathHas, windowsPathWith } from './kivoPath.ts'
@@ -87,18 +96,25 @@ test('a start-up file is appended to, once', () => {
 })
 
 test('a start-up file stays as it is when the disk has no room for all of it', { skip: !existsSync('/bin/sh') }, () => {
-  const home = mkdtempSync(join(root, 'home-'))
-  const file = join(home, '.profile')
-  const before = '# mine\n'.repeat(140)
-  writeFileSync(file, before)
   const module = JSON.stringify(join(import.meta.dirname, 'kivoPath.ts'))
-  const add = `import(${module}).then((path) => {
-    console.log(path.addToUnixShellPath('/home/me/bin', {}, ${JSON.stringify(home)}, 'linux').status)
-  })`
-  // A limit of 1024 bytes for every file: what is written last ends there, as on a full disk.
-  const output = execFileSync('/bin/sh', ['-c', 'ulimit -f 2; exec "$0" -e "$1"', process.execPath, add])
-  assert.equal(output.toString(), 'failed\n')
-  assert.equal(readFileSync(file, 'utf8'), before)
+  for (const [shell, name, dir] of [
+    ['sh', '.profile', '/home/me/bin'],
+    ['fish', '.config/fish/conf.d/kivo.fish', `/home/me/${'bin'.repeat(400)}`],
+  ] as const) {
+    const home = mkdtempSync(join(root, 'home-'))
+    const file = join(home, name)
+    const before = '# mine\n'.repeat(140)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, before)
+    const add = `import(${module}).then((path) => {
+      console.log(path.addToUnixShellPath('${dir}', { SHELL: '${shell}' }, ${JSON.stringify(home)}, 'linux').status)
+    })`
+    // A limit of 1024 bytes for every file: what is written last ends there, as on a full disk.
+    const output = execFileSync('/bin/sh', ['-c', 'ulimit -f 2; exec "$0" -e "$1"', process.execPath, add])
+    assert.equal(output.toString(), 'failed\n')
+    assert.equal(readFileSync(file, 'utf8'), before, shell)
+    assert.deepEqual(readdirSync(dirname(file)), [basename(file)])
+  }
 })
 
 for (const [shell, args, variable] of [

@@ -1,17 +1,9 @@
-import {
-  appendFileSync,
-  closeSync,
-  fstatSync,
-  ftruncateSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  writeFileSync,
-} from 'node:fs'
-import { dirname, join, posix } from 'node:path'
+import { appendFileSync, closeSync, fstatSync, ftruncateSync, openSync, readFileSync } from 'node:fs'
+import { join, posix } from 'node:path'
 import { regLines, regString, regValueLine } from '../../shared/regExport.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { exportedKey, runReg } from '../core/registry.ts'
+import { writeAtomic } from './kivoInstall.ts'
 
 /** Makes `kivo` a command of every new terminal, once. Nothing that the person has there is ever removed or rewritten. */
 
@@ -170,8 +162,7 @@ export function addToUnixShellPath(dir: string, env: Environment, home: string, 
   try {
     if (/[\r\n]/.test(dir)) throw new Error('a line of a start-up file cannot hold this folder')
     if (form === 'fish') {
-      mkdirSync(dirname(file), { recursive: true })
-      writeFileSync(file, fishFile(dir))
+      writeAtomic(file, fishFile(dir))
       return { status: 'added', file }
     }
     if (readIfThere(file).includes(PATH_BLOCK_START)) return { status: 'present', file }
