@@ -1,9 +1,9 @@
 import { type ExecFileOptionsWithStringEncoding, execFile } from 'node:child_process'
 import { readdir } from 'node:fs/promises'
-import { win32 } from 'node:path'
 import { promisify } from 'node:util'
 import { messageOf } from '../../shared/messageOf.ts'
 import { onUnknownMacVolume, setNetworkMounts } from '../../shared/networkPath.ts'
+import { windowsSystemExe } from '../../shared/systemPaths.ts'
 import { log } from '../core/log.ts'
 
 const REFRESH_MS = 60_000
@@ -112,9 +112,8 @@ export function mappedNetworkDrives(): ReadonlySet<string> {
 }
 
 async function readDrives(): Promise<void> {
-  const program = win32.join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'net.exe')
   try {
-    const { stdout } = await run(program, ['use'], { ...CHILD, maxBuffer: MAX_DRIVE_OUTPUT })
+    const { stdout } = await run(windowsSystemExe('net.exe'), ['use'], { ...CHILD, maxBuffer: MAX_DRIVE_OUTPUT })
     drives = new Set(parseNetUse(stdout))
   } catch (error) {
     log.warn('lecteurs réseau : `net use` illisible', messageOf(error))
