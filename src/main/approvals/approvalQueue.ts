@@ -171,8 +171,8 @@ export class ApprovalQueue {
       log.warn('fenêtre d’autorisation : réponse refusée (vue ou demande inattendue)')
       return false
     }
-    const chosen = item.details.options.filter((option) => option.optionId === optionId)
-    const accepts = chosen.some((option) => option.tone !== 'reject')
+    const chosen = item.details.options.find((option) => option.optionId === optionId)
+    const accepts = chosen !== undefined && chosen.tone !== 'reject'
     const objection = this.#objection(senderId, item, accepts, shown.armedAt)
     if (objection) {
       log.warn(`fenêtre d’autorisation : ${objection}`)
@@ -183,7 +183,7 @@ export class ApprovalQueue {
     // Whoever asked may ask again at once: the queue must be as it will stay before they hear.
     this.#remove([item])
     this.#render(item.owner)
-    void this.#settle(item, chosen.length > 0 ? optionId : '')
+    void this.#settle(item, chosen?.optionId ?? '')
     return true
   }
 

@@ -226,12 +226,25 @@ function recipientsOf(value: unknown): string[] {
   return [name === undefined ? address : `${name} <${address}>`]
 }
 
+function kindOfName(key: string): FieldKind | undefined {
+  return FIELD_NAMES.find(([, pattern]) => pattern.test(key))?.[0]
+}
+
+/** The files that a connector call names, also those within its arguments: an attachment is often a record. */
+export function filesOf(value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap(filesOf)
+  if (isRecord(value)) {
+    return Object.entries(value).flatMap(([key, inner]) => (kindOfName(key) === 'files' ? filesOf(inner) : []))
+  }
+  const names = textOf(value).split(/[\r\n,]+/)
+  return names.map((name) => name.trim()).filter((name) => name !== '')
+}
+
 /** What a connector call will send, in the order in which a person wants to know it. */
 export function previewOf(rawInput: unknown): ConnectorField[] | undefined {
   if (!isRecord(rawInput)) return undefined
   const fields = Object.entries(rawInput).map(([key, value]): ConnectorField => {
-    const named = FIELD_NAMES.find(([, pattern]) => pattern.test(key))?.[0]
-    const kind = named ?? (typeof value === 'string' && WEB_ADDRESS.test(value.trim()) ? 'links' : 'other')
+    const kind = kindOfName(key) ?? (typeof value === 'string' && WEB_ADDRESS.test(value.trim()) ? 'links' : 'other')
     if (kind !== 'recipients') return { key, kind, text: valueText(value) }
     const recipients = recipientsOf(value)
     return { key, kind, text: recipients.join('\n'), count: recipients.length }

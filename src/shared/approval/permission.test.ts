@@ -41,10 +41,13 @@ test('a command is shown with what it says of itself and its other arguments', (
   })
   assert.equal(read(request({ rawInput: { description: 'alone' } })).args, '{\n  "description": "alone"\n}')
   assert.equal(read(request({ rawInput: {} })).args, undefined)
+  const blank = read(request({ rawInput: { command: ' ', script: 'rm -rf .' } }))
+  assert.deepEqual([blank.command, blank.args], [undefined, '{\n  "command": " ",\n  "script": "rm -rf ."\n}'])
 })
 
 test('a request that cannot be shown as it is, is refused whole', () => {
   const big = { title: 'x'.repeat(300), rawInput: 'é'.repeat(600_000) }
+  const deep = Array.from({ length: 2500 }).reduce((inner) => [inner], 'a@x')
   for (const [params, reason, title] of [
     [undefined, 'unreadable', ''],
     [{ toolCall: {} }, 'unreadable', ''],
@@ -56,6 +59,8 @@ test('a request that cannot be shown as it is, is refused whole', () => {
     ],
     [request({ title: 'T' }, { options: [option('allow_once', 'x'.repeat(65))] }), 'unreadable', 'T'],
     [request({ title: 'T' }, { options: [null] }), 'unreadable', 'T'],
+    [request({ title: 'T' }, { options: [option('allow_once', 'a'), option('reject_once', 'a')] }), 'unreadable', 'T'],
+    [request({ title: 'kivoai_gmail_send', rawInput: { to: deep } }), 'too_big', 'kivoai_gmail_send'],
     [request(big), 'too_big', 'x'.repeat(200)],
     [request({ title: 'kivoai_gmail_send', rawInput: ['a'] }), 'connector_args', 'kivoai_gmail_send'],
     [request({ title: 'T' }, { options: [option('allow_once')], _meta: { kivo: { delete: {} } } }), 'unreadable', 'T'],
@@ -72,6 +77,7 @@ test('nothing is allowed for good when it hides something or leaves the folder',
     [{ rawInput: { command: 'rm a\u200b' } }, 2, true, []],
     [{ content: [diff('a', 'x\r\n', 'x\n')] }, 2, true, []],
     [{ title: 'kivoai_box_upload', rawInput: { files: 'a.txt, /etc/passwd' } }, 2, false, ['/etc/passwd']],
+    [{ title: 'kivoai_box_upload', rawInput: { files: [{ path: '/etc/passwd' }] } }, 2, false, ['/etc/passwd']],
     [{ title: 'kivoai_box_upload', rawInput: { note: 'a\u202eb' } }, 2, true, []],
   ] as const) {
     const details = read(request(toolCall))
@@ -101,6 +107,9 @@ test('edits are shown as differences, with each path as short as it can be', () 
     ['constructor', [], 'other'],
   ] as const) {
     assert.equal(read(request({ kind, content: parts })).step, step)
+  }
+  for (const path of ['e', ' ']) {
+    assert.equal(read(request({ title: 'Empty the database', locations: [{ path }] })).title, 'Empty the database')
   }
   assert.equal(read(request({ title: 'Say more', content: [{ type: 'diff', newText: 'x' }] })).title, 'Say more')
   const changed = read(request({ content: [diff('a', 'x\r\n', 'x\n')] })).diffs[0]?.diff.hunks[0]?.lines

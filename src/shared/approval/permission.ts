@@ -6,6 +6,7 @@ import {
   type ConnectorFamily,
   type ConnectorField,
   connectorOf,
+  filesOf,
   previewOf,
   totalRecipients,
 } from './connectors.ts'
@@ -15,6 +16,8 @@ import { textOf, visible } from './visible.ts'
 
 /** A larger request could not be read by a person anyway. */
 export const MAX_APPROVAL_BYTES = 1024 * 1024
+/** As it is laid out, each level further in: a few bytes of deep nesting would otherwise fill the memory. */
+const MAX_LAID_OUT = 2 * MAX_APPROVAL_BYTES
 const OPTION_ID = /^[A-Za-z0-9_.:-]{1,64}$/
 const MAX_REFUSED_TITLE = 200
 
@@ -176,7 +179,9 @@ function readOptions(options: unknown[], names: OptionNames, see: See): Approval
     const label = known ? names[known] || OPTION_LABELS[known].label : see(name) || optionId
     read.push({ optionId, label, tone: optionTone(kind) })
   }
-  return read.length > 0 ? read : undefined
+  // Two buttons with one id give the agent the same answer: its refusal could mean yes.
+  const distinct = new Set(read.map(({ optionId }) => optionId)).size === read.length
+  return distinct && read.length > 0 ? read : undefined
 }
 
 /** A deletion is answered once, for this time only, and the safe answer stands out. */
@@ -203,9 +208,10 @@ function otherArgs(rawInput: unknown, hasCommand: boolean): unknown {
 function repeats(title: string, command: string | undefined, paths: readonly string[]): boolean {
   const plain = (text: string) => text.replace(/\s+/g, ' ').trim()
   const short = plain(title)
-  return (
-    short === '' || short === plain(command ?? '') || paths.some((path) => path !== '' && short.endsWith(plain(path)))
-  )
+  // A path that is only the end of a word is not what the title names.
+  const names = (path: string) =>
+    path !== '' && short.endsWith(path) && !/[\p{L}\p{N}]$/u.test(short.slice(0, -path.length))
+  return short === '' || short === plain(command ?? '') || paths.some((path) => names(plain(path)))
 }
 
 /** Marks every text of a request that is shown, and remembers what the person must be warned of. */
@@ -239,10 +245,14 @@ class Marker {
   }
 }
 
-function connectorView(tool: Connector, fields: readonly ConnectorField[], marker: Marker): ConnectorView {
+function connectorView(
+  tool: Connector,
+  rawInput: unknown,
+  fields: readonly ConnectorField[],
+  marker: Marker,
+): ConnectorView {
   const { see } = marker
-  const files = fields.filter(({ kind }) => kind === 'files').flatMap(({ text }) => text.split(/[\r\n,]+/))
-  for (const file of files) if (file.trim() !== '') marker.place(file.trim())
+  for (const file of filesOf(rawInput)) marker.place(file)
   return {
     service: see(tool.service),
     action: see(tool.action),
@@ -273,8 +283,10 @@ function stepOf(kind: unknown): PermissionStep {
 }
 
 function isTooBig(params: unknown): boolean {
-  const json = params === undefined ? '' : jsonOf(params)
-  return json === undefined || json.length > MAX_APPROVAL_BYTES || utf8Length(json) > MAX_APPROVAL_BYTES
+  if (params === undefined) return false
+  const json = jsonOf(params)
+  if (json === undefined || json.length > MAX_APPROVAL_BYTES || utf8Length(json) > MAX_APPROVAL_BYTES) return true
+  return (jsonOf(params, 2)?.length ?? Number.POSITIVE_INFINITY) > MAX_LAID_OUT
 }
 
 /**
@@ -305,13 +317,14 @@ export function readPermissionRequest(
   const tool = connectorOf(call.title)
   const fields = tool && previewOf(rawInput)
   if (tool && !fields) return { ok: false, reason: 'connector_args', title }
-  const connector = tool && fields && connectorView(tool, fields, marker)
+  const connector = tool && fields && connectorView(tool, rawInput, fields, marker)
 
   const input = tool ? {} : recordOf(rawInput)
-  const command = typeof input.command === 'string' ? see(input.command) : undefined
-  const described = command !== undefined && typeof input.description === 'string'
-  const description = described ? see(input.description) : undefined
-  const others = otherArgs(rawInput, command !== undefined)
+  // A blank command says nothing: the other arguments must then stand open in its place.
+  const hasCommand = typeof input.command === 'string' && input.command.trim() !== ''
+  const command = hasCommand ? see(input.command) : undefined
+  const description = hasCommand && typeof input.description === 'string' ? see(input.description) : undefined
+  const others = otherArgs(rawInput, hasCommand)
   const args = others === undefined ? undefined : see(jsonOf(others, 2))
 
   const { diffs, onlyNewFiles } = readDiffs(call.content, marker)
