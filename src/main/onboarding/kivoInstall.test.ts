@@ -256,6 +256,22 @@ test('Windows keeps its earlier agent while the new one cannot take its name', (
   assert.deepEqual(readdirSync(bin), ['kivo'])
 })
 
+test('Windows gets its agent although a virus scanner holds every new program for a moment', (t) => {
+  const home = newHome()
+  t.mock.method(Atomics, 'wait', () => 'timed-out')
+  const release = newRelease(signer, '1.0.0', { 'windows-x64': agentScript('1.0.0') })
+  const held = new Map<unknown, number>()
+  const unwatch = watchFiles(t, (name, [from]) => {
+    const times = held.get(from) ?? 0
+    held.set(from, times + 1)
+    if (name === 'renameSync' && times < 3) throw new Error('EPERM')
+  })
+  const outcome = install(home, release, { platform: 'win32', readVersion })
+  unwatch()
+  assert.equal(outcome.status, 'installed', JSON.stringify(outcome))
+  assert.equal(readVersion(kivoPaths('linux', {}, home).active), '1.0.0')
+})
+
 test('a program is asked for its version alone', () => {
   const ask = (script: string) => {
     const file = join(mkdtempSync(join(root, 'program-')), 'kivo')

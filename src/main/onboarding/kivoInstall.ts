@@ -126,19 +126,6 @@ function attempt(work: () => void): void {
   } catch {}
 }
 
-/** Writes a file so that it is there whole or not at all. */
-export function writeAtomic(file: string, data: string | Uint8Array, mode?: number): void {
-  const part = `${file}.part-${process.pid}`
-  mkdirSync(dirname(file), { recursive: true })
-  try {
-    writeFileSync(part, data, { flush: true, ...(mode === undefined ? {} : { mode }) })
-    renameSync(part, file)
-  } catch (error) {
-    attempt(() => rmSync(part, { force: true }))
-    throw error
-  }
-}
-
 const PAUSES_MS = [100, 200, 400, 800]
 
 /** A virus scanner holds a new program for a moment, and Windows refuses to rename it meanwhile. */
@@ -152,6 +139,19 @@ function patiently(work: () => void): void {
     }
   }
   work()
+}
+
+/** Writes a file so that it is there whole or not at all. */
+export function writeAtomic(file: string, data: string | Uint8Array, mode?: number): void {
+  const part = `${file}.part-${process.pid}`
+  mkdirSync(dirname(file), { recursive: true })
+  try {
+    writeFileSync(part, data, { flush: true, ...(mode === undefined ? {} : { mode }) })
+    patiently(() => renameSync(part, file))
+  } catch (error) {
+    attempt(() => rmSync(part, { force: true }))
+    throw error
+  }
 }
 
 /** Makes `src` the program that the person starts. When that fails, the earlier one is still there. */
