@@ -117,6 +117,20 @@ test('a start-up file stays as it is when the disk has no room for all of it', {
   }
 })
 
+test('bash on a Mac still reads the start-up file that the person has', { skip: !existsSync('/bin/bash') }, () => {
+  for (const own of ['.bash_profile', '.bash_login', '.profile']) {
+    const home = mkdtempSync(join(root, 'home-'))
+    const bin = join(home, 'bin')
+    mkdirSync(bin)
+    writeFileSync(join(bin, 'kivo'), agentScript('1.2.3'), { mode: 0o755 })
+    writeFileSync(join(home, own), 'export MINE=kept\n')
+    const env = { HOME: home, SHELL: '/bin/bash', PATH: '/usr/bin:/bin' }
+    assert.deepEqual(addToUnixShellPath(bin, env, home, 'darwin'), { status: 'added', file: join(home, own) })
+    const output = execFileSync('/bin/bash', ['-lc', 'echo $MINE; kivo --version'], { env })
+    assert.equal(output.toString(), 'kept\nKivo CLI 1.2.3\n', own)
+  }
+})
+
 for (const [shell, args, variable] of [
   ['/bin/sh', ['-l'], ''],
   ['/bin/bash', ['-i'], ''],

@@ -1,4 +1,4 @@
-import { appendFileSync, closeSync, fstatSync, ftruncateSync, openSync, readFileSync } from 'node:fs'
+import { appendFileSync, closeSync, existsSync, fstatSync, ftruncateSync, openSync, readFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { regLines, regString, regValueLine } from '../../shared/regExport.ts'
 import type { Environment } from '../core/findPrograms.ts'
@@ -125,8 +125,14 @@ export function shellRcFor(shell: string | undefined, platform: string, home: st
     return { file: join(folder('XDG_CONFIG_HOME', join(home, '.config')), 'fish/conf.d/kivo.fish'), form: 'fish' }
   }
   if (name === 'zsh') return { file: join(folder('ZDOTDIR', home), '.zshrc'), form: 'block' }
-  const bash = onMac ? '.bash_profile' : '.bashrc'
-  return { file: join(home, name === 'bash' ? bash : '.profile'), form: 'block' }
+  if (name !== 'bash') return { file: join(home, '.profile'), form: 'block' }
+  return { file: onMac ? bashLoginFile(home) : join(home, '.bashrc'), form: 'block' }
+}
+
+/** Bash reads only the first of these that is there. A new one before the person's own would turn theirs off. */
+function bashLoginFile(home: string): string {
+  const usual = join(home, '.bash_profile')
+  return [usual, join(home, '.bash_login'), join(home, '.profile')].find((file) => existsSync(file)) ?? usual
 }
 
 export function unixPathHas(pathEnv: string | undefined, dir: string): boolean {
