@@ -49,6 +49,12 @@ test('every question says what it is about and takes the yes of the person', asy
     await kivo.press({ role: 'button', name: button })
     assert.equal(await answered, answer, sample)
   }
+  const title = `Ranger les photos ${'par année, par lieu, '.repeat(20)}puis vider la corbeille`
+  const answered = permission({ title })
+  await kivo.find(ALLOW)
+  assert.match(String(await ask('run', 'approval', 'document.querySelector("#body").innerText')), /vider la corbeille/)
+  await kivo.press('Refuser')
+  assert.equal(await answered, 'no')
   assert.equal(await permission(...(PERMISSIONS.tooBig ?? assert.fail())), '')
   await kivo.find('Demande trop grande pour être vérifiée : elle est refusée.')
   await kivo.press('Fermer')

@@ -6,7 +6,7 @@ import type { ApprovalState } from '../../shared/localPage.ts'
 import { fillText } from '../../shared/texts/language.ts'
 import { applyColors, byId, setText, shellApi } from '../common/page.ts'
 import { Guard } from './guard.ts'
-import { make } from './parts.ts'
+import { make, note } from './parts.ts'
 import { questionOf } from './questions.ts'
 
 /**
@@ -158,6 +158,8 @@ function draw(next: ApprovalState): void {
 
   drawActions(details.options)
   card.hidden = false
+  // The card gives it two lines: one that goes on is read below, before anything is accepted.
+  if (step.scrollHeight > step.clientHeight) content.prepend(note(step.textContent))
   arm()
   focusRefusal()
   checkScrollSoon()
