@@ -49,6 +49,15 @@ test('every question says what it is about and takes the yes of the person', asy
     await kivo.press({ role: 'button', name: button })
     assert.equal(await answered, answer, sample)
   }
+  // The first name of a path or a command stands first, whatever it is written in.
+  const file = permission({ locations: [{ path: '/home/אבג/12/דהו.txt' }] })
+  await kivo.find(ALLOW)
+  const places = '[...document.querySelectorAll("#body li bdi")].map((word) => word.getBoundingClientRect().left)'
+  const [first = 0, second = 0] = (await ask('run', 'approval', places)) as number[]
+  assert.ok(first < second, `${first} ${second}`)
+  await kivo.press('Refuser')
+  assert.equal(await file, 'no')
+
   const title = `Ranger les photos ${'par année, par lieu, '.repeat(20)}puis vider la corbeille`
   const answered = permission({ title })
   await kivo.find(ALLOW)

@@ -4,9 +4,9 @@ import type { ApprovalOption } from '../../shared/approval/permission.ts'
 import { visible } from '../../shared/approval/visible.ts'
 import type { ApprovalState } from '../../shared/localPage.ts'
 import { fillText } from '../../shared/texts/language.ts'
-import { applyColors, byId, setText, shellApi } from '../common/page.ts'
+import { applyColors, byId, inOrder, setText, shellApi } from '../common/page.ts'
 import { Guard } from './guard.ts'
-import { make, note } from './parts.ts'
+import { make } from './parts.ts'
 import { questionOf } from './questions.ts'
 
 /**
@@ -113,7 +113,7 @@ function drawFolder({ folder: path, details, labels }: ApprovalState): void {
   const whole = visible(path).text
   const matters = ['trust', 'folder', 'offer'].includes(details.kind)
   const shown = matters ? whole : folderName(path).text
-  setText(folder, path ? fillText(labels.folderLine, { folder: shown }) : '')
+  folder.replaceChildren(...(path ? inOrder(fillText(labels.folderLine, { folder: shown })) : []))
   folder.title = matters ? '' : whole
 }
 
@@ -158,8 +158,9 @@ function draw(next: ApprovalState): void {
 
   drawActions(details.options)
   card.hidden = false
-  // The card gives it two lines: one that goes on is read below, before anything is accepted.
-  if (step.scrollHeight > step.clientHeight) content.prepend(note(step.textContent))
+  // The card gives each two lines: one that goes on is read below, before anything is accepted.
+  const cut = [step, folder].filter((line) => line.scrollHeight > line.clientHeight)
+  content.prepend(...cut.map((line) => make('p', 'note', ...line.cloneNode(true).childNodes)))
   arm()
   focusRefusal()
   checkScrollSoon()

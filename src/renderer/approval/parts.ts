@@ -1,5 +1,6 @@
 import type { ApprovalLabels } from '../../shared/approval/kinds.ts'
 import { fillText } from '../../shared/texts/language.ts'
+import { inOrder } from '../common/page.ts'
 
 /** What questions are made of. Texts go in as text: nothing that an agent or a page wrote becomes an element. */
 
@@ -28,8 +29,8 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
 
 export const note = (text: string) => make('p', 'note', text)
 export const warning = (text: string) => make('p', 'warning', text)
-export const code = (text: string) => make('pre', 'code', text)
-export const path = (text: string) => make('span', 'path', text)
+export const code = (text: string) => make('pre', 'code', ...inOrder(text))
+export const path = (text: string) => make('span', 'path', ...inOrder(text))
 export const list = (items: readonly Part[]) => make('ul', '', ...items.map((item) => make('li', '', item)))
 export const section = (title: string, ...parts: readonly Part[]) =>
   make('section', '', make('h2', '', title), ...parts)

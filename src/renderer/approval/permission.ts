@@ -2,6 +2,7 @@ import type { ApprovalLabels } from '../../shared/approval/kinds.ts'
 import type { ConnectorView, DeletionNotice, PermissionDetails, ShownPath } from '../../shared/approval/permission.ts'
 import type { DiffLine } from '../../shared/lineDiff.ts'
 import { fillText } from '../../shared/texts/language.ts'
+import { inOrder } from '../common/page.ts'
 import {
   alarm,
   andMore,
@@ -54,7 +55,8 @@ function connectorParts({ fields, recipients }: ConnectorView, labels: ApprovalL
     const name = make('dt', '', labelOf(labels, 'field', kind) ?? kind)
     if (kind === 'other') name.append(' ', make('span', 'aside', key))
     else name.title = key
-    return [name, make('dd', kind === 'other' ? 'mono' : '', text)]
+    const isProse = kind !== 'other' && kind !== 'files'
+    return [name, make('dd', kind === 'other' ? 'mono' : '', ...(isProse ? [text] : inOrder(text)))]
   })
   return section(
     labels.whatWillBeDone,
@@ -80,7 +82,7 @@ function diffLines(lines: readonly DiffLine[]): Node[] {
     if (last?.type === type) last.text += line
     else runs.push({ type, text: line })
   }
-  return runs.map(({ type, text }) => make('span', type, text))
+  return runs.map(({ type, text }) => make('span', type, ...inOrder(text)))
 }
 
 function diffPart({ diff, ...shown }: PermissionDetails['diffs'][number], labels: ApprovalLabels): Node {

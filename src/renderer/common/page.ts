@@ -37,6 +37,21 @@ export function byId<Kind extends Element>(id: string, kind: abstract new () => 
   return found
 }
 
+const RIGHT_TO_LEFT = /([\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFE\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]+)/u
+
+/**
+ * A path or a command, its parts in the order in which they act. Two Hebrew or Arabic names in a row would otherwise
+ * change places: a folder would be read as the file in it.
+ */
+export function inOrder(text: string): (Node | string)[] {
+  return text.split(RIGHT_TO_LEFT).map((part, at) => {
+    if (at % 2 === 0) return part
+    const word = document.createElement('bdi')
+    word.textContent = part
+    return word
+  })
+}
+
 /** Leaves an unchanged text alone: a screen reader would read it out again at every state. */
 export function setText(element: Element, text: string): void {
   if (element.textContent !== text) element.textContent = text

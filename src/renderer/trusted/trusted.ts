@@ -1,6 +1,6 @@
 import type { TrustedFolderRow, TrustedState } from '../../shared/localPage.ts'
 import { fillText } from '../../shared/texts/language.ts'
-import { applyColors, byId, setText, shellApi } from '../common/page.ts'
+import { applyColors, byId, inOrder, setText, shellApi } from '../common/page.ts'
 
 /** The folders that the person trusts, and the way to take that back. */
 
@@ -41,7 +41,7 @@ function rowOf(row: TrustedFolderRow, at: number, labels: TrustedState['labels']
     shell?.trustedAction({ kind: 'remove', id })
   })
   const scope = exact ? [make('span', 'scope', ` (${labels.exact})`)] : []
-  const folder = make('div', '', make('p', 'name', name, ...scope), make('p', 'path', path))
+  const folder = make('div', '', make('p', 'name', name, ...scope), make('p', 'path', ...inOrder(path)))
   return make('li', '', folder, remove)
 }
 
