@@ -136,8 +136,8 @@ export class WebContents extends EventEmitter {
           this.#crashed = false
           if (this.#sharesZoom) this.#zoomTo(sharedLevel(this.session, frame.url))
         }
-        raise(this, 'did-frame-navigate', {}, frame.url, 200, '', isMainFrame, 0, 0)
-        if (isMainFrame) raise(this, 'did-navigate', {}, frame.url, 200, '')
+        raise(this, 'did-frame-navigate', {}, frame.url, frame.status, '', isMainFrame, 0, 0)
+        if (isMainFrame) raise(this, 'did-navigate', {}, frame.url, frame.status, '')
       },
       navigatedWithin: (frame) => {
         raise(this, 'did-navigate-in-page', {}, frame.url, frame === this.page.main, 0, 0)

@@ -5,6 +5,8 @@ export class PageFrame {
   session: string
   url = ''
   document = 0
+  /** The number with which a server answered the last request for a document; -1 when none did. */
+  status = -1
   alive = true
   /** Where scripts run: the page's own world and the isolated one. */
   ownWorld = ''

@@ -33,6 +33,8 @@ export interface PausedRequest {
   frameId: string
   resourceType: string
   redirectedRequestId?: string
+  /** Only for a document, which stops once more with its answer. */
+  responseStatusCode?: number
 }
 
 interface FrameInfo {
@@ -50,6 +52,8 @@ export class Page {
   readonly #frames = new Map<string, PageFrame>()
   readonly #contexts = new Map<string, PageFrame>()
   readonly #parts = new Map<string, string>()
+  /** How many documents each session has had. */
+  readonly #documents = new Map<string, number>()
   readonly #turns: (() => void | Promise<void>)[] = []
   #turning = false
   #target = ''
@@ -242,6 +246,11 @@ export class Page {
     })
   }
 
+  answered({ frameId, responseStatusCode = -1 }: PausedRequest): void {
+    const frame = this.#frames.get(frameId)
+    if (frame) frame.status = responseStatusCode
+  }
+
   #turn(work: () => void | Promise<void>): void {
     this.#turns.push(work)
     if (!this.#turning) this.#takeTurns()
@@ -265,11 +274,14 @@ export class Page {
   #hear(session: string, method: string, params: unknown): void {
     // At once: what is told before may still wait for an answer that can never come.
     if (method === 'Inspector.targetCrashed') browser.forgetScripts(session)
+    const document = this.#documents.get(session) ?? 0
+    if (method === 'Runtime.executionContextsCleared') this.#documents.set(session, document + 1)
     const handler = this.#handlers[method]
-    if (handler && (this.#loads || !method.startsWith('Page.'))) this.#turn(() => handler(params as never, session))
+    if (!handler || (!this.#loads && method.startsWith('Page.'))) return
+    this.#turn(() => handler(params as never, session, document))
   }
 
-  readonly #handlers: Record<string, (params: never, session: string) => void | Promise<void>> = {
+  readonly #handlers: Record<string, (params: never, session: string, document: number) => void | Promise<void>> = {
     'Target.attachedToTarget': ({ sessionId, targetInfo }: { sessionId: string; targetInfo: { targetId: string } }) => {
       const frame = this.#frames.get(targetInfo.targetId)
       if (frame) frame.session = sessionId
@@ -311,6 +323,8 @@ export class Page {
       await this.#readHistory()
       this.#failing = info.unreachableUrl ? frame.url : ''
       if (!this.#failing) this.#owner.navigated(frame)
+      // A document that comes out of the memory asks no server.
+      frame.status = -1
     },
     'Page.navigatedWithinDocument': async ({ frameId, url }: { frameId: string; url: string }) => {
       const frame = this.#frames.get(frameId)
@@ -398,15 +412,19 @@ export class Page {
         })
       } else this.#owner.heard(frame, message)
     },
-    'Debugger.paused': async (_: unknown, session) => {
+    'Debugger.paused': async (_: unknown, session, document) => {
       const run = await this.#toRun
       this.#toRun = undefined
-      if (run) {
-        // Going on before the answer could overtake it.
-        const { expression, world } = run
-        await browser.ask('Runtime.evaluate', { expression, uniqueContextId: world }, session).catch(() => {})
-      }
-      browser.tell('Debugger.resume', {}, session)
+      const answer = run
+        ? browser.ask('Runtime.evaluate', { expression: run.expression, uniqueContextId: run.world }, session)
+        : Promise.resolve()
+      // Going on before the answer could overtake it. Nothing else waits for it: a page that leaves has none.
+      answer
+        .catch(() => {})
+        .then(() => {
+          // The document that came in its place may have stopped as well, and waits for an answer of its own.
+          if ((this.#documents.get(session) ?? 0) === document) browser.tell('Debugger.resume', {}, session)
+        })
     },
     'Page.screencastFrame': (
       params: { data: string; sessionId: number; metadata: { deviceWidth: number; deviceHeight: number } },

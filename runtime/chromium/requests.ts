@@ -20,8 +20,13 @@ async function fulfil(requestId: string, response: Response): Promise<void> {
 
 async function decide(paused: PausedRequest): Promise<void> {
   const { requestId } = paused
-  if (lend(paused)) return
   const page = pages.get(paused.frameId)
+  if (paused.responseStatusCode !== undefined) {
+    page?.answered(paused)
+    browser.tell('Fetch.continueRequest', { requestId })
+    return
+  }
+  if (lend(paused)) return
   if (stillborn.has(paused.frameId)) {
     browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     return
@@ -49,6 +54,7 @@ export function watchRequests(responder: Responder): void {
       browser.tell('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' }),
     )
   })
-  browser.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+  const documents = { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' }
+  browser.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }, documents] })
   acceptPages()
 }

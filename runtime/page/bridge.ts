@@ -51,6 +51,7 @@ export function prepareBridge(
   type Send = (text: string) => void
   const world = globalThis as unknown as Record<string, unknown>
   const PART_CHARACTERS = 4_000_000
+  const MAX_STOPS = 50
 
   function tell(message: FromPage): void {
     const text = codec.encode(message)
@@ -59,6 +60,18 @@ export function prepareBridge(
       const end = at + PART_CHARACTERS
       send(`${end < text.length ? '+' : '.'}${text.slice(at, end)}`)
     }
+  }
+
+  /** Stops here until the main process, which sees that, has answered. */
+  function waitFor<Answer>(answer: () => Answer | undefined): Answer | undefined {
+    // What was still under way for the document before this one may end the first stop too early.
+    for (let stop = 0; stop < MAX_STOPS; stop++) {
+      // biome-ignore lint/suspicious/noDebugger: it is the only way to wait for the main process without giving the page a turn.
+      debugger
+      const answered = answer()
+      if (answered !== undefined) return answered
+    }
+    return undefined
   }
 
   // The line to the page's own world.
@@ -79,7 +92,7 @@ export function prepareBridge(
   const open = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let last = 0
   let parts = ''
-  let mayConnect = true
+  let mayConnect: boolean | undefined
 
   function hear(message: ToPage): void {
     if (message.kind === 'connect') {
@@ -133,11 +146,9 @@ export function prepareBridge(
     (permission, types, looksUp) =>
       request((id) => ({ kind: 'permission', id, permission, types, looksUp })) as Promise<boolean>,
     (url) => {
+      mayConnect = undefined
       tell({ kind: 'connect', url })
-      // As below: the main process answers before this script goes on.
-      // biome-ignore lint/suspicious/noDebugger: it is the only way to wait for the main process without giving the page a turn.
-      debugger
-      return mayConnect
+      return waitFor(() => mayConnect) ?? false
     },
   )
 
@@ -176,10 +187,8 @@ export function prepareBridge(
       const name = `${config.secret}${++last}`
       services?.expect(name)
       tell({ kind: 'run', name, source: func.toString() })
-      // The main process sees this stop, hands the function to the page's world, and lets this script go on.
-      // biome-ignore lint/suspicious/noDebugger: it is the only way to wait for the main process without giving the page a turn.
-      debugger
-      const run = services?.received()
+      // The main process hands the function to the page's world.
+      const run = waitFor(() => services?.received())
       if (!run) throw new Error('The function could not be handed to the page')
       return run(...args)
     },

@@ -41,6 +41,7 @@ export function preparePage(
     },
     /** Under that name the main process hands over one function; a page's policy would forbid it to anybody else. */
     expect(name) {
+      run = undefined
       const take = (given: Run): void => {
         Reflect.deleteProperty(globalThis, name)
         run = given

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { app, BaseWindow, ipcMain, protocol, session, type WebContents, WebContentsView } from 'electron'
 import { serve, tell } from './site.ts'
 
@@ -100,6 +101,18 @@ async function story(): Promise<void> {
   assert.equal(own.webContents.getTitle(), 'own')
   assert.equal(own.webContents.getURL(), 'kivo-test://app/page.html?a#b')
   assert.partialDeepStrictEqual(started[1], { address: 'kivo-test://app/page.html?a#b', origin: 'kivo-test://app' })
+
+  // A document may be left while its bridge script still starts, and the next one gets its own all the same.
+  for (const pause of [0, 1, 2, 4]) {
+    const came = once(page, 'did-navigate')
+    page.reload()
+    await came
+    await sleep(pause)
+    page.reload()
+    await once(page, 'did-navigate')
+    if (page.isLoading()) await once(page, 'did-stop-loading')
+    assert.equal(await run('return early.factor'), 21)
+  }
 
   // A window that stays stops the quit; later it begins again from the start.
   window.once('close', (event) => event.preventDefault())
