@@ -45,6 +45,7 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
 
   for (const [name, answer] of [
     ['a server that has no page to show', (_, response) => response.writeHead(204).end()],
+    ['a gateway in front of a dead server', (_, response) => response.writeHead(502).end('<h1>Bad Gateway</h1>')],
     [
       'a network that leads to its own sign-in page',
       (_, response) => response.writeHead(302, { Location: 'http://127.0.0.2:9/' }).end(),

@@ -4,6 +4,8 @@ import { bridgeArgument } from '../../shared/siteBridge.ts'
 
 /** The platform's code for a load that was stopped or replaced by another: the page stays. */
 const ABORTED = -3
+/** Answers from here on come from whoever stands before the site's server and does not reach it. */
+const FIRST_GATEWAY_ERROR = 502
 
 export interface SiteViewOptions {
   readonly session: Session
@@ -42,12 +44,15 @@ export function createSiteView(options: SiteViewOptions): WebContentsView {
   return view
 }
 
-/** Calls back when the platform's error page has taken the place of the site's page. No navigation tells of it. */
+/** Calls back when an error page has taken the place of the site's page: the platform's own, or that of a gateway. */
 export function onErrorPage(
   contents: WebContents,
   act: (code: number, description: string, url: string) => void,
 ): void {
   contents.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
     if (isMainFrame && code !== ABORTED) act(code, description, url)
+  })
+  contents.on('did-navigate', (_event, url, status, description) => {
+    if (status >= FIRST_GATEWAY_ERROR) act(status, description, url)
   })
 }
