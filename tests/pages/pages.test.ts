@@ -221,6 +221,9 @@ test('where room is short the title goes first, then the buttons of the page fro
     last = now
   }
   assert.ok(last.length < all.length)
+  const beside = `document.querySelector('#search').getBoundingClientRect().left
+    - document.querySelector('#surface').getBoundingClientRect().right`
+  assert.ok(((await run(beside)) as number) >= 4, 'the search is whole in the smallest window')
   await tell('resize', 1600, 36)
   await run('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))')
   assert.deepEqual(await run(shown), ['title', ...all])
