@@ -57,6 +57,8 @@ export class BaseWindow extends EventEmitter {
   #title: string
   #bounds: Rect
   #state: State = 'normal'
+  /** Where it goes back to from the taskbar or the full screen. */
+  #ownState: State = 'normal'
   #shown = false
   #everShown = false
   #onTop: boolean
@@ -210,6 +212,7 @@ export class BaseWindow extends EventEmitter {
   #enter(state: State, event: string): void {
     this.#alive()
     if (this.#state === state) return
+    if (this.#state === 'normal' || this.#state === 'maximized') this.#ownState = this.#state
     this.#state = state
     this.#place()
     this.contentView.refresh()
@@ -231,12 +234,12 @@ export class BaseWindow extends EventEmitter {
   }
 
   restore(): void {
-    if (this.#state === 'minimized') this.#enter('normal', 'restore')
+    if (this.#state === 'minimized') this.#enter(this.#ownState, 'restore')
   }
 
   setFullScreen(on: boolean): void {
     if (on) this.#enter('fullscreen', 'enter-full-screen')
-    else if (this.#state === 'fullscreen') this.#enter('normal', 'leave-full-screen')
+    else if (this.#state === 'fullscreen') this.#enter(this.#ownState, 'leave-full-screen')
   }
 
   getNormalBounds(): Rect {

@@ -189,6 +189,11 @@ test('the primary window opens where it was, if that can still be reached', () =
   assert.equal(settings.get().window?.maximized, true, 'a window that nobody opened stays maximised for the next time')
   lost.showAndFocus()
   assert.equal(lost.win.isMaximized(), true)
+  lost.toggleFullscreen()
+  lost.toggleFullscreen()
+  lost.win.minimize()
+  lost.showAndFocus()
+  assert.equal(lost.win.isMaximized(), true, 'it comes back as it was')
   settings.flush()
 })
 
