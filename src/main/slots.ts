@@ -2,6 +2,7 @@ import type { BaseWindow, ContextMenuParams, Input, Session, WebContents } from 
 
 import { CODE_STARTS } from '../shared/codeBridge.ts'
 import type { JsonRecord } from '../shared/json.ts'
+import type { RecordingLight } from '../shared/localPage.ts'
 import { OPEN_FOLDER_RATE } from '../shared/openFolder.ts'
 import { QuietHoursBoard } from '../shared/settingsGuard.ts'
 import type { Site } from '../shared/site.ts'
@@ -134,7 +135,7 @@ export class Slots {
   }
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(window: BaseWindow): void }
   meetings?: {
-    readonly light: 'recording' | 'sound' | null
+    readonly light: RecordingLight | null
     stopRecording(): void
     pageGone(owner: number): void
   }

@@ -1,5 +1,6 @@
 import type { ApprovalViewState } from './approval/kinds.ts'
 import { textOf } from './approval/visible.ts'
+import type { CaptureMode } from './desktop.ts'
 import { isRecord, type JsonRecord, recordOf } from './json.ts'
 import type { KivoActivity } from './kivoActivity.ts'
 import type { Palette } from './palette.ts'
@@ -49,6 +50,9 @@ export type TitleLabel =
   | 'remoteHint'
   | 'remoteConfirming'
 
+/** The light of a recording, or of the computer's sound given to a page. */
+export type RecordingLight = 'recording' | 'sound'
+
 /** The title strip of a main window. */
 export interface TitleState extends PageState<'title', TitleLabel>, Coloured {
   /** The page's title as the window shows it. */
@@ -65,7 +69,7 @@ export interface TitleState extends PageState<'title', TitleLabel>, Coloured {
   /** The page declared a bar, hidden or not: the strip then takes the colour of the site's sidebar. */
   readonly chrome: boolean
   readonly kivo: KivoActivity | null
-  readonly recording: 'recording' | 'sound' | null
+  readonly recording: RecordingLight | null
   readonly remote: {
     readonly state: 'waiting' | 'reconnecting' | 'attached' | 'confirming'
     readonly client?: string
@@ -146,8 +150,6 @@ export interface AboutState
       'title' | 'version' | 'rights' | 'help' | 'whatsNew' | 'contact' | 'licenses' | 'copy' | 'copied' | 'close'
     >,
     Coloured {}
-
-export type CaptureMode = 'region' | 'window' | 'screen'
 
 /** The choice of what to capture, on one display. */
 export interface CaptureState

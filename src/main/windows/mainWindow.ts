@@ -4,18 +4,13 @@ import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import type { Rect } from '../../shared/desktop.ts'
 import { HistoryDocs } from '../../shared/historyDocs.ts'
 import type { KivoActivity } from '../../shared/kivoActivity.ts'
+import type { RecordingLight } from '../../shared/localPage.ts'
 import type { Palette } from '../../shared/palette.ts'
 import type { SiteTheme } from '../../shared/siteReaders.ts'
 import { type PageTitleBar, type TitleAction, type TitleClick, titleEventFor } from '../../shared/titleBar.ts'
 import { ApprovalHost } from './approvalHost.ts'
 import { createLocalView, loadLocalPage } from './localView.ts'
-import type {
-  MainWindowOperations,
-  MainWindowOptions,
-  PreviewHost,
-  RecordingLight,
-  RemoteIndicator,
-} from './options.ts'
+import type { MainWindowOperations, MainWindowOptions, PreviewHost, RemoteIndicator } from './options.ts'
 import { SiteLoader } from './siteLoader.ts'
 import { SiteNavigation } from './siteNavigation.ts'
 import { SiteOverlay } from './siteOverlay.ts'

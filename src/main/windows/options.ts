@@ -2,6 +2,7 @@ import type { BaseWindow, NativeImage, Session, View, WebContents, WebContentsVi
 import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import type { Rect } from '../../shared/desktop.ts'
 import type { KivoActivity } from '../../shared/kivoActivity.ts'
+import type { RecordingLight } from '../../shared/localPage.ts'
 import type { Palette } from '../../shared/palette.ts'
 import type { Site } from '../../shared/site.ts'
 import type { SiteTheme } from '../../shared/siteReaders.ts'
@@ -64,9 +65,6 @@ export interface PreviewHost {
   /** Calls back after every change of layout or zoom, until the answer is called. */
   onLayout(callback: () => void): () => void
 }
-
-/** The light of a recording, or of the computer's sound given to a page. */
-export type RecordingLight = 'recording' | 'sound'
 
 /** How far a page of the window is steered from another device. */
 export interface RemoteIndicator {
