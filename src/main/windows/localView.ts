@@ -1,4 +1,5 @@
-import { type Session, WebContentsView } from 'electron'
+import { type BrowserWindow, type Session, WebContentsView, type WebPreferences } from 'electron'
+
 import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
 import { SHELL } from '../../shared/channels.ts'
 import { SHELL_ORIGIN } from '../../shared/config.ts'
@@ -14,19 +15,24 @@ export interface LocalViewOptions {
   readonly devtools: boolean
 }
 
+/** What each of the application's own pages may do, whatever shows it. */
+export function localPagePreferences(session: Session, bridgeScript: string, devTools: boolean): WebPreferences {
+  return {
+    session,
+    preload: bridgeScript,
+    sandbox: true,
+    contextIsolation: true,
+    nodeIntegration: false,
+    webSecurity: true,
+    spellcheck: false,
+    devTools,
+  }
+}
+
 /** A view for one of the application's own pages. */
 export function createLocalView({ shellSession, paths, devtools }: LocalViewOptions, background: string) {
   const view = new WebContentsView({
-    webPreferences: {
-      session: shellSession,
-      preload: paths.shellBridgeScript,
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      webSecurity: true,
-      spellcheck: false,
-      devTools: devtools,
-    },
+    webPreferences: localPagePreferences(shellSession, paths.shellBridgeScript, devtools),
   })
   view.setBackgroundColor(background)
   view.webContents.on('render-process-gone', (_event, { reason }) => {
@@ -36,8 +42,12 @@ export function createLocalView({ shellSession, paths, devtools }: LocalViewOpti
 }
 
 /** Opens one of the application's own pages. A page that does not load never asks for its state, so nothing waits for it. */
-export function loadLocalPage(view: WebContentsView, page: string, query: Readonly<Record<string, string>>): void {
-  view.webContents.loadURL(`${SHELL_ORIGIN}/${page}.html?${new URLSearchParams(query)}`).catch(() => {})
+export function loadLocalPage(
+  { webContents }: WebContentsView | BrowserWindow,
+  page: string,
+  query: Readonly<Record<string, string>>,
+): void {
+  webContents.loadURL(`${SHELL_ORIGIN}/${page}.html?${new URLSearchParams(query)}`).catch(() => {})
 }
 
 /** The one message that pages of the application get: all they draw, each time. */

@@ -1,10 +1,10 @@
 import { type BaseWindow, BrowserWindow, type Session } from 'electron'
 
 import { SHELL } from '../../shared/channels.ts'
-import { SHELL_ORIGIN } from '../../shared/config.ts'
 import type { LocalPageState } from '../../shared/localPage.ts'
 import type { Palette } from '../../shared/palette.ts'
 import type { Lang } from '../../shared/texts/language.ts'
+import { loadLocalPage, localPagePreferences } from './localView.ts'
 
 /** The page is drawn a moment after it has its state. */
 const SHOW_AFTER_MS = 40
@@ -63,8 +63,7 @@ export class LocalWindow {
         if (!window.isDestroyed()) window.show()
       }, SHOW_AFTER_MS)
     })
-    const query = new URLSearchParams({ lang, dark: colors().dark ? '1' : '0' })
-    window.loadURL(`${SHELL_ORIGIN}/${page}.html?${query}`).catch(() => {})
+    loadLocalPage(window, page, { lang, dark: colors().dark ? '1' : '0' })
     return true
   }
 
@@ -83,16 +82,7 @@ export class LocalWindow {
       backgroundColor: colors().background,
       ...(icon && { icon }),
       ...(owner && { parent: owner }),
-      webPreferences: {
-        session: shellSession,
-        preload: bridgeScript,
-        sandbox: true,
-        contextIsolation: true,
-        nodeIntegration: false,
-        webSecurity: true,
-        spellcheck: false,
-        devTools: devtools,
-      },
+      webPreferences: localPagePreferences(shellSession, bridgeScript, devtools),
     })
     window.setMenu(null)
     return window
