@@ -117,6 +117,19 @@ test('what belongs to a page goes with it: with the next one, the platform’s e
   }
 })
 
+test('what a gateway answers for the site is a problem, not a page', () => {
+  const { window } = openWindow()
+  const page = window.site.webContents
+  for (const [status, pageTitle, title, isError] of [
+    [502, 'Bad Gateway', 'Kivo Desktop', true],
+    [404, 'Not Found', 'Not Found · Kivo Desktop', false],
+  ] as const) {
+    page.emit('did-navigate', {}, SITE, status, '')
+    page.emit('page-title-updated', {}, pageTitle)
+    assert.deepEqual([window.showsErrorPage, window.win.getTitle()], [isError, title])
+  }
+})
+
 test('the site fills what the title strip leaves, and the previews are told', () => {
   const { window } = openWindow()
   const host = window.previewHost()

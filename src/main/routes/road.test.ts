@@ -7,6 +7,7 @@ import { absentRoutes } from './absent.ts'
 import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
 import { BridgeError, type Message, Road, route } from './road.ts'
+import { registerSiteRoutes, type SiteRoutesDeps } from './site.ts'
 
 const SITE = 'https://chat.example'
 
@@ -89,6 +90,22 @@ test('a failure that nobody foresaw tells the page nothing of itself', async () 
   const fail = () => Promise.reject(Object.assign(new Error('/home/me/secret'), { code: 'ENOENT' }))
   served.answer([route('ask', { run: fail })])
   assert.deepEqual(await ask('ask'), { ok: false, code: 'error', message: 'Something went wrong.' })
+})
+
+test('an error page in place of the site’s does not colour the application', () => {
+  const { road: served, tell } = road()
+  const window = { showsErrorPage: true }
+  const themes: unknown[] = []
+  const deps: Partial<SiteRoutesDeps> = {
+    lang: 'fr',
+    windowOf: () => window as ReturnType<SiteRoutesDeps['windowOf']>,
+    setTheme: ({ mode }) => void themes.push(mode),
+  }
+  registerSiteRoutes(served, deps as SiteRoutesDeps)
+  tell('kivoai:site-theme', { payload: { color: '', mode: 'other' } })
+  window.showsErrorPage = false
+  tell('kivoai:site-theme', { payload: { color: '#11142d', mode: 'dark' } })
+  assert.deepEqual(themes, ['dark'])
 })
 
 test('every request that the site knows has an answer, present or not', async () => {

@@ -17,6 +17,7 @@ import { log, safeUrl } from '../core/log.ts'
 import { type Check, type Message, type Road, refused, route } from './road.ts'
 
 interface SiteWindow {
+  readonly showsErrorPage: boolean
   showAndFocus(): void
   siteReady(): void
   setPageTitleBar(bar: PageTitleBar | null): void
@@ -49,6 +50,10 @@ export function registerSiteRoutes(road: Road, deps: SiteRoutesDeps): void {
   const pageOpen: Check = ({ sender }) => {
     if (!deps.allowPageOpen(sender)) throw refused()
   }
+  // A gateway that answers for the site knows nothing of its colours.
+  const noErrorPage: Check = ({ sender }) => {
+    if (deps.windowOf(sender)?.showsErrorPage) throw refused()
+  }
   const barLabels = { create: t(deps.lang, 'title.create'), search: t(deps.lang, 'title.search') }
 
   const signIn = async (address: string, { sender }: Message): Promise<AuthOutcome> => {
@@ -75,7 +80,11 @@ export function registerSiteRoutes(road: Road, deps: SiteRoutesDeps): void {
       run: (request, { sender }) => deps.notify(request, appPath(request.url, deps.siteOrigin), sender),
     }),
     route(SITE.notifyClose, { read: readNotificationId, run: (id) => deps.closeNotification(id) }),
-    route(SITE.theme, { read: readTheme, run: (theme, { sender }) => deps.setTheme(theme, sender) }),
+    route(SITE.theme, {
+      page: noErrorPage,
+      read: readTheme,
+      run: (theme, { sender }) => deps.setTheme(theme, sender),
+    }),
     route(SITE.ready, { run: (_, { sender }) => deps.windowOf(sender)?.siteReady() }),
     route(SITE.siteLang, { page: mainWindow, read: readSiteLang, run: (lang) => deps.reportLang(lang) }),
     route(SITE.titleBar, {

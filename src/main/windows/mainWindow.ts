@@ -60,6 +60,7 @@ export class MainWindow implements MainWindowOperations {
       site: this.site,
       title: this.title,
       history: new HistoryDocs(),
+      isErrorPage: false,
       mode: 'splash',
       retrying: false,
       overlay: undefined,
@@ -232,6 +233,10 @@ export class MainWindow implements MainWindowOperations {
 
   currentAppUrl(): string | undefined {
     return this.#loader.currentAppUrl()
+  }
+
+  get showsErrorPage(): boolean {
+    return this.#window.isErrorPage
   }
 
   get loadsUnasked(): boolean {

@@ -120,6 +120,8 @@ export interface MainWindowOperations {
 
   /** The site's address, as long as the site is what the page shows. */
   currentAppUrl(): string | undefined
+  /** The last load failed: what the page says now, it does not say for the site. */
+  readonly showsErrorPage: boolean
   /**
    * The window loads the site again though nobody asked. Where a network sends it elsewhere then, that address must not
    * open in the browser each time.

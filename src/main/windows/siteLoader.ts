@@ -39,8 +39,6 @@ export class SiteLoader {
   readonly #showWindow: () => void
   readonly #startUrl: string
   #prelude: string | undefined
-  /** The last load of the page failed. */
-  #failed = false
   /** What the next retry opens; without it, where the page stands. */
   #wanted: string | undefined
   /** A load that this class began has not led to a page yet. */
@@ -90,7 +88,7 @@ export class SiteLoader {
   #listen(contents: WebContents): void {
     contents.on('did-navigate', (_event, url) => {
       if (!/^https?:/i.test(url)) return
-      this.#failed = false
+      this.#window.isErrorPage = false
       clearTimeout(this.#patience)
       // Without a screen over it the page can be seen to load.
       if (this.#window.retrying) this.#restartPatience()
@@ -118,7 +116,7 @@ export class SiteLoader {
 
   /** Whether the person sees the site, so that its page can be asked something. */
   get isSiteShown(): boolean {
-    return !this.#failed && this.#window.mode === 'none' && this.currentAppUrl() !== undefined
+    return !this.#window.isErrorPage && this.#window.mode === 'none' && this.currentAppUrl() !== undefined
   }
 
   get #hasProblem(): boolean {
@@ -127,7 +125,7 @@ export class SiteLoader {
   }
 
   get needsRetry(): boolean {
-    return this.#failed || this.#hasProblem
+    return this.#window.isErrorPage || this.#hasProblem
   }
 
   /** The page is loading again though nobody asked: an address outside the site must not open in the browser now. */
@@ -186,7 +184,7 @@ export class SiteLoader {
 
   #onFailed(code: number, description: string, url: string): void {
     log.warn('chargement du site en échec', code, description, safeUrl(url))
-    this.#failed = true
+    this.#window.isErrorPage = true
     if (!this.#prelude) this.#wanted = isAppUrl(url, this.#window.options.site.allowedOrigins) ? url : undefined
     this.#prelude = undefined
     this.#showProblem(this.#networkProblem())
@@ -210,7 +208,7 @@ export class SiteLoader {
       }
     }
     // The platform's own error page finishes loading too.
-    if (!this.#failed && this.currentAppUrl()) this.#onSiteLoaded()
+    if (!this.#window.isErrorPage && this.currentAppUrl()) this.#onSiteLoaded()
   }
 
   #onSiteLoaded(): void {
@@ -227,7 +225,7 @@ export class SiteLoader {
 
   /** The page may still wait for a picture that never comes, so this counts before its load has ended. */
   siteReady(): void {
-    if (this.#failed) return
+    if (this.#window.isErrorPage) return
     this.#onSiteLoaded()
     if (this.#window.mode === 'splash') this.#uncover()
   }

@@ -52,18 +52,11 @@ export class TitleStrip {
       if (!win.isDestroyed()) win.setTitle(windowTitle(pageTitle))
       this.push()
     }
-    // The platform's error page, which the overlay covers, is named after the server.
-    let isErrorPage = false
-    site.webContents.on('did-navigate', () => {
-      isErrorPage = false
-    })
     site.webContents.on('page-title-updated', (_event, pageTitle) => {
-      if (!isErrorPage) setTitle(pageTitle)
+      // An error page, which the overlay covers, is named after the server.
+      if (!this.#window.isErrorPage) setTitle(pageTitle)
     })
-    onErrorPage(site.webContents, () => {
-      isErrorPage = true
-      setTitle(PRODUCT_NAME)
-    })
+    onErrorPage(site.webContents, () => setTitle(PRODUCT_NAME))
     const onSystemColors = () => {
       const { siteTheme } = this.#window
       if (!siteTheme || siteTheme.mode === 'other') this.repaint()

@@ -17,7 +17,9 @@ export interface WindowState {
   readonly title: WebContentsView
   readonly history: HistoryDocs
 
-  /** What covers the site; changed by its loader. */
+  /** An error page stands where the site's should be; changed by the site's loader, as are the next two. */
+  isErrorPage: boolean
+  /** What covers the site. */
   mode: OverlayMode | 'none'
   retrying: boolean
   /** Still there for a moment after the mode became none; changed by the overlay. */
