@@ -241,13 +241,13 @@ export const approvalTexts = {
   // Less masking of what goes to the AI models.
   'approval.blurHeading': { fr: 'Baisser Kivo Blur pour ce dossier ?', en: 'Lower Kivo Blur for this folder?' },
   'approval.blur.off': { fr: 'Désactivé', en: 'Off' },
-  'approval.blur.detect': { fr: 'Signaler sans masquer', en: 'Point out without masking' },
-  'approval.blur.secrets': { fr: 'Masquer les mots de passe', en: 'Mask passwords' },
+  'approval.blur.detect': { fr: 'Signalement sans masquage', en: 'Pointed out, not masked' },
+  'approval.blur.secrets': { fr: 'Masquage des mots de passe', en: 'Passwords masked' },
   'approval.blur.redact': {
-    fr: 'Masquer les mots de passe et les données personnelles',
-    en: 'Mask passwords and personal data',
+    fr: 'Masquage des mots de passe et des données personnelles',
+    en: 'Passwords and personal data masked',
   },
-  'approval.blur.strict': { fr: 'Masquer au maximum', en: 'Mask as much as possible' },
+  'approval.blur.strict': { fr: 'Masquage maximal', en: 'Maximum masking' },
   'approval.blurBodyOff': {
     fr: 'Kivo Blur ne masquera plus rien : les mots de passe et les données personnelles partiront tels quels vers les modèles d’IA.',
     en: 'Kivo Blur will no longer mask anything: passwords and personal data will go to the AI models as they are.',
