@@ -18,7 +18,7 @@ const root = document.documentElement
 const dark = matchMedia('(prefers-color-scheme: dark)')
 const titleBar = desktopApp()?.desktop.titleBar
 let email: string | null = null
-let sidebar = true
+let sidebar = innerWidth >= 640
 /** A page that stands alone has no sidebar. */
 let shown: { title: string; alone: boolean } = { title: '', alone: true }
 
