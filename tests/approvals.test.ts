@@ -58,6 +58,12 @@ test('every question says what it is about and takes the yes of the person', asy
   await kivo.press('Refuser')
   assert.equal(await file, 'no')
 
+  const onlyYes = permission(COMMAND, { options: [{ optionId: 'yes', kind: 'allow_once' }] })
+  await kivo.find(ALLOW)
+  assert.equal((await kivo.find({ role: 'button', name: 'Fermer' })).focused, true)
+  await kivo.press('Fermer')
+  assert.equal(await onlyYes, '')
+
   const title = `Ranger les photos ${'par année, par lieu, '.repeat(20)}puis vider la corbeille`
   const answered = permission({ title })
   await kivo.find(ALLOW)

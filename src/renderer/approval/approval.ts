@@ -81,8 +81,7 @@ function arm(): void {
 }
 
 function focusRefusal(): void {
-  const refusing = buttons.findLast(({ option }) => !accepts(option)) ?? buttons.at(-1)
-  refusing?.button.focus({ preventScroll: true })
+  buttons.findLast(({ option }) => !accepts(option))?.button.focus({ preventScroll: true })
 }
 
 function answer(optionId: string): void {
@@ -117,7 +116,10 @@ function drawFolder({ folder: path, details, labels }: ApprovalState): void {
   folder.title = matters ? '' : whole
 }
 
-function drawActions(options: readonly ApprovalOption[]): void {
+function drawActions({ details, labels }: ApprovalState): void {
+  // An agent may offer nothing but yes. The person can always say no: an empty answer refuses.
+  const close: ApprovalOption = { optionId: '', label: labels.close, tone: 'reject' }
+  const options = details.options.every(accepts) ? [...details.options, close] : details.options
   // One button stands out: the cautious one, where the question has one.
   const main = options.find((option) => option.primary) ?? options.find(({ tone, quiet }) => tone === 'allow' && !quiet)
   buttons = options.map((option) => {
@@ -156,7 +158,7 @@ function draw(next: ApprovalState): void {
   setText(trust, labels.trust)
   symbol.title = labels.trust
 
-  drawActions(details.options)
+  drawActions(next)
   card.hidden = false
   // The card gives each two lines: one that goes on is read below, before anything is accepted.
   const cut = [step, folder].filter((line) => line.scrollHeight > line.clientHeight)
