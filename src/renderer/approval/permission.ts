@@ -126,7 +126,8 @@ export function permissionQuestion(details: PermissionDetails, labels: ApprovalL
       ...hiddenWarning(labels, hidden),
       ...(what ? [note(fillText(labels.publishWhat, { what }))] : []),
       ...(connector ? [connectorParts(connector, labels)] : []),
-      ...(description ? [note(description)] : []),
+      // The agent's words must not pass for ours.
+      ...(description ? [make('blockquote', '', description)] : []),
       ...(command === undefined ? [] : [section(labels.command, code(command))]),
       ...diffs.map((diff) => diffPart(diff, labels)),
       ...(locations.length > 0
