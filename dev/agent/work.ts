@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, globSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
 import { store } from './store.ts'
@@ -206,7 +207,7 @@ async function runInBackground(turn: Turn): Promise<void> {
 }
 
 async function askQuestion(turn: Turn): Promise<void> {
-  const answer = await turn.client.request<{ action: string; content?: { couleur?: string } }>('elicitation/create', {
+  const asked = turn.client.request<{ action: string; content?: { couleur?: string } }>('elicitation/create', {
     mode: 'form',
     sessionId: turn.session.sessionId,
     message: 'Quelle couleur pour le bouton ?',
@@ -216,6 +217,10 @@ async function askQuestion(turn: Turn): Promise<void> {
       required: ['couleur'],
     },
   })
+  // Who stops the turn answers nothing any more.
+  await Promise.race([asked, once(turn.signal, 'abort')])
+  turn.signal.throwIfAborted()
+  const answer = await asked
   const colour = answer.action === 'accept' ? answer.content?.couleur : undefined
   await turn.say(colour ? `Ce sera donc : ${colour.toLowerCase()}.` : 'Je garde la couleur actuelle.')
 }

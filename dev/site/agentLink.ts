@@ -5,12 +5,14 @@ export class AgentLink {
   readonly #agents: Agents
   readonly #connId: string
   readonly #asked = new Map<AgentMessage['id'], PromiseWithResolvers<AgentMessage['result']>>()
+  /** Hears nothing more. */
+  readonly close: () => void
   #last = 0
 
   constructor(agents: Agents, connId: string, hear: (message: AgentMessage) => void) {
     this.#agents = agents
     this.#connId = connId
-    agents.onMessage((from, message) => {
+    this.close = agents.onMessage((from, message) => {
       if (from !== connId) return
       const asked = message.method ? undefined : this.#asked.get(message.id)
       if (!asked) hear(message)

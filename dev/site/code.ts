@@ -1,10 +1,19 @@
 import { AgentLink } from './agentLink.ts'
-import { type AgentMessage, type Agents, desktopApp, type Folder } from './bridge.ts'
-import { bubble, composer, h, type Site } from './pages.ts'
+import { type AgentMessage, type Agents, desktopApp } from './bridge.ts'
+import { foldersPage, pathOf } from './folders.ts'
+import { bubble, button, composer, h, type Site } from './pages.ts'
+import type { Text } from './texts.ts'
 import { Transcript } from './turn.ts'
 
-/** Conversations go on while the person looks at other pages of the site. */
-const open = new Map<string, HTMLElement>()
+/** A folder with its agent. It goes on while the person looks at other pages of the site. */
+interface Conversation {
+  readonly page: HTMLElement
+  readonly transcript: Transcript
+  /** Goes on in another session, unless the agent works in this one. */
+  enter?(session: string): void
+}
+
+const open = new Map<string, Conversation>()
 
 export function codePage(site: Site): HTMLElement {
   const agents = desktopApp()?.code
@@ -12,9 +21,14 @@ export function codePage(site: Site): HTMLElement {
   const query = new URLSearchParams(location.search)
   const folderId = query.get('local')
   if (!folderId) return foldersPage(site, agents)
-  const page = open.get(folderId) ?? conversation(site, agents, folderId, query.get('s'))
-  open.set(folderId, page)
-  return page
+  const session = query.get('s')
+  const known = open.get(folderId)
+  const shown = known ?? converse(site, agents, folderId, session)
+  open.set(folderId, shown)
+  if (session) known?.enter?.(session)
+  // Once it is on the page.
+  queueMicrotask(() => shown.transcript.showNewest())
+  return shown.page
 }
 
 function browserPage(site: Site): HTMLElement {
@@ -32,69 +46,26 @@ function browserPage(site: Site): HTMLElement {
   )
 }
 
-const pathOf = (folderId: string) => `/code?local=${folderId}`
+/** What the page says where the application has no words of its own for the end. */
+const ENDS: Readonly<Record<string, Text>> = { stopped: 'folderClosed', signed_out: 'agentSignedOut' }
 
-/** A button that says why it could not do it. */
-function button(name: string, act: () => Promise<unknown>, className = ''): HTMLButtonElement {
-  const element = h('button', { type: 'button', className }, name)
-  element.addEventListener('click', () => {
-    act().catch((error: Error) => element.after(h('span', { className: 'hint', role: 'alert' }, error.message)))
-  })
-  return element
-}
-
-function foldersPage(site: Site, agents: Agents): HTMLElement {
-  const list = h('ul', { className: 'folders', ariaLabel: site.t('recentFolders') })
-  const openFolder = (folder: Folder | null) => folder && site.go(pathOf(folder.folderId))
-  const row = ({ folderId, label, missing }: Folder) => {
-    const name = missing
-      ? h('span', {}, `${label} · ${site.t('folderGone')}`)
-      : h('a', { href: pathOf(folderId) }, label)
-    const find = button(site.t('findFolder'), () => agents.relocateFolder(folderId).then(openFolder))
-    const copy = button(site.t('copyPath'), async () => {
-      await agents.copyFolderPath(folderId)
-      copy.after(h('span', { className: 'hint', role: 'status' }, site.t('copied')))
-    })
-    const forget = button(site.t('forgetFolder'), () => agents.forgetFolder(folderId))
-    for (const each of [find, copy, forget]) each.ariaLabel = `${each.textContent} : ${label}`
-    return h('li', {}, name, missing ? find : copy, forget)
-  }
-  const fill = async () => list.replaceChildren(...(await agents.recentFolders()).map(row))
-  agents.onFoldersChanged(() => {
-    if (list.isConnected) fill()
-  })
-  const hint = h('p', { className: 'hint' }, site.t('codeBody'))
-  const page = h(
-    'main',
-    { className: 'settings' },
-    h('h1', {}, site.t('codeTitle')),
-    hint,
-    button(site.t('openFolder'), () => agents.pickFolder().then(openFolder), 'primary'),
-    list,
-  )
-  fill().catch((error: Error) => hint.replaceChildren(error.message))
-  agents.status().then(({ installed, signedIn }) => {
-    if (!installed) hint.replaceChildren(site.t('noAgent'))
-    else if (!signedIn) hint.after(button(site.t('linkAgent'), () => agents.signIn().then(() => site.go('/code'))))
-  })
-  return page
-}
-
-/** One folder with its agent, from the first start to the end of the connection. */
-function conversation(site: Site, agents: Agents, folderId: string, wanted: string | null): HTMLElement {
+/** From the first start in a folder to the end of the connection. */
+function converse(site: Site, agents: Agents, folderId: string, session: string | null): Conversation {
   const transcript = new Transcript(site)
   const name = h('h1')
   const tools = h('div', { className: 'tools' })
   const foot = h('div', { className: 'foot' })
   const page = h('main', { className: 'chat code' }, h('header', {}, name, tools), transcript.element, foot)
-  const again = button(site.t('reopen'), async () => {
+  const conversation: Conversation = { page, transcript }
+  const listeners: (() => void)[] = []
+  const openAgain = async () => site.go(pathOf(folderId))
+  const end = (text: string, next = button(site.t('reopen'), openAgain)) => {
     open.delete(folderId)
-    site.go(pathOf(folderId))
-  })
-  const end = (text: string) => {
+    for (const off of listeners) off()
+    transcript.close()
     transcript.note(text)
     tools.replaceChildren()
-    foot.replaceChildren(again)
+    foot.replaceChildren(next)
   }
 
   agents.recentFolders().then((folders) => {
@@ -104,14 +75,20 @@ function conversation(site: Site, agents: Agents, folderId: string, wanted: stri
     ({ connId, trusted }) => {
       const begin = () => {
         foot.replaceChildren()
-        talk(site, agents, { connId, transcript, tools, foot }, wanted).catch((error: Error) => end(error.message))
+        const room = { connId, conversation, tools, foot, listeners }
+        talk(site, agents, room, session).catch((error: Error) => end(error.message))
       }
-      agents.onExit((ended, { reason, message }) => {
-        if (ended === connId) end(message ?? `${site.t('agentEnded')} (${reason})`)
-      })
-      agents.onTrust((changed, news) => {
-        if (changed === connId && news.trusted) begin()
-      })
+      listeners.push(
+        agents.onExit((ended, { reason, message }) => {
+          if (ended !== connId) return
+          const link = () => agents.signIn().then(openAgain)
+          const next = reason === 'signed_out' ? button(site.t('linkAgent'), link, 'primary') : undefined
+          end(message ?? site.t(ENDS[reason] ?? 'agentEnded'), next)
+        }),
+        agents.onTrust((changed, news) => {
+          if (changed === connId && news.trusted) begin()
+        }),
+      )
       if (trusted !== false) begin()
       else
         foot.append(
@@ -121,42 +98,41 @@ function conversation(site: Site, agents: Agents, folderId: string, wanted: stri
     },
     (error: Error) => end(error.message),
   )
-  return page
+  return conversation
 }
 
 interface Room {
   connId: string
-  transcript: Transcript
+  conversation: Conversation
   tools: HTMLElement
   foot: HTMLElement
+  /** What must be told at the end that it need not listen any more. */
+  listeners: (() => void)[]
 }
 
 async function talk(site: Site, agents: Agents, room: Room, wanted: string | null): Promise<void> {
-  const { connId, transcript, tools, foot } = room
+  const { connId, conversation, tools, foot, listeners } = room
+  const { transcript } = conversation
   let sessionId = ''
-  /** Permission requests that the person answers in the application. */
-  const awaited = new Map<AgentMessage['id'], string>()
 
   const link = new AgentLink(agents, connId, ({ id, method, params }) => {
     if (method === 'session/update' && params.sessionId === sessionId) transcript.show(params.update)
-    if (method === 'session/request_permission') {
-      awaited.set(id, params.toolCall.toolCallId)
-      transcript.awaits(params.toolCall.toolCallId)
-    }
-    if (method === 'elicitation/create') foot.before(question(site, params, (answer) => link.answer(id, answer)))
+    if (method === 'session/request_permission') transcript.awaits(params.toolCall.toolCallId)
+    if (method === 'elicitation/create') transcript.add(question(site, params, (answer) => link.answer(id, answer)))
   })
-  agents.onApproval((from, { type, requestId }) => {
-    if (from !== connId) return
-    if (type === 'record-connector') agents.connectorRecorded(connId, requestId, true)
-    else awaited.delete(requestId)
-  })
+  listeners.push(
+    link.close,
+    agents.onApproval((from, { type, requestId }) => {
+      if (from === connId && type === 'record-connector') agents.connectorRecorded(connId, requestId, true)
+    }),
+  )
 
   const modes = h('select', { ariaLabel: site.t('mode') })
   const showModes = (options: AgentMessage['result']) => {
     const mode = options?.find((option: { id: string }) => option.id === 'permission_mode')
     if (!mode) return
     modes.replaceChildren(
-      ...mode.options.map(({ value, name }: Record<'value' | 'name', string>) => h('option', { value }, name)),
+      ...mode.options.map(({ value }: { value: 'ask' }) => h('option', { value }, site.t(`mode.${value}`))),
     )
     modes.value = mode.currentValue
     modes.dataset.now = mode.currentValue
@@ -181,7 +157,7 @@ async function talk(site: Site, agents: Agents, room: Room, wanted: string | nul
     sessions.value = sessionId
   }
   const enter = async (id: string) => {
-    transcript.clear()
+    transcript.clear(site.t('codeStart'))
     sessionId = id
     const opened = await (id ? link.ask('session/load', { sessionId: id }) : link.ask('session/new', {}))
     sessionId = id || opened.sessionId
@@ -189,16 +165,20 @@ async function talk(site: Site, agents: Agents, room: Room, wanted: string | nul
     showModes(opened.configOptions)
     await listSessions()
   }
-  sessions.addEventListener('change', () =>
-    enter(sessions.value).catch((error: Error) => transcript.note(error.message)),
-  )
+  const change = (id: string) => enter(id).catch((error: Error) => transcript.note(error.message))
+  sessions.addEventListener('change', () => change(sessions.value))
+  conversation.enter = (id) => {
+    if (id !== sessionId && !sessions.disabled) change(id)
+  }
 
   const write = () => foot.replaceChildren(composer(site, send))
   const send = async (text: string) => {
     transcript.say(true, text)
     foot.replaceChildren(button(site.t('stop'), async () => link.tell('session/cancel', { sessionId })))
+    sessions.disabled = true
     const turn = link.ask('session/prompt', { sessionId, prompt: [{ type: 'text', text }] })
     const { stopReason } = await turn.catch((error: Error) => ({ stopReason: error.message }))
+    sessions.disabled = false
     transcript.close()
     if (stopReason !== 'end_turn') transcript.note(stopReason === 'cancelled' ? site.t('stopped') : stopReason)
     write()

@@ -40,6 +40,22 @@ export function composer(site: Site, onSend: (text: string) => void, start = '')
   return h('div', { className: 'composer' }, field, send)
 }
 
+/** Says something beside an element, in place of what was said there before. */
+export function sayBeside(element: HTMLElement, text: string, role: 'status' | 'alert'): void {
+  const next = element.nextElementSibling
+  if (next?.classList.contains('said')) next.remove()
+  element.after(h('span', { className: 'hint said', role }, text))
+}
+
+/** A button that says why it could not do it. */
+export function button(name: string, act: () => Promise<unknown>, className = ''): HTMLButtonElement {
+  const element = h('button', { type: 'button', className }, name)
+  element.addEventListener('click', () => {
+    act().catch((error: Error) => sayBeside(element, error.message, 'alert'))
+  })
+  return element
+}
+
 export function bubble(mine: boolean, text: string, who: string): HTMLElement {
   return h('article', { className: mine ? 'mine' : 'reply' }, h('h3', {}, who), h('p', {}, text))
 }

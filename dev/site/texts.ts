@@ -1,3 +1,5 @@
+import { frenchSpaces } from '../../src/shared/texts/language.ts'
+
 /** The site's own texts. A key is the same in both languages, or the types complain. */
 const fr = {
   newChat: 'Nouvelle conversation',
@@ -34,8 +36,15 @@ const fr = {
   trustFolder: 'Faire confiance à ce dossier',
   reopen: 'Rouvrir ce dossier',
   closeFolder: 'Fermer le dossier',
-  agentEnded: 'Kivo CLI s’est arrêté',
+  codeStart: 'Que faut-il faire dans ce dossier ? Essayez « fais le point », « lis README.md » ou « lance git log ».',
+  folderClosed: 'Kivo ne travaille plus dans ce dossier.',
+  agentSignedOut: 'Kivo CLI n’est plus relié à votre compte.',
+  agentEnded: 'Kivo CLI s’est arrêté.',
   mode: 'Mode d’autorisation',
+  'mode.ask': 'Demander',
+  'mode.edits': 'Accepter les modifications',
+  'mode.auto': 'Autonome',
+  'mode.unrestricted': 'Sans limite',
   sessions: 'Sessions',
   newSession: 'Nouvelle session',
   stop: 'Arrêter',
@@ -115,8 +124,15 @@ const en: Record<Text, string> = {
   trustFolder: 'Trust this folder',
   reopen: 'Open this folder again',
   closeFolder: 'Close the folder',
-  agentEnded: 'Kivo CLI has ended',
+  codeStart: 'What is there to do in this folder? Try “look around”, “read README.md” or “run git log”.',
+  folderClosed: 'Kivo no longer works in this folder.',
+  agentSignedOut: 'Kivo CLI is no longer linked to your account.',
+  agentEnded: 'Kivo CLI has ended.',
   mode: 'Permission mode',
+  'mode.ask': 'Ask',
+  'mode.edits': 'Accept edits',
+  'mode.auto': 'Autonomous',
+  'mode.unrestricted': 'No limits',
   sessions: 'Sessions',
   newSession: 'New session',
   stop: 'Stop',
@@ -162,5 +178,5 @@ const en: Record<Text, string> = {
 export type Language = 'fr' | 'en'
 
 export function textOf(language: Language, key: Text): string {
-  return (language === 'en' ? en : fr)[key]
+  return language === 'en' ? en[key] : frenchSpaces(fr[key])
 }

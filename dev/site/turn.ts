@@ -3,6 +3,9 @@ import { bubble, h, type Site } from './pages.ts'
 
 type Update = AgentMessage['params']
 
+/** How far above the end the person may be and still see the newest. */
+const NEAR_END_PX = 40
+
 /** What was said and done in a session, as the agent tells it piece by piece. */
 export class Transcript {
   readonly element = h('div', { className: 'messages' })
@@ -10,16 +13,24 @@ export class Transcript {
   readonly #calls = new Map<string, { box: HTMLDetailsElement; shown: HTMLElement; title: string }>()
   #said: { mine: boolean; text: HTMLElement } | undefined
   #plan: HTMLElement | undefined
+  /** The person reads the newest; whoever looks further up is left there. */
+  #atEnd = true
 
   constructor(site: Site) {
     this.#site = site
+    this.element.addEventListener('scroll', () => {
+      const { scrollHeight, scrollTop, clientHeight } = this.element
+      this.#atEnd = scrollHeight - scrollTop - clientHeight < NEAR_END_PX
+    })
   }
 
-  clear(): void {
-    this.element.replaceChildren()
+  /** Begins a session; the hint goes with the first message. */
+  clear(hint = ''): void {
+    this.element.replaceChildren(...(hint ? [h('p', { className: 'hint opening' }, hint)] : []))
     this.#calls.clear()
     this.#said = undefined
     this.#plan = undefined
+    this.#atEnd = true
   }
 
   /** What is being said is over once something else comes. */
@@ -29,20 +40,27 @@ export class Transcript {
     this.#said = undefined
   }
 
-  #add(element: HTMLElement): void {
+  add(element: HTMLElement): void {
     this.#endSpeech()
     this.element.append(element)
     this.#follow()
   }
 
   #follow(): void {
-    this.element.scrollTop = this.element.scrollHeight
+    if (this.#atEnd) this.element.scrollTop = this.element.scrollHeight
+  }
+
+  /** A page that was away comes back at its beginning. */
+  showNewest(): void {
+    this.#atEnd = true
+    this.#follow()
   }
 
   say(mine: boolean, text: string): void {
     if (this.#said?.mine !== mine) {
+      if (mine) this.#atEnd = true
       const article = bubble(mine, '', mine ? this.#site.t('you') : 'Kivo')
-      this.#add(article)
+      this.add(article)
       this.#said = { mine, text: article.lastElementChild as HTMLElement }
     }
     this.#said.text.append(text)
@@ -50,13 +68,14 @@ export class Transcript {
   }
 
   note(text: string): void {
-    this.#add(h('p', { className: 'hint', role: 'status' }, text))
+    this.add(h('p', { className: 'hint', role: 'status' }, text))
   }
 
   /** The turn is over: what comes next begins anew. */
   close(): void {
     this.#endSpeech()
     this.#plan = undefined
+    for (const question of this.element.querySelectorAll('fieldset')) question.remove()
   }
 
   show(update: Update): void {
@@ -78,7 +97,7 @@ export class Transcript {
     const steps = entries.map(({ content, status }) => h('li', { className: status }, content))
     const list = h('ol', { className: 'plan' }, ...steps)
     if (this.#plan) this.#plan.replaceWith(list)
-    else this.#add(list)
+    else this.add(list)
     this.#plan = list
   }
 
@@ -88,7 +107,7 @@ export class Transcript {
       const shown = h('div')
       call = { box: h('details', {}, h('summary'), shown), shown, title }
       this.#calls.set(toolCallId, call)
-      this.#add(call.box)
+      this.add(call.box)
     }
     const { box, shown } = call
     box.className = `call ${status}`

@@ -1,0 +1,43 @@
+import type { Agents, Folder } from './bridge.ts'
+import { button, h, type Site, sayBeside } from './pages.ts'
+
+export const pathOf = (folderId: string) => `/code?local=${folderId}`
+
+/** The folders that the person has worked in, and the way to others. */
+export function foldersPage(site: Site, agents: Agents): HTMLElement {
+  const list = h('ul', { className: 'folders', ariaLabel: site.t('recentFolders') })
+  const openFolder = (folder: Folder | null) => folder && site.go(pathOf(folder.folderId))
+  const row = ({ folderId, label, missing }: Folder) => {
+    const name = missing
+      ? h('span', {}, `${label} · ${site.t('folderGone')}`)
+      : h('a', { href: pathOf(folderId) }, label)
+    const find = button(site.t('findFolder'), () => agents.relocateFolder(folderId).then(openFolder))
+    const copy = button(site.t('copyPath'), async () => {
+      await agents.copyFolderPath(folderId)
+      sayBeside(copy, site.t('copied'), 'status')
+    })
+    const forget = button(site.t('forgetFolder'), () => agents.forgetFolder(folderId))
+    for (const each of [find, copy, forget]) each.ariaLabel = `${each.textContent} : ${label}`
+    return h('li', {}, name, missing ? find : copy, forget)
+  }
+  const fill = async () => list.replaceChildren(...(await agents.recentFolders()).map(row))
+  const off = agents.onFoldersChanged(() => {
+    if (list.isConnected) fill()
+    else off()
+  })
+  const hint = h('p', { className: 'hint' }, site.t('codeBody'))
+  const page = h(
+    'main',
+    { className: 'settings' },
+    h('h1', {}, site.t('codeTitle')),
+    hint,
+    button(site.t('openFolder'), () => agents.pickFolder().then(openFolder), 'primary'),
+    list,
+  )
+  fill().catch((error: Error) => hint.replaceChildren(error.message))
+  agents.status().then(({ installed, signedIn }) => {
+    if (!installed) hint.replaceChildren(site.t('noAgent'))
+    else if (!signedIn) hint.after(button(site.t('linkAgent'), () => agents.signIn().then(() => site.go('/code'))))
+  })
+  return page
+}
