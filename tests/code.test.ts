@@ -147,6 +147,27 @@ test('a folder from outside opens where it disturbs no agent, and what can’t b
   await soon('no agent left', () => agents(kivo).join() === 'false')
 })
 
+test('a person who looks elsewhere is told when the agent waits and when it is done, and led there', async (t) => {
+  const dir = project(t)
+  const { kivo } = await startKivo(t, { env: { KIVO_DATA_DIR: join(dir, '..', 'agent'), KIVO_DEV_WITH: 'quick' } })
+  await openFolder(kivo, dir)
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.press(MESSAGE)
+  await kivo.type('lance ls\n')
+  await kivo.press(button('Refuser'))
+  assert.deepEqual((await kivo.read()).notices, [], 'the person had it before them')
+
+  await kivo.press(MESSAGE)
+  await kivo.type('/essai plus-tard\n')
+  await kivo.frame('minimize')
+  await kivo.notice('Kivo attend votre autorisation · boutique')
+  await kivo.press(button('Autoriser une fois'))
+  await kivo.press({ role: 'link', name: 'Nouvelle conversation' })
+  await kivo.frame('minimize')
+  await kivo.notice('Kivo a fini · boutique')
+  await kivo.find('Essai terminé.')
+})
+
 test('an installed application keeps the settings of tests from its agent', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'kivo-home-'))
   t.after(() => rmSync(home, { recursive: true, force: true }))

@@ -35,6 +35,11 @@ const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
     process.exit(0)
   },
   silence: (turn) => new Promise((_, reject) => turn.signal.addEventListener('abort', reject)),
+  /** The person has had time to look elsewhere. */
+  'plus-tard': async (turn) => {
+    await wait(2000, undefined, { signal: turn.signal })
+    await turn.step({ kind: 'execute', title: 'npm test', rawInput: { command: 'npm test' } }, () => {})
+  },
   /** The application refuses both: an agent reads and runs things itself. */
   interdit: async (turn) => {
     const { sessionId, cwd } = turn.session
