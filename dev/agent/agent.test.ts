@@ -11,6 +11,7 @@ import { MAX_AGENT_LINE } from '../../src/shared/codeBridge.ts'
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-agent-')))
 process.env.KIVO_DATA_DIR = join(home, 'data')
 process.env.KIVO_DEV_WITH = 'quick'
+process.env.LANGUAGE = 'fr'
 after(() => rmSync(home, { recursive: true, force: true }))
 
 /** What an answer or a notification may hold; the tests read deep into it. */

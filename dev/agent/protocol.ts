@@ -13,6 +13,7 @@ import { Remote } from './remote.ts'
 import { LEVELS, type Level, MODES, type Mode, type Session, store } from './store.ts'
 import { trial } from './trials.ts'
 import { Turn } from './turn.ts'
+import { words } from './words.ts'
 import { restoreFiles, work } from './work.ts'
 
 export interface ServeOptions {
@@ -109,7 +110,7 @@ export async function serve({ version, unrestricted, pauseMs }: ServeOptions): P
     const turn = new Turn(client, session, stop.signal, pauseMs, grants)
     try {
       if (!session.title) {
-        session.title = text.trim().split('\n')[0]?.slice(0, 60) || 'Nouvelle session'
+        session.title = text.trim().split('\n')[0]?.slice(0, 60) || words('Nouvelle session', 'New session')
         await turn.update({ sessionUpdate: 'session_info_update', title: session.title })
       }
       const name = /^\/essai\s+(\S+)/.exec(text)?.[1]

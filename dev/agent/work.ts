@@ -4,10 +4,11 @@ import { existsSync, globSync, mkdirSync, readFileSync, renameSync, statSync, wr
 import { basename, dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
 import { store } from './store.ts'
 import type { Turn } from './turn.ts'
+import { words } from './words.ts'
 
 const MAX_FILES = 2_000
 const MAX_BYTES = 200_000
-const NOTES = 'POINT-DU-PROJET.md'
+const NOTES = words('POINT-DU-PROJET.md', 'PROJECT-NOTES.md')
 
 /** What a sentence of the person can ask for. The first row that fits is done; a look around is for all the others. */
 const JOBS: readonly (readonly [RegExp, (turn: Turn, ...found: string[]) => Promise<void>])[] = [
@@ -34,7 +35,12 @@ async function inFolder(turn: Turn, path: string): Promise<string | undefined> {
   const whole = resolve(turn.session.cwd, path.replace(/^[`"«]+|[`"».,]+$/g, ''))
   const inside = relative(turn.session.cwd, whole)
   if (inside !== '' && !inside.startsWith('..') && !isAbsolute(inside)) return whole
-  await turn.say('Je reste dans le dossier du projet : ce fichier est ailleurs.')
+  await turn.say(
+    words(
+      'Je reste dans le dossier du projet : ce fichier est ailleurs.',
+      'I stay in the project’s folder, and this file is elsewhere.',
+    ),
+  )
   return undefined
 }
 
@@ -48,12 +54,13 @@ function readText(file: string): string | undefined {
 
 async function lookAround(turn: Turn): Promise<void> {
   const { cwd } = turn.session
-  const steps = ['Parcourir le dossier', `Écrire ${NOTES}`, 'Vérifier le résultat']
-  await turn.say('Je regarde d’abord ce que contient le projet.')
+  const look = words('Parcourir le dossier', 'Look through the folder')
+  const steps = [look, `${words('Écrire', 'Write')} ${NOTES}`, words('Vérifier le résultat', 'Check the result')]
+  await turn.say(words('Je regarde d’abord ce que contient le projet.', 'First I look at what the project holds.'))
   await turn.plan(steps, 0)
 
   let notes = ''
-  await turn.step({ kind: 'search', title: 'Parcourir le dossier', paths: [cwd] }, async (show) => {
+  await turn.step({ kind: 'search', title: look, paths: [cwd] }, async (show) => {
     notes = describeFolder(cwd)
     await show(notes)
   })
@@ -66,9 +73,19 @@ async function lookAround(turn: Turn): Promise<void> {
 
   await turn.say(
     [
-      written ? `**C’est fait.** Le point sur le projet est dans \`${NOTES}\`.` : 'Je n’ai rien écrit.',
-      checked ? 'L’état du dossier est affiché ci-dessus.' : 'Je n’ai pas vérifié l’état du dossier.',
-      'Dites-moi par quoi continuer : « lis », « écris », « supprime » ou « lance », puis un fichier ou une commande.',
+      written
+        ? words(
+            `**C’est fait.** Le point sur le projet est dans \`${NOTES}\`.`,
+            `**Done.** What I found is in \`${NOTES}\`.`,
+          )
+        : words('Je n’ai rien écrit.', 'I wrote nothing.'),
+      checked
+        ? words('L’état du dossier est affiché ci-dessus.', 'The state of the folder is shown above.')
+        : words('Je n’ai pas vérifié l’état du dossier.', 'I did not check the state of the folder.'),
+      words(
+        'Dites-moi par quoi continuer : « lis », « écris », « supprime » ou « lance », puis un fichier ou une commande.',
+        'Tell me how to go on: “read”, “write”, “delete” or “run”, then a file or a command.',
+      ),
     ].join('\n\n'),
   )
 }
@@ -79,7 +96,9 @@ function describeFolder(cwd: string): string {
     .filter((name) => name !== NOTES && statSync(join(cwd, name), { throwIfNoEntry: false })?.isFile())
     .slice(0, MAX_FILES)
     .sort()
-  const kinds = Object.entries(Object.groupBy(files, (name) => extname(name) || 'sans extension'))
+  const kinds = Object.entries(
+    Object.groupBy(files, (name) => extname(name) || words('sans extension', 'no extension')),
+  )
     .map(([kind, names = []]) => ({ kind, count: names.length }))
     .sort((a, b) => b.count - a.count)
     .slice(0, 8)
@@ -92,12 +111,14 @@ function describeFolder(cwd: string): string {
   return [
     `# ${basename(cwd)}`,
     '',
-    `${files.length} fichiers.`,
-    ...kinds.map(({ kind, count }) => `- ${kind} : ${count}`),
+    `${files.length} ${words('fichiers', 'files')}.`,
+    ...kinds.map(({ kind, count }) => `- ${kind}${words(' :', ':')} ${count}`),
     '',
-    '## À faire',
+    words('## À faire', '## To do'),
     '',
-    ...(todos.length > 0 ? todos.slice(0, 20) : ['Rien n’est noté dans les fichiers.']),
+    ...(todos.length > 0
+      ? todos.slice(0, 20)
+      : [words('Rien n’est noté dans les fichiers.', 'Nothing is noted in the files.')]),
     '',
   ].join('\n')
 }
@@ -106,7 +127,8 @@ function describeFolder(cwd: string): string {
 async function edit(turn: Turn, path: string, newText: string): Promise<boolean> {
   const oldText = readText(path) ?? null
   if (oldText === newText) return true
-  const title = `${oldText === null ? 'Créer' : 'Modifier'} ${relative(turn.session.cwd, path)}`
+  const act = oldText === null ? words('Créer', 'Create') : words('Modifier', 'Change')
+  const title = `${act} ${relative(turn.session.cwd, path)}`
   return turn.step({ kind: 'edit', title, paths: [path], content: [{ type: 'diff', path, oldText, newText }] }, () => {
     mkdirSync(dirname(path), { recursive: true })
     writeFileSync(path, newText)
@@ -126,27 +148,34 @@ function command(turn: Turn, line: string): Promise<boolean> {
     const { promise, resolve: end, reject } = Promise.withResolvers<number | null>()
     child.on('error', reject).on('close', end)
     const code = await promise
-    if (code !== 0) throw new Error(`La commande s’est terminée avec le code ${code ?? 'inconnu'}.`)
+    if (code !== 0)
+      throw new Error(
+        `${words('La commande s’est terminée avec le code', 'The command ended with code')} ${code ?? '?'}.`,
+      )
   })
 }
 
 async function runCommand(turn: Turn, line = ''): Promise<void> {
   const done = await command(turn, line.replaceAll('`', '').trim())
-  await turn.say(done ? 'La commande est terminée, sans erreur.' : 'La commande n’est pas allée au bout.')
+  await turn.say(
+    done
+      ? words('La commande est terminée, sans erreur.', 'The command has ended without an error.')
+      : words('La commande n’est pas allée au bout.', 'The command did not get to its end.'),
+  )
 }
 
 async function readFile(turn: Turn, name = ''): Promise<void> {
   const path = await inFolder(turn, name)
   if (!path) return
   const text = readText(path)
-  await turn.step({ kind: 'read', title: `Lire ${name}`, paths: [path] }, (show) => {
-    if (text === undefined) throw new Error('Ce fichier ne se lit pas.')
+  await turn.step({ kind: 'read', title: `${words('Lire', 'Read')} ${name}`, paths: [path] }, (show) => {
+    if (text === undefined) throw new Error(words('Ce fichier ne se lit pas.', 'This file can’t be read.'))
     return show(text)
   })
-  if (text === undefined) return turn.say(`Je n’ai pas pu lire \`${name}\`.`)
+  if (text === undefined) return turn.say(words(`Je n’ai pas pu lire \`${name}\`.`, `I could not read \`${name}\`.`))
   const lines = text.split('\n')
   await turn.say(
-    `\`${name}\` a ${lines.length} lignes. Il commence ainsi :\n\n> ${lines.find((line) => line.trim()) ?? ''}`,
+    `\`${name}\` ${words(`a ${lines.length} lignes. Il commence ainsi :`, `has ${lines.length} lines. It begins like this:`)}\n\n> ${lines.find((line) => line.trim()) ?? ''}`,
   )
 }
 
@@ -154,7 +183,11 @@ async function writeFile(turn: Turn, name = '', text = ''): Promise<void> {
   const path = await inFolder(turn, name)
   if (!path) return
   const written = await edit(turn, path, `${text.trim() || `# ${basename(path)}`}\n`)
-  await turn.say(written ? `\`${name}\` est écrit.` : `Je n’ai pas touché à \`${name}\`.`)
+  await turn.say(
+    written
+      ? words(`\`${name}\` est écrit.`, `\`${name}\` is written.`)
+      : words(`Je n’ai pas touché à \`${name}\`.`, `I did not touch \`${name}\`.`),
+  )
 }
 
 async function deleteFile(turn: Turn, name = ''): Promise<void> {
@@ -162,13 +195,23 @@ async function deleteFile(turn: Turn, name = ''): Promise<void> {
   if (!path) return
   const inside = relative(turn.session.cwd, path)
   const notice = { delete: { kinds: ['tool'], paths: [inside], more: 0, unread: false, trash: true } }
-  const step = { kind: 'delete', title: `Supprimer ${inside}`, paths: [path], notice, grave: true } as const
+  const step = {
+    kind: 'delete',
+    title: `${words('Supprimer', 'Delete')} ${inside}`,
+    paths: [path],
+    notice,
+    grave: true,
+  } as const
   const done = await turn.step(step, () => {
     const place = join(store.trash(turn.session.cwd), inside)
     mkdirSync(dirname(place), { recursive: true })
     renameSync(path, place)
   })
-  await turn.say(done ? `\`${inside}\` est dans la corbeille.` : `\`${inside}\` est toujours là.`)
+  await turn.say(
+    done
+      ? words(`\`${inside}\` est dans la corbeille.`, `\`${inside}\` is in the trash.`)
+      : words(`\`${inside}\` est toujours là.`, `\`${inside}\` is still there.`),
+  )
 }
 
 /** Only for show: nothing leaves this computer. */
@@ -176,19 +219,32 @@ async function publish(turn: Turn): Promise<void> {
   const line = 'git push --dry-run'
   const notice = { publish: ['git_push'] }
   const step = { kind: 'execute', title: line, rawInput: { command: line }, notice, grave: true } as const
-  const done = await turn.step(step, (show) => show('Rien n’est parti : c’était un essai.'))
-  await turn.say(done ? 'La publication est prête.' : 'Rien n’est publié.')
+  const done = await turn.step(step, (show) =>
+    show(words('Rien n’est parti : c’était un essai.', 'Nothing has left: this was a trial.')),
+  )
+  await turn.say(
+    done
+      ? words('La publication est prête.', 'It is ready to be published.')
+      : words('Rien n’est publié.', 'Nothing is published.'),
+  )
 }
 
 async function sendMail(turn: Turn): Promise<void> {
   const rawInput = {
     to: ['equipe@kivoai.example'],
-    subject: 'Point de la semaine',
-    body: 'Bonjour,\n\nVoici où en est le projet.\n\nBonne journée',
+    subject: words('Point de la semaine', 'This week'),
+    body: words(
+      'Bonjour,\n\nVoici où en est le projet.\n\nBonne journée',
+      'Hello,\n\nThis is where the project stands.\n\nHave a good day',
+    ),
   }
   const step = { kind: 'other', title: 'kivoai_gmail_send_email', rawInput, grave: true } as const
-  const done = await turn.step(step, (show) => show('Message d’essai : rien n’a été envoyé.'))
-  await turn.say(done ? 'Le message est parti.' : 'Je n’envoie rien.')
+  const done = await turn.step(step, (show) =>
+    show(words('Message d’essai : rien n’a été envoyé.', 'A trial: nothing was sent.')),
+  )
+  await turn.say(
+    done ? words('Le message est parti.', 'The message is on its way.') : words('Je n’envoie rien.', 'I send nothing.'),
+  )
 }
 
 /** A command that goes on after the answer, as a development server does. */
@@ -203,17 +259,30 @@ async function runInBackground(turn: Turn): Promise<void> {
     child.on('exit', () => report('exited').catch(() => {}))
     await report('running')
   })
-  await turn.say(started ? 'Le serveur tourne en arrière-plan pendant vingt secondes.' : 'Je n’ai rien lancé.')
+  await turn.say(
+    started
+      ? words(
+          'Le serveur tourne en arrière-plan pendant vingt secondes.',
+          'The server runs in the background for twenty seconds.',
+        )
+      : words('Je n’ai rien lancé.', 'I started nothing.'),
+  )
 }
 
 async function askQuestion(turn: Turn): Promise<void> {
   const asked = turn.client.request<{ action: string; content?: { couleur?: string } }>('elicitation/create', {
     mode: 'form',
     sessionId: turn.session.sessionId,
-    message: 'Quelle couleur pour le bouton ?',
+    message: words('Quelle couleur pour le bouton ?', 'Which colour for the button?'),
     requestedSchema: {
       type: 'object',
-      properties: { couleur: { type: 'string', title: 'Couleur', enum: ['Bleu', 'Vert', 'Orange'] } },
+      properties: {
+        couleur: {
+          type: 'string',
+          title: words('Couleur', 'Colour'),
+          enum: [words('Bleu', 'Blue'), words('Vert', 'Green'), 'Orange'],
+        },
+      },
       required: ['couleur'],
     },
   })
@@ -222,7 +291,11 @@ async function askQuestion(turn: Turn): Promise<void> {
   turn.signal.throwIfAborted()
   const answer = await asked
   const colour = answer.action === 'accept' ? answer.content?.couleur : undefined
-  await turn.say(colour ? `Ce sera donc : ${colour.toLowerCase()}.` : 'Je garde la couleur actuelle.')
+  await turn.say(
+    colour
+      ? `${words('Ce sera donc :', 'Then it will be')} ${colour.toLowerCase()}.`
+      : words('Je garde la couleur actuelle.', 'I keep the present colour.'),
+  )
 }
 
 /** Brings back all that was removed from a folder, except where something new has taken the place. */

@@ -25,19 +25,14 @@ export function foldersPage(site: Site, agents: Agents): HTMLElement {
     if (list.isConnected) fill()
     else off()
   })
+  const open = button(site.t('openFolder'), () => agents.pickFolder().then(openFolder), 'primary')
+  const choices = h('div', { className: 'choices' }, open)
   const hint = h('p', { className: 'hint' }, site.t('codeBody'))
-  const page = h(
-    'main',
-    { className: 'settings' },
-    h('h1', {}, site.t('codeTitle')),
-    hint,
-    button(site.t('openFolder'), () => agents.pickFolder().then(openFolder), 'primary'),
-    list,
-  )
+  const page = h('main', { className: 'settings' }, h('h1', {}, site.t('codeTitle')), hint, choices, list)
   fill().catch((error: Error) => hint.replaceChildren(error.message))
   agents.status().then(({ installed, signedIn }) => {
     if (!installed) hint.replaceChildren(site.t('noAgent'))
-    else if (!signedIn) hint.after(button(site.t('linkAgent'), () => agents.signIn().then(() => site.go('/code'))))
+    else if (!signedIn) choices.append(button(site.t('linkAgent'), () => agents.signIn().then(() => site.go('/code'))))
   })
   return page
 }

@@ -1,3 +1,4 @@
+import { diffText } from '../../src/shared/lineDiff.ts'
 import type { AgentMessage } from './bridge.ts'
 import { bubble, h, type Site } from './pages.ts'
 
@@ -130,12 +131,10 @@ function dressed(text: string): (Node | string)[] {
   })
 }
 
+const LINES = { same: 'span', del: 'del', add: 'ins' } as const
+
 function showContent(part: Update): HTMLElement {
   if (part.type !== 'diff') return h('pre', {}, part.content?.text ?? '')
-  const [before, after] = [part.oldText ?? '', part.newText].map((text: string) => text.split('\n').slice(0, -1))
-  const lines = [
-    ...(before ?? []).filter((line) => !after?.includes(line)).map((line) => h('del', {}, line)),
-    ...(after ?? []).filter((line) => !before?.includes(line)).map((line) => h('ins', {}, line)),
-  ]
-  return h('pre', { className: 'diff' }, ...lines)
+  const lines = diffText(part.oldText, part.newText).hunks.flatMap((hunk) => hunk.lines)
+  return h('pre', { className: 'diff' }, ...lines.map(({ type, text }) => h(LINES[type], {}, text)))
 }

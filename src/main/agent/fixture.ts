@@ -57,6 +57,7 @@ export class Desk {
 
   constructor({ spawnAgent: spawnOther = spawnAgent, ...deps }: Partial<CodeBridgeDeps> = {}) {
     process.env.KIVO_DATA_DIR = join(this.home, 'data')
+    process.env.LANGUAGE = 'fr'
     const note = (name: string) => () => {
       this.calls.push(name)
     }
