@@ -61,7 +61,8 @@ const chosen = files.length > 0 ? files : [...modules, ...stories].sort()
 const tests = await run(
   'Tests',
   process.execPath,
-  ['--test', `--test-concurrency=${availableParallelism()}`, '--test-timeout=120000', ...chosen],
+  // A failed clean-up must end as a failure, not as a process that waits for ever for what it left behind.
+  ['--test', `--test-concurrency=${availableParallelism()}`, '--test-timeout=120000', '--test-force-exit', ...chosen],
   true,
 )
 process.exit(tests.code)

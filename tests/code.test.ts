@@ -1,20 +1,11 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { type TestContext, test } from 'node:test'
+import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
+import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
@@ -24,9 +15,8 @@ const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
 const button = (name: string) => ({ role: 'button', name })
 
 /** A project with a history, in a folder of its own. */
-function project(t: TestContext, name = 'boutique'): string {
-  const home = mkdtempSync(join(tmpdir(), 'kivo-code-'))
-  t.after(() => rmSync(home, { recursive: true, force: true }))
+function project(name = 'boutique'): string {
+  const home = newFolder('code')
   const dir = join(home, name)
   mkdirSync(dir)
   writeFileSync(join(dir, 'liste.ts'), '// TODO: filtrer par prix\nexport const produits = []\n')
@@ -61,7 +51,7 @@ async function openFolder(kivo: Running, dir: string): Promise<void> {
 }
 
 test('from a folder to a result: the agent works where the person lets it', async (t) => {
-  const dir = project(t)
+  const dir = project()
   const env = { KIVO_DATA_DIR: join(dir, '..', 'agent'), KIVO_DEV_WITH: 'quick' }
   const { kivo } = await startKivo(t, { env })
   await kivo.press('Se connecter')
@@ -115,7 +105,7 @@ test('from a folder to a result: the agent works where the person lets it', asyn
 })
 
 test('a folder from outside opens where it disturbs no agent, and what can’t be opened is told', async (t) => {
-  const [dir, other] = [project(t), project(t, 'blog')]
+  const [dir, other] = [project(), project('blog')]
   const { kivo } = await startKivo(t, { args: [`--open-folder=${dir}`], env: { KIVO_DEV_WITH: 'quick' } })
   // Opened by the person, though not in the page: the question comes without a click there.
   await kivo.press(button('Faire confiance à ce dossier'))
@@ -148,7 +138,7 @@ test('a folder from outside opens where it disturbs no agent, and what can’t b
 })
 
 test('a person who looks elsewhere is told when the agent waits and when it is done, and led there', async (t) => {
-  const dir = project(t)
+  const dir = project()
   const { kivo } = await startKivo(t, { env: { KIVO_DATA_DIR: join(dir, '..', 'agent'), KIVO_DEV_WITH: 'quick' } })
   await openFolder(kivo, dir)
   await kivo.press(button('Faire confiance à ce dossier'))
@@ -169,8 +159,7 @@ test('a person who looks elsewhere is told when the agent waits and when it is d
 })
 
 test('an installed application keeps the settings of tests from its agent', async (t) => {
-  const home = mkdtempSync(join(tmpdir(), 'kivo-home-'))
-  t.after(() => rmSync(home, { recursive: true, force: true }))
+  const home = newFolder('home')
   const agent = join(home, '.local/bin/kivo')
   mkdirSync(dirname(agent), { recursive: true })
   writeFileSync(agent, '#!/bin/sh\nenv > "$HOME/seen"\necho "Kivo CLI 0.7.0"\n', { mode: 0o755 })
@@ -182,7 +171,7 @@ test('an installed application keeps the settings of tests from its agent', asyn
 })
 
 test('the list of folders follows what happens to them on the disk', async (t) => {
-  const dir = project(t)
+  const dir = project()
   const { kivo } = await startKivo(t)
   await openFolder(kivo, dir)
   await kivo.press(button('Pas maintenant'))

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { newFolder } from './folder.ts'
 
 /** The processes that carry a mark in their environment, as everything does that one start has started. */
 function processesOf(mark: string): string[] {
@@ -19,8 +19,7 @@ function processesOf(mark: string): string[] {
 }
 
 test('nothing stays behind when a test is killed', { skip: process.platform !== 'linux' }, async (t) => {
-  const config = mkdtempSync(join(tmpdir(), 'kivo-killed-'))
-  t.after(() => rmSync(config, { recursive: true, force: true }))
+  const config = newFolder('killed')
   const mark = `KIVO_TEST_MARK=${process.pid}.${Date.now()}`
   const [name = '', value] = mark.split('=')
   const story = `

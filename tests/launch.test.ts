@@ -1,17 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { start } from '../runtime/control.ts'
+import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
-
-function folder(t: TestContext): string {
-  const path = mkdtempSync(join(tmpdir(), 'kivo-launch-'))
-  t.after(() => rmSync(path, { recursive: true, force: true }))
-  return path
-}
 
 /** An application that writes down what is handed to it, with a way to read on from where one stopped. */
 async function startNotes(t: TestContext, data: string, args: readonly string[], env: Record<string, string> = {}) {
@@ -31,7 +25,7 @@ async function startNotes(t: TestContext, data: string, args: readonly string[],
 }
 
 test('a further launch hands over what it brings, once, and ends', async (t) => {
-  const data = join(folder(t), 'new', 'data')
+  const data = join(newFolder('launch'), 'new', 'data')
   const { running, until } = await startNotes(t, data, ['--open-folder', '/own', '--attach=/own.pdf'], { EARLY: '1' })
   assert.deepEqual(await until('ready'), ['link kivoai://c/early', 'folder /own', 'files /own.pdf,/early.pdf', 'ready'])
   for (const [args, told] of [
@@ -48,7 +42,7 @@ test('a further launch hands over what it brings, once, and ends', async (t) => 
   assert.match(running.log, /WARN erreur non interceptée Error: thrown by a receiver/)
   assert.match(running.log, /WARN promesse rejetée sans suite Error: rejected by a receiver/)
 
-  const elsewhere = await startNotes(t, folder(t), ['--kivoai-task=quick'])
+  const elsewhere = await startNotes(t, newFolder('launch'), ['--kivoai-task=quick'])
   assert.deepEqual(await elsewhere.until('ready'), ['task quick', 'ready'])
 })
 
@@ -67,7 +61,7 @@ test('a further launch brings the application to the front, or where its link le
 })
 
 test('a start that fails says so and ends', async (t) => {
-  const file = join(folder(t), 'file')
+  const file = join(newFolder('launch'), 'file')
   writeFileSync(file, '')
   const { kivo } = await startKivo(t, { env: { KIVOAI_DESKTOP_USER_DATA: join(file, 'data') } })
   await kivo.answer('OK')

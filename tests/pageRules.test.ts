@@ -29,7 +29,7 @@ function serve(pages: Record<string, string>) {
 }
 
 test('a page leads outside through the browser alone, and no oftener than the person acts', async (t) => {
-  const browser = systemBrowser(t)
+  const browser = systemBrowser()
   const outside = 'https://ailleurs.example'
   const answer = serve({
     '/': `${TRIALS}
@@ -75,7 +75,7 @@ test('a page leads outside through the browser alone, and no oftener than the pe
 })
 
 test('a network that leads to its own page shows it in the browser once, however often the site is tried', async (t) => {
-  const browser = systemBrowser(t)
+  const browser = systemBrowser()
   const { kivo } = await startKivo(t, { env: browser.env, intercept: serve({ '/': 'https://portail.example/' }) })
   await soon('a second try', () => kivo.log.split('chargement du site sans résultat').length === 3)
   assert.deepEqual(browser.opened(), ['https://portail.example/'])

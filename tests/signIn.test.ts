@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
@@ -12,8 +12,7 @@ const PAGE = `<!doctype html><title>Compte</title><button onclick="signIn()">Se 
 </script>`
 
 test('a sign-in goes on in the browser and comes back to the page that asked for it', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'kivo-browser-'))
-  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  const folder = newFolder('browser')
   const opened = join(folder, 'opened')
   // Stands for the person's browser.
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${opened}\n`, { mode: 0o755 })

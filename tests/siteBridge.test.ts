@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { newFolder } from './folder.ts'
 
-test('the site’s pages get their bridge, and no other page does', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'kivo-bridge-'))
-  t.after(() => rmSync(folder, { recursive: true, force: true }))
+test('the site’s pages get their bridge, and no other page does', async () => {
+  const folder = newFolder('bridge')
   const { NODE_TEST_CONTEXT: _, ...env } = process.env
   const launch = join(import.meta.dirname, '../runtime/launch.ts')
   const story = spawn(

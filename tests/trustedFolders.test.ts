@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
 test('the person sees which folders they trust and takes that back, one or all', async (t) => {
-  const config = mkdtempSync(join(tmpdir(), 'kivo-trusted-'))
-  t.after(() => rmSync(config, { recursive: true, force: true }))
+  const config = newFolder('trusted')
   const file = join(config, 'Kivo Desktop (développement)', 'code-trust.json')
   const folders = ['/work/shop', '/work/\u202eexe.tob', '/work/site'].map((path, at) => ({ path, at, how: 'question' }))
   mkdirSync(join(file, '..'), { recursive: true })

@@ -1,16 +1,13 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { test } from 'node:test'
+import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
 const FIELD = { role: 'textbox', name: 'Écrire à Kivo' }
 
 test('windows open beside each other, act on their keys, and the first keeps its place', async (t) => {
-  const config = mkdtempSync(join(tmpdir(), 'kivo-place-'))
-  t.after(() => rmSync(config, { recursive: true, force: true }))
+  const config = newFolder('place')
   const { kivo } = await startKivo(t, { config })
   await kivo.press(FIELD)
   const windows = async () => (await kivo.read()).windows.filter((window) => window.visible)
