@@ -19,7 +19,7 @@ interface Run {
 function start(story: string, folder: string, args: string[] = [], env: Record<string, string> = {}): Run {
   const launch = join(import.meta.dirname, 'launch.ts')
   const child = spawn(process.execPath, [launch, join(import.meta.dirname, 'stories', story), ...args], {
-    env: { ...process.env, LANG: 'fr_FR.UTF-8', STORY_FOLDER: folder, ...env },
+    env: { ...process.env, LANGUAGE: 'fr_FR', LC_ALL: '', LANG: '', STORY_FOLDER: folder, ...env },
     // Over the channel it notices when this test is killed, and ends.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })

@@ -84,6 +84,8 @@ export class Browser {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl+C in a terminal is for the application, which ends its browser after its own affairs.
       detached: true,
+      // With a locale that the system lacks, as in many containers, pages answer more slowly each time.
+      env: { ...process.env, LC_ALL: 'C.UTF-8', LANGUAGE: options.languages.join(':').replaceAll('-', '_') },
     })
     this.#child = child
     let said = ''

@@ -41,15 +41,16 @@ test('a message box answers with the button, and with the refusal when its windo
 
 test('a folder dialog gives the typed path, or nothing when it is cancelled', async () => {
   const options = { title: 'Dossier', buttonLabel: 'Ouvrir', properties: ['openDirectory' as const] }
-  for (const [button, paths, result] of [
-    ['Ouvrir', ['/home/me/shop'], { canceled: false, filePaths: ['/home/me/shop'] }],
-    ['Cancel', ['/home/me/shop'], { canceled: true, filePaths: [] }],
-    ['Ouvrir', [''], { canceled: true, filePaths: [] }],
+  for (const [accepted, path, filePaths] of [
+    [true, '/home/me/shop', ['/home/me/shop']],
+    [false, '/home/me/shop', []],
+    [true, '', []],
   ] as const) {
     const answered = dialog.showOpenDialog(options)
-    const question = last(deskHost.state().questions)
-    deskHost.act({ act: 'answer', question: question.id, button: question.buttons.indexOf(button), paths: [...paths] })
-    assert.deepEqual(await answered, result, `${button} ${paths}`)
+    const { id, buttons } = last(deskHost.state().questions)
+    const button = buttons.findIndex((label) => (label === 'Ouvrir') === accepted)
+    deskHost.act({ act: 'answer', question: id, button, paths: [path] })
+    assert.deepEqual(await answered, { canceled: filePaths.length === 0, filePaths }, `${accepted} ${path}`)
   }
 })
 
