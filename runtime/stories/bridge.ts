@@ -61,6 +61,8 @@ async function story(): Promise<void> {
   assert.deepEqual(started, [{ argument: '--one=1', address: `${site}/`, origin: site, isMainFrame: true }])
   assert.equal(page.getTitle(), 'Accueil')
   const run = (code: string) => page.executeJavaScript(`(async () => { ${code} })()`)
+  // The word of a frame in another process may come after the page has loaded.
+  await run('while (told.length < 2) await new Promise((done) => setTimeout(done, 5))')
   assert.deepEqual(await run('return [innerWidth, innerHeight, seen, ...told]'), [900, 500, 42, false, false])
   assert.deepEqual(
     await run(`const { args, map } = await kivo.ask(undefined, new Date(5), { $: 1 }, 'é'.repeat(5e6))
