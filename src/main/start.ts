@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { app, nativeTheme, powerMonitor, session } from 'electron'
+import { app, Menu, nativeTheme, powerMonitor, session } from 'electron'
 
 import { SHELL_PARTITION, SITE_PARTITION } from '../shared/config.ts'
 import { pickLang } from '../shared/texts/language.ts'
@@ -56,6 +56,8 @@ export function start(launched: Launched): Slots {
   watchNetworkMounts(process.platform)
   watchNetworkDrives(process.platform)
   nativeTheme.themeSource = 'system'
+  // The platform's own menu would reload and close windows without asking. A Mac needs one for copying and pasting.
+  if (process.platform !== 'darwin') Menu.setApplicationMenu(null)
   // Every window listens to both; ten of them are no leak.
   for (const source of [nativeTheme, powerMonitor]) source.setMaxListeners(0)
 
