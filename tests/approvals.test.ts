@@ -155,7 +155,7 @@ test('a question that is withdrawn, expires or loses its page or window is refus
 })
 
 test('a long change is accepted only when it was read to its end, and with the keyboard alone', async (t) => {
-  const { kivo, permission } = await startAsking(t, { KIVOAI_DESKTOP_LANG: 'en' })
+  const { kivo, ask, permission } = await startAsking(t, { KIVOAI_DESKTOP_LANG: 'en' })
   const newText = Array.from({ length: 300 }, (_, i) => `line ${i + 1}`).join('\n')
   const answered = permission({ kind: 'edit', content: [{ type: 'diff', path: 'long.txt', newText }] })
   await kivo.find('Scroll to read everything before accepting')
@@ -170,6 +170,20 @@ test('a long change is accepted only when it was read to its end, and with the k
   await kivo.key('Tab')
   await kivo.key('Enter')
   assert.equal(await answered, 'once')
+
+  // In a small window also a question that only Tab and Enter accept.
+  const { window } = await kivo.find({ role: 'textbox' })
+  await kivo.place(window.id, { ...window.bounds, width: 420, height: 520 })
+  const shared = ask(...SAMPLES.share)
+  await kivo.find('Scroll to read everything before accepting')
+  await wait(1000)
+  await kivo.key('Tab')
+  await kivo.key('End')
+  const control = { role: 'button', name: 'Control remotely' }
+  await soon('a question that can be answered', async () => (await kivo.find(control)).enabled)
+  await kivo.key('Tab')
+  await kivo.key('Enter')
+  assert.equal(await shared, true)
 })
 
 test('a question waits in its own window and never brings it before the one in use', async (t) => {

@@ -180,7 +180,7 @@ function keepTabInside(event: KeyboardEvent): void {
 }
 
 function onKey(event: KeyboardEvent): void {
-  guard.keyDown(event)
+  guard.keyDown(event, document.activeElement === body)
   if (event.key === 'Tab') keepTabInside(event)
   if (event.key !== 'Escape' || !event.isTrusted || !state) return
   event.preventDefault()

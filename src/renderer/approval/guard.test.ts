@@ -82,6 +82,8 @@ test('with the keyboard only Tab leads there, and not in the middle of a text', 
     [SITE_ASKS, ['Shift', 'Tab'], 'answer'],
     [SITE_ASKS, [], 'come first'],
     [SITE_ASKS, ['a', 'Tab'], 'come first'],
+    [SITE_ASKS, ['End', 'Tab'], 'come first'],
+    [SITE_ASKS, ['Alt', 'Control', 'Tab'], 'answer'],
     [PORT, ['a', 'Tab'], 'answer'],
   ] as const) {
     const { guard, arm, key, reach } = shown(details)
@@ -91,6 +93,19 @@ test('with the keyboard only Tab leads there, and not in the middle of a text', 
     reach()
     key('Enter')
     assert.equal(guard.press(true, true), verdict, `${details.kind} ${keys}`)
+  }
+  for (const [pressed, verdict] of [
+    ['End', 'answer'],
+    ['a', 'come first'],
+  ] as const) {
+    const { guard, arm, key, reach } = shown(SITE_ASKS)
+    arm()
+    key('Tab')
+    guard.keyDown({ key: pressed, isTrusted: true, repeat: false }, true)
+    key('Tab')
+    reach()
+    key('Enter')
+    assert.equal(guard.press(true, true), verdict, `${pressed} while the text has the keyboard`)
   }
   const { guard, arm, key, reach } = shown(SITE_ASKS)
   key('a')

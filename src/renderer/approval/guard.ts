@@ -2,6 +2,10 @@ import { type ApprovalDetails, isThirdPartyQuestion, takesOnlyTab } from '../../
 
 const NEVER = Number.NEGATIVE_INFINITY
 
+/** Alone they write nothing: who switches windows or silences a screen reader presses them too. */
+const SILENT_KEYS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'Escape'])
+const SCROLL_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End'])
+
 interface Place {
   readonly x: number
   readonly y: number
@@ -73,10 +77,11 @@ export class Guard {
     this.#pointerAt = isPerson ? this.#now() : NEVER
   }
 
-  keyDown({ key, isTrusted, repeat }: Pick<KeyboardEvent, 'key' | 'isTrusted' | 'repeat'>): void {
+  /** `reads`: the question's text has the keyboard, which scrolls it. */
+  keyDown({ key, isTrusted, repeat }: Pick<KeyboardEvent, 'key' | 'isTrusted' | 'repeat'>, reads = false): void {
     if (key === 'Enter' || key === ' ') this.#keyAt = isTrusted && !repeat ? this.#now() : NEVER
     else if (key === 'Tab') this.#tabAt = isTrusted ? this.#now() : NEVER
-    else if (isTrusted && key !== 'Shift' && key !== 'Escape' && this.#reachedAt === NEVER) {
+    else if (isTrusted && !SILENT_KEYS.has(key) && !(reads && SCROLL_KEYS.has(key)) && this.#reachedAt === NEVER) {
       if (this.#details && takesOnlyTab(this.#details)) this.#typing = true
     }
   }
