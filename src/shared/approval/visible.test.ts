@@ -10,6 +10,8 @@ test('hidden characters are shown by their code, all others stay', () => {
     ['git\u200B push\u00AD', 'git⟨U+200B⟩ push⟨U+00AD⟩'],
     ['\u{F0000}\u{E0041}', '⟨U+F0000⟩⟨U+E0041⟩'],
     ['\u3164\u034F', '⟨U+3164⟩⟨U+034F⟩'],
+    ['a\u0300\u0301\u0302\u0303\u0304 မြွှေ့', 'a\u0300\u0301\u0302\u0303\u0304 မြွှေ့'],
+    [`a${'\u0300'.repeat(7)}b`, `a${'\u0300'.repeat(5)}⟨U+0300⟩⟨U+0300⟩b`],
     [undefined, ''],
     [42, '42'],
     [JSON.parse('{"toString":1}'), '[object Object]'],

@@ -1,6 +1,9 @@
-/** Characters that nobody sees or that turn the reading order: they could make a text read otherwise than it acts. */
+/**
+ * Characters that nobody sees or that turn the reading order: they could make a text read otherwise than it acts. So could
+ * accents piled upon one letter, which cover the lines above it: no writing needs more than five.
+ */
 const HIDDEN =
-  /[\u0000-\u0008\u000B-\u001F\u007F-\u009F\u00AD\u061C\u180E\u200B-\u200F\u2028-\u202E\u2060-\u2064\u2066-\u2069\uFEFF\p{Default_Ignorable_Code_Point}\p{Cf}\p{Co}\p{Cn}]/gu
+  /[\u0000-\u0008\u000B-\u001F\u007F-\u009F\u00AD\u061C\u180E\u200B-\u200F\u2028-\u202E\u2060-\u2064\u2066-\u2069\uFEFF\p{Default_Ignorable_Code_Point}\p{Cf}\p{Co}\p{Cn}]|\p{M}(?<=\p{M}{6})/gu
 
 /** Any value as text, nothing as the empty text. Never throws, whatever a peer sends. */
 export function textOf(value: unknown): string {
