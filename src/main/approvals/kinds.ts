@@ -129,6 +129,7 @@ export function optionNames(lang: Lang): OptionNames {
   return {
     allow_once: t(lang, 'approval.allowOnce'),
     allow_always: t(lang, 'approval.allowAlways'),
+    allow_other: t(lang, 'approval.allowOther'),
     reject_once: t(lang, 'approval.reject'),
     reject_always: t(lang, 'approval.rejectAlways'),
     delete_trash: t(lang, 'approval.filesDeleteTrashButton'),

@@ -87,6 +87,18 @@ test('nothing is allowed for good when it hides something or leaves the folder',
   assert.deepEqual(ids(read(request({ locations: [{ path: '/etc' }] }, only))), ['allow_always'])
 })
 
+test('a button that accepts says so, whatever the agent calls it', () => {
+  const options = [{ optionId: 'x', kind: 'new_kind', name: 'Refuser' }, { optionId: 'y' }, option('reject_once')]
+  assert.deepEqual(
+    read(request({}, { options })).options.map(({ label, tone }) => [label, tone]),
+    [
+      ['Autoriser : « Refuser »', 'allow'],
+      ['Autoriser : « y »', 'allow'],
+      ['Refuser', 'reject'],
+    ],
+  )
+})
+
 test('edits are shown as differences, with each path as short as it can be', () => {
   const content = [diff('/home/u/app/src/a.ts', 'b\n', 'a\n'), diff(FOLDER), { type: 'diff' }, { type: 'content' }]
   const details = read(request({ title: 'Write src/a.ts', kind: 'edit', content, locations: [{ path: 'b' }] }))

@@ -1,6 +1,7 @@
 import { utf8Length } from '../codeBridge.ts'
 import { isRecord, type JsonRecord, recordOf } from '../json.ts'
 import { diffText, type LineDiff } from '../lineDiff.ts'
+import { fillText } from '../texts/language.ts'
 import {
   type Connector,
   type ConnectorFamily,
@@ -37,8 +38,8 @@ export interface ApprovalOption {
 const OPTION_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const
 type OptionKind = (typeof OPTION_KINDS)[number]
 
-/** What the buttons say, in the language of the interface. */
-export type OptionNames = Partial<Record<OptionKind | 'delete_trash' | 'delete_now', string>>
+/** What the buttons say, in the language of the interface; `allow_other` has a `{name}`, which the agent gives. */
+export type OptionNames = Partial<Record<OptionKind | 'allow_other' | 'delete_trash' | 'delete_now', string>>
 
 const OPTION_LABELS: Record<OptionKind, { label: string; tone: OptionTone }> = {
   allow_once: { label: 'Autoriser une fois', tone: 'allow' },
@@ -176,7 +177,9 @@ function readOptions(options: unknown[], names: OptionNames, see: See): Approval
     if (!isRecord(option) || typeof option.optionId !== 'string' || !OPTION_ID.test(option.optionId)) return undefined
     const { optionId, kind, name } = option
     const known = optionKind(kind)
-    const label = known ? names[known] || OPTION_LABELS[known].label : see(name) || optionId
+    const label = known
+      ? names[known] || OPTION_LABELS[known].label
+      : fillText(names.allow_other || 'Autoriser : « {name} »', { name: see(name) || optionId })
     read.push({ optionId, label, tone: optionTone(kind) })
   }
   // Two buttons with one id give the agent the same answer: its refusal could mean yes.

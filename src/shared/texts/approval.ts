@@ -85,6 +85,7 @@ export const approvalTexts = {
   'approval.field.other': { fr: 'Détail', en: 'Detail' },
   'approval.allowOnce': { fr: 'Autoriser une fois', en: 'Allow once' },
   'approval.allowAlways': { fr: 'Toujours autoriser', en: 'Always allow' },
+  'approval.allowOther': { fr: 'Autoriser : « {name} »', en: 'Allow: “{name}”' },
   'approval.reject': { fr: 'Refuser', en: 'Refuse' },
   'approval.rejectAlways': { fr: 'Toujours refuser', en: 'Always refuse' },
 
@@ -159,8 +160,8 @@ export const approvalTexts = {
 
   // Another permission mode for a session.
   'approval.modeHeading': { fr: 'Changer le mode d’autorisation ?', en: 'Change the permission mode?' },
-  'approval.modeEdits': { fr: 'Accepter les modifications', en: 'Accept edits' },
-  'approval.modeAuto': { fr: 'Autonome', en: 'Autonomous' },
+  'approval.modeEdits': { fr: 'Mode Accepter les modifications', en: 'Accept edits mode' },
+  'approval.modeAuto': { fr: 'Mode Autonome', en: 'Autonomous mode' },
   'approval.modeEditsBody': {
     fr: 'Kivo créera et modifiera les fichiers du dossier sans vous demander à chaque fois. Pour le reste, comme lancer une commande, il demandera encore.',
     en: 'Kivo will create and edit the files of the folder without asking you each time. For anything else, such as running a command, it will still ask.',
@@ -185,8 +186,8 @@ export const approvalTexts = {
     fr: 'Ce dossier garde son mode : ses prochaines sessions commenceront aussi dans celui-ci.',
     en: 'This folder keeps its mode: its next sessions will start in this one too.',
   },
-  'approval.modeAsk': { fr: 'Demander', en: 'Ask' },
-  'approval.modeUnrestricted': { fr: 'Sans limite', en: 'No limits' },
+  'approval.modeAsk': { fr: 'Mode Demander', en: 'Ask mode' },
+  'approval.modeUnrestricted': { fr: 'Mode Sans limite', en: 'No limits mode' },
   'approval.modeUnrestrictedBody': {
     fr: 'Kivo agira sans rien vous demander, publications comprises : git push, déploiements, envois vers un serveur. Il demandera encore pour les paiements, les noms de domaine (DNS) et les envois en masse par les connecteurs.',
     en: 'Kivo will act without asking you anything, publishing included: git push, deployments, sending to a server. It will still ask for payments, domain names (DNS) and mass sends through connectors.',
