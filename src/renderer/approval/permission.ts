@@ -35,7 +35,8 @@ function step({ connector, step: name, title }: PermissionDetails, labels: Appro
     return family === 'other' && action ? [make('span', '', does), make('span', 'aside', action)] : does
   }
   const does = labelOf(labels, 'step', name) ?? labels['step.other']
-  return title ? `${does} · ${title}` : does
+  // The agent's words, like those below, must not pass for ours.
+  return title ? [make('span', '', does), make('span', 'claim', ` · ${title}`)] : does
 }
 
 function deletionParts({ kinds, paths, more, unread, trash }: DeletionNotice, labels: ApprovalLabels): Node[] {
