@@ -1,5 +1,5 @@
 import { folderName } from '../../shared/approval/details.ts'
-import { type ApprovalDetails, isThirdPartyQuestion } from '../../shared/approval/kinds.ts'
+import { type ApprovalDetails, isThirdPartyQuestion, isUnrestricted } from '../../shared/approval/kinds.ts'
 import type { ApprovalOption } from '../../shared/approval/permission.ts'
 import { visible } from '../../shared/approval/visible.ts'
 import type { ApprovalState } from '../../shared/localPage.ts'
@@ -104,8 +104,7 @@ function onPress(option: ApprovalOption, { isTrusted, detail, pointerType }: Poi
 }
 
 function isDangerous(details: ApprovalDetails): boolean {
-  if (details.kind === 'permission') return details.deletion !== undefined
-  return (details.kind === 'mode' || details.kind === 'keep') && details.mode === 'unrestricted'
+  return details.kind === 'permission' ? details.deletion !== undefined : isUnrestricted(details)
 }
 
 function drawFolder({ folder: path, details, labels }: ApprovalState): void {

@@ -233,13 +233,14 @@ export interface ApprovalViewState {
   readonly armMs: number
 }
 
-function unrestricted(details: ApprovalDetails): boolean {
+/** Whether a yes lets the agent act without asking. */
+export function isUnrestricted(details: ApprovalDetails): boolean {
   return (details.kind === 'mode' || details.kind === 'keep') && details.mode === 'unrestricted'
 }
 
 /** Questions that only Tab reaches with the keyboard: a person who is typing must not come to them by chance. */
 export function takesOnlyTab(details: ApprovalDetails): boolean {
-  return ['setting', 'share', 'shareAttach'].includes(details.kind) || unrestricted(details)
+  return ['setting', 'share', 'shareAttach'].includes(details.kind) || isUnrestricted(details)
 }
 
 /**
