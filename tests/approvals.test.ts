@@ -186,6 +186,19 @@ test('a long change is accepted only when it was read to its end, and with the k
   assert.equal(await shared, true)
 })
 
+test('a request of any size is shown and can be refused', async (t) => {
+  const { kivo, permission } = await startAsking(t, { KIVOAI_DESKTOP_LANG: 'en' })
+  const many = Object.fromEntries(Array.from({ length: 40_000 }, (_, i) => [`argument${i}`, 'x']))
+  for (const toolCall of [
+    { title: 'kivoai_mail_send', kind: 'other', rawInput: many },
+    { kind: 'execute', rawInput: { command: 'שלום hello '.repeat(50_000) } },
+  ]) {
+    const answered = permission(toolCall)
+    await kivo.press({ role: 'button', name: 'Refuse' })
+    assert.equal(await answered, 'no')
+  }
+})
+
 test('a question waits in its own window and never brings it before the one in use', async (t) => {
   const { kivo } = await startAsking(t)
   const first = (await kivo.find(FIELD)).window.id

@@ -16,22 +16,40 @@ export interface Question {
 
 type Part = Node | string
 
+/** What there can be any number of comes as a list: a call does not take a hundred thousand arguments. */
 export function make<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   className: string,
-  ...parts: readonly Part[]
+  ...parts: readonly (Part | readonly Part[])[]
 ): HTMLElementTagNameMap[Tag] {
   const element = document.createElement(tag)
   if (className) element.className = className
-  element.append(...parts)
+  for (const part of parts.flat()) element.append(part)
   return element
+}
+
+const MAX_CHUNK = 1000
+const CHUNK = /[\s\S]{1,1000}(?:\n|$)|[\s\S]{1000}/gu
+
+/**
+ * A text of any length. Where two writings alternate, a browser takes the square of the time for what stands in one piece:
+ * a megabyte would hold the window for minutes.
+ */
+export function inChunks(text: string, lay: (chunk: string) => Part[] = (chunk) => [chunk]): Part[] {
+  if (text.length <= MAX_CHUNK) return lay(text)
+  return (text.match(CHUNK) ?? []).map((chunk) => make('span', 'chunk', lay(chunk)))
 }
 
 export const note = (text: string) => make('p', 'note', text)
 export const warning = (text: string) => make('p', 'warning', text)
-export const code = (text: string) => make('pre', 'code', ...inOrder(text))
-export const path = (text: string) => make('span', 'path', ...inOrder(text))
-export const list = (items: readonly Part[]) => make('ul', '', ...items.map((item) => make('li', '', item)))
+export const code = (text: string) => make('pre', 'code', inChunks(text, inOrder))
+export const path = (text: string) => make('span', 'path', inChunks(text, inOrder))
+export const list = (items: readonly Part[]) =>
+  make(
+    'ul',
+    '',
+    items.map((item) => make('li', '', item)),
+  )
 export const section = (title: string, ...parts: readonly Part[]) =>
   make('section', '', make('h2', '', title), ...parts)
 

@@ -9,6 +9,7 @@ import {
   code,
   fold,
   hiddenWarning,
+  inChunks,
   labelOf,
   list,
   make,
@@ -36,7 +37,7 @@ function step({ connector, step: name, title }: PermissionDetails, labels: Appro
   }
   const does = labelOf(labels, 'step', name) ?? labels['step.other']
   // The agent's words, like those below, must not pass for ours.
-  return title ? [make('span', '', does), make('span', 'claim', ` · ${title}`)] : does
+  return title ? [make('span', '', does), make('span', 'claim', inChunks(` · ${title}`))] : does
 }
 
 function deletionParts({ kinds, paths, more, unread, trash }: DeletionNotice, labels: ApprovalLabels): Node[] {
@@ -57,12 +58,12 @@ function connectorParts({ fields, recipients }: ConnectorView, labels: ApprovalL
     if (kind === 'other') name.append(' ', make('span', 'aside', key))
     else name.title = key
     const isProse = kind !== 'other' && kind !== 'files'
-    return [name, make('dd', kind === 'other' ? 'mono' : '', ...(isProse ? [text] : inOrder(text)))]
+    return [name, make('dd', kind === 'other' ? 'mono' : '', inChunks(text, isProse ? undefined : inOrder))]
   })
   return section(
     labels.whatWillBeDone,
     ...(recipients > 1 ? [note(fillText(labels.recipients, { n: recipients }))] : []),
-    pairs.length > 0 ? make('dl', '', ...pairs) : note(labels.noParams),
+    pairs.length > 0 ? make('dl', '', pairs) : note(labels.noParams),
   )
 }
 
@@ -83,7 +84,7 @@ function diffLines(lines: readonly DiffLine[]): Node[] {
     if (last?.type === type) last.text += line
     else runs.push({ type, text: line })
   }
-  return runs.map(({ type, text }) => make('span', type, ...inOrder(text)))
+  return runs.map(({ type, text }) => make('span', type, inChunks(text, inOrder)))
 }
 
 function diffPart({ diff, ...shown }: PermissionDetails['diffs'][number], labels: ApprovalLabels): Node {
@@ -91,7 +92,7 @@ function diffPart({ diff, ...shown }: PermissionDetails['diffs'][number], labels
   const lines = hunks.flatMap((hunk, i) => (i === 0 ? hunk : [make('span', 'gap', '⋯\n'), ...hunk]))
   const count = make('span', 'count', `+${diff.added} −${diff.removed}`)
   const title = make('h2', '', `${labels.changes} · `, ...pathParts(shown, labels), count)
-  return make('section', '', title, make('pre', 'code diff', ...lines))
+  return make('section', '', title, make('pre', 'code diff', lines))
 }
 
 function argsPart({ args, connector, command, diffs }: PermissionDetails, labels: ApprovalLabels): Node[] {
@@ -128,7 +129,7 @@ export function permissionQuestion(details: PermissionDetails, labels: ApprovalL
       ...(what ? [note(fillText(labels.publishWhat, { what }))] : []),
       ...(connector ? [connectorParts(connector, labels)] : []),
       // The agent's words must not pass for ours.
-      ...(description ? [make('blockquote', '', description)] : []),
+      ...(description ? [make('blockquote', '', inChunks(description))] : []),
       ...(command === undefined ? [] : [section(labels.command, code(command))]),
       ...diffs.map((diff) => diffPart(diff, labels)),
       ...(locations.length > 0
