@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 import { browser } from './chromium/browser.ts'
-import { isWatched } from './desk-host.ts'
+import { addToDesk, isWatched } from './desk-host.ts'
 import { errorsRead } from './dialog.ts'
 import { later, raise } from './events.ts'
 import { releaseLock, type SecondStart, takeLock } from './instance.ts'
@@ -239,3 +239,10 @@ class App extends EventEmitter {
 }
 
 export const app = new App()
+
+addToDesk({
+  state: () => ({}),
+  act(act) {
+    if (act.act === 'open') for (const file of act.files) raise(app, 'open-file', {}, file)
+  },
+})

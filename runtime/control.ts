@@ -277,6 +277,12 @@ export class Running {
     })
   }
 
+  /** Drops files on it. */
+  async drop(target: Target, ...files: string[]): Promise<void> {
+    const found = await this.find(target)
+    await this.#ask('input', { input: 'drop', window: found.window.id, ...placeOf(found, found), files })
+  }
+
   /** Goes through the open menu by its labels. */
   async choose(...labels: string[]): Promise<void> {
     const act = await this.#until(`a menu with “${labels.join(' › ')}”`, async () => {
@@ -327,6 +333,14 @@ export class Running {
       new Promise((resolve) => {
         launch({ ...this.#options, args }, 'ignore').once('close', (code) => resolve(code ?? 1))
       }),
+    /** Another program shows a picture in a window of its own, below the application's. */
+    openOther: (title: string, file: string, bounds: Rect) => this.#ask('openOther', title, file, bounds),
+    /** Somebody copies something in another program, in formats that no page could use as well. */
+    copy: (formats: Readonly<Record<string, string | Buffer>>) =>
+      this.#ask(
+        'copy',
+        Object.fromEntries(Object.entries(formats).map(([type, data]) => [type, Buffer.from(data).toString('base64')])),
+      ),
     openUrl: (url: string) => this.#ask('openUrl', url),
     openFile: (path: string) => this.#ask('openFile', path),
     network: (online: boolean) => this.#ask('network', online),

@@ -9,7 +9,7 @@ export interface DeskFamily {
 }
 
 /** What the windows' pages do for the desk. */
-export type DeskPages = Pick<DeskHost, 'watch' | 'input' | 'evaluate'>
+export type DeskPages = Pick<DeskHost, 'watch' | 'input' | 'evaluate' | 'onCopy'>
 
 const families = new Set<DeskFamily>()
 const listeners = new Set<() => void>()
@@ -66,6 +66,7 @@ export const deskHost: DeskHost = {
     return () => listeners.delete(listener)
   },
   watch: (contents, listener) => servedPages().watch(contents, listener),
+  onCopy: (listener) => servedPages().onCopy(listener),
   act(act) {
     // From the event loop, as every event of the system: the application may be in the middle of a call.
     setImmediate(() => {

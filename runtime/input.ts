@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { copies, copyAll, openClipboard, readAll } from './clipboard.ts'
 import type { DeskInput, Modifiers, Rect } from './desk/model.ts'
 import { deskChanged, servePages } from './desk-host.ts'
 import { raise } from './events.ts'
@@ -9,7 +10,7 @@ import { BaseWindow } from './windows.ts'
 
 type Mouse = Extract<DeskInput, { clicks: number }>
 type Wheel = Extract<DeskInput, { input: 'wheel' }>
-type Key = Extract<DeskInput, { key: string }>
+type Key = Extract<DeskInput, { input: 'key-down' | 'key-up' }>
 
 interface Hit {
   window: BaseWindow
@@ -121,7 +122,9 @@ async function mouse(input: Mouse): Promise<unknown> {
     if (input.button === 'forward') raise(window, 'app-command', {}, 'browser-forward')
   }
   const { button, buttons, clicks } = input
-  raise(contents, 'input-event', {}, { type, x, y, button, clickCount: clicks, modifiers: names(input) })
+  const event = { type, x, y, button, clickCount: clicks, modifiers: names(input) }
+  raise(contents, 'input-event', {}, event)
+  if (raise(contents, 'before-mouse-event', {}, event)) return undefined
   return {
     handled: contents.page.ask('Input.dispatchMouseEvent', {
       type: told,
@@ -204,10 +207,32 @@ function handle(input: DeskInput): unknown {
       return { handled: focusedPage()?.page.ask('Input.insertText', { text: input.text }) }
     case 'drop':
       return drop(input)
+    case 'paste':
+      return paste(input)
   }
 }
 
+/** What is pasted comes onto the application's clipboard first. */
+let pasted = false
+
+async function paste({ copied, ...stroke }: Extract<DeskInput, { input: 'paste' }>): Promise<unknown> {
+  pasted = true
+  await copyAll(copied).finally(() => {
+    pasted = false
+  })
+  return key({ ...stroke, input: 'key-down', repeat: false })
+}
+
 servePages({
+  onCopy(listener) {
+    const tell = () => {
+      // The person has that already, and in more formats.
+      if (!pasted) readAll().then(listener, () => {})
+    }
+    copies.on('changed', tell)
+    openClipboard().catch(() => {})
+    return () => copies.off('changed', tell)
+  },
   watch(contents, listener) {
     const page = webContents.fromId(contents)?.page
     if (!page) return () => {}

@@ -2,7 +2,7 @@
  * Runs an Electron application on an installed Chromium: `node runtime/launch.ts dist/main/index.js [arguments]`.
  * From here on `electron` means `runtime/index.ts`, for the application and for the packages it uses.
  */
-import { registerHooks } from 'node:module'
+import { enableCompileCache, registerHooks } from 'node:module'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isPackaged } from './system.ts'
@@ -12,6 +12,8 @@ if (!main) {
   console.error('Usage: node runtime/launch.ts MAIN_FILE [arguments]')
   process.exit(2)
 }
+// A second start finds everything translated.
+enableCompileCache()
 const file = resolve(main)
 const platform = pathToFileURL(join(import.meta.dirname, 'index.ts')).href
 

@@ -1,5 +1,9 @@
 import { readFileSync } from 'node:fs'
-import { createCanvas, Image } from '@napi-rs/canvas'
+import { createRequire } from 'node:module'
+import type { Canvas, Image } from '@napi-rs/canvas'
+
+/** Loaded with the first picture: it takes longer than all the rest of the runtime. */
+export const canvas = (): typeof import('@napi-rs/canvas') => createRequire(import.meta.url)('@napi-rs/canvas')
 
 interface Size {
   width: number
@@ -8,7 +12,7 @@ interface Size {
 
 function decode(bytes: Buffer): Image | undefined {
   try {
-    const image = new Image()
+    const image = new (canvas().Image)()
     image.src = bytes
     return image.width > 0 ? image : undefined
   } catch {
@@ -18,10 +22,10 @@ function decode(bytes: Buffer): Image | undefined {
 
 /** A picture that answers at once. What cannot be read is an empty one. */
 export class NativeImage {
-  readonly #image: Image | undefined
+  readonly #image: Canvas | Image | undefined
   readonly #size: Size
 
-  constructor(image?: Image, size: Size = { width: image?.width ?? 0, height: image?.height ?? 0 }) {
+  constructor(image?: Canvas | Image, size: Size = { width: image?.width ?? 0, height: image?.height ?? 0 }) {
     this.#image = image
     this.#size = size
   }
@@ -46,9 +50,9 @@ export class NativeImage {
   }
 
   #draw() {
-    const canvas = createCanvas(Math.max(1, this.#size.width), Math.max(1, this.#size.height))
-    if (this.#image) canvas.getContext('2d').drawImage(this.#image, 0, 0, this.#size.width, this.#size.height)
-    return canvas
+    const drawn = canvas().createCanvas(Math.max(1, this.#size.width), Math.max(1, this.#size.height))
+    if (this.#image) drawn.getContext('2d').drawImage(this.#image, 0, 0, this.#size.width, this.#size.height)
+    return drawn
   }
 
   toPNG(): Buffer {

@@ -32,8 +32,8 @@ function start(story: string, folder: string, args: string[] = [], env: Record<s
   return { child, said: () => text, ended: new Promise((resolve) => child.on('close', (code) => resolve(code))) }
 }
 
-async function succeeds(story: string): Promise<void> {
-  const run = start(story, mkdtempSync(join(root, 'data-')))
+async function succeeds(story: string, env: Record<string, string> = {}): Promise<void> {
+  const run = start(story, mkdtempSync(join(root, 'data-')), [], env)
   assert.equal(await run.ended, 0, run.said())
 }
 
@@ -43,6 +43,14 @@ test('a window shows a page, its bridge script talks to the main process, and qu
 test('navigations are told in order, and each can be refused', () => succeeds('navigation.ts'))
 
 test('what a person does reaches the main process first, then the page in front', () => succeeds('person.ts'))
+
+test('a page sees of the screen what the application gives it, and files arrive whole or not at all', () =>
+  succeeds('media.ts', { ELECTRON_RUNTIME_DISPLAYS: '1000x700,800x600@2' }))
+
+test('no request of a page, its frames or its workers leaves unasked', () => succeeds('requests.ts'))
+
+test('a page can be shown apart: behind a proxy, on a phone, with scripts of its own world', () =>
+  succeeds('preview.ts'))
 
 /** Every process whose command line names the folder. */
 function processesOn(folder: string): number {

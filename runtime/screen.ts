@@ -1,16 +1,15 @@
 import type { Display, Point, Screen } from 'electron'
-import { pointer, system } from './system.ts'
+import { displayAt, displays, pointer, type SystemDisplay } from './system.ts'
 
-/** The desk is the one display. */
-function display(): Display {
-  const { width, height } = system.screen
-  const area = { x: 0, y: 0, width, height }
-  return { id: 1, scaleFactor: 1, rotation: 0, bounds: area, workArea: area, size: { width, height } } as Display
+function describe({ id, bounds, scale }: SystemDisplay): Display {
+  const { width, height } = bounds
+  const size = { width, height }
+  return { id, scaleFactor: scale, rotation: 0, bounds: { ...bounds }, workArea: { ...bounds }, size } as Display
 }
 
 export const screen = {
-  getAllDisplays: () => [display()],
-  getPrimaryDisplay: display,
-  getDisplayNearestPoint: (_point: Point) => display(),
+  getAllDisplays: () => displays.map(describe),
+  getPrimaryDisplay: () => describe(displayAt(0, 0)),
+  getDisplayNearestPoint: ({ x, y }: Point) => describe(displayAt(x, y)),
   getCursorScreenPoint: () => ({ x: pointer.x, y: pointer.y }),
 } satisfies Partial<Screen>

@@ -1,7 +1,18 @@
+import { lookup } from 'node:dns/promises'
 import { EventEmitter } from 'node:events'
-import type { MediaAccessPermissionRequest, PermissionCheckHandlerHandlerDetails } from 'electron'
+import { join } from 'node:path'
+import type {
+  DisplayMediaRequestHandlerHandlerRequest,
+  MediaAccessPermissionRequest,
+  PermissionCheckHandlerHandlerDetails,
+  ProxyConfig,
+  ResolvedHost,
+  Streams,
+} from 'electron'
+import { app } from './app.ts'
 import { browser } from './chromium/browser.ts'
 import { fetchIn } from './chromium/fetcher.ts'
+import type { WebFrameMain } from './frames.ts'
 import { isOwnScheme } from './protocol.ts'
 import { system } from './system.ts'
 import { defaultUserAgent } from './user-agent.ts'
@@ -24,25 +35,54 @@ type PermissionRequest = (
   details: MediaAccessPermissionRequest,
 ) => void
 
+type DisplayMediaRequest = (
+  request: Omit<DisplayMediaRequestHandlerHandlerRequest, 'frame'> & { frame: WebFrameMain | null },
+  callback: (streams: Streams | null) => void,
+) => void
+
 const sessions = new Map<string, Session>()
 let persistent: string | undefined
+
+/** Files come into a folder of the runtime's first, each under a name that nobody chose. */
+function keepDownloads(browserContextId: string | undefined): void {
+  const downloadPath = join(app.getPath('sessionData'), 'Chromium', 'Unfinished downloads')
+  const behavior = { behavior: 'allowAndName', downloadPath, eventsEnabled: true, browserContextId }
+  browser.tell('Browser.setDownloadBehavior', behavior)
+}
+
+function createContext(proxy: object = {}): Promise<string> {
+  const created = browser
+    .ask<{ browserContextId: string }>('Target.createBrowserContext', { disposeOnDetach: true, ...proxy })
+    .then(({ browserContextId }) => browserContextId)
+  created.catch(() => {})
+  return created
+}
 
 /** Cookies, storage and rules that some pages share. */
 export class Session extends EventEmitter {
   /** Chromium's name for it; the profile itself has none. */
-  readonly context: Promise<string | undefined>
+  context: Promise<string | undefined>
   readonly schemes = new Map<string, SchemeHandler>()
   readonly webRequest = new WebRequest()
   #userAgent = defaultUserAgent()
 
   constructor(persists: boolean) {
     super()
-    this.context = persists
-      ? Promise.resolve(undefined)
-      : browser
-          .ask<{ browserContextId: string }>('Target.createBrowserContext', { disposeOnDetach: true })
-          .then(({ browserContextId }) => browserContextId)
-    this.context.catch(() => {})
+    this.context = persists ? Promise.resolve(undefined) : createContext()
+    this.context.then(keepDownloads).catch(() => {})
+  }
+
+  /** Only before the session's first page: Chromium learns of a proxy when it makes a context, so there is a new one. */
+  async setProxy({ proxyRules: proxyServer, proxyBypassRules: proxyBypassList }: ProxyConfig): Promise<void> {
+    const before = this.context
+    this.context = createContext({ proxyServer, proxyBypassList })
+    browser.tell('Target.disposeBrowserContext', { browserContextId: await before })
+    keepDownloads(await this.context)
+  }
+
+  async resolveHost(host: string): Promise<ResolvedHost> {
+    const found = await lookup(host, { all: true })
+    return { endpoints: found.map(({ address, family }) => ({ address, family: family === 6 ? 'ipv6' : 'ipv4' })) }
   }
 
   readonly protocol = {
@@ -68,6 +108,13 @@ export class Session extends EventEmitter {
 
   setPermissionRequestHandler(handler: PermissionRequest | null): void {
     this.permissionRequest = handler ?? undefined
+  }
+
+  /** Asked what to show when a page may see the screen. */
+  displayMediaRequest: DisplayMediaRequest | undefined
+
+  setDisplayMediaRequestHandler(handler: DisplayMediaRequest | null): void {
+    this.displayMediaRequest = handler ?? undefined
   }
 
   setDevicePermissionHandler(_handler: (() => boolean) | null): void {
@@ -107,6 +154,17 @@ function fromPartition(name: string): Session {
   const made = new Session(persists)
   sessions.set(name, made)
   return made
+}
+
+/** Every session but the one that is kept on disk has a name for Chromium. */
+export async function sessionOfContext(context: string | undefined): Promise<Session | undefined> {
+  let kept: Session | undefined
+  for (const one of sessions.values()) {
+    const name = await one.context
+    if (name === context) return one
+    if (name === undefined) kept = one
+  }
+  return kept
 }
 
 export const session = {

@@ -5,10 +5,13 @@ import { app } from './app.ts'
 import './input.ts'
 import { browser } from './chromium/browser.ts'
 import { watchRequests } from './chromium/requests.ts'
+import { hearDownload } from './downloads.ts'
 import { fromChromium } from './protocol.ts'
+import { sessionOfContext } from './session.ts'
 import { systemLanguages } from './system.ts'
 import { chromiumVersion } from './user-agent.ts'
 import { contentsOfPage } from './web-contents.ts'
+import { resourceTypeOf } from './web-request.ts'
 
 /** What Electron adds to Node's `process`. */
 function completeProcess(root: string): void {
@@ -27,17 +30,21 @@ function startBrowser(): void {
     console.error(reason)
     process.exit(1)
   }
-  watchRequests(async (page, { request }) => {
+  watchRequests(async (sender, paused) => {
+    const { request } = paused
     const url = fromChromium(request.url)
-    const contents = contentsOfPage(page)
+    const contents = 'page' in sender ? contentsOfPage(sender.page) : undefined
+    const session = 'page' in sender ? contents?.session : await sessionOfContext(sender.context)
     const { method } = request
-    const details = { url, method, webContentsId: contents?.id ?? 0 }
-    if (contents && !(await contents.session.webRequest.allows(details))) return 'refused'
-    const handler = contents?.session.schemes.get(url.slice(0, url.indexOf(':')))
+    const isMainFrame = 'page' in sender && sender.page.main?.id === paused.frameId
+    const resourceType = resourceTypeOf(paused.resourceType, isMainFrame)
+    const details = { url, method, resourceType, ...(contents && { webContentsId: contents.id }) }
+    if (!(await session?.webRequest.allows(details))) return 'refused'
+    const handler = session?.schemes.get(url.slice(0, url.indexOf(':')))
     if (!handler) return undefined
     const body = request.postData === undefined ? null : request.postData
     return handler(new Request(url, { method, headers: request.headers, body }))
-  })
+  }, hearDownload)
   browser.start({ profile: join(app.getPath('sessionData'), 'Chromium'), languages: systemLanguages() })
 }
 

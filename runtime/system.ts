@@ -1,8 +1,41 @@
 import { EventEmitter } from 'node:events'
+import type { Rect } from './desk/model.ts'
+
+export interface SystemDisplay {
+  id: number
+  bounds: Rect
+  /** Pixels for each point. */
+  scale: number
+}
+
+/** Side by side, from left to right: `ELECTRON_RUNTIME_DISPLAYS=1440x900,1280x800@2` has a second one that is finer. */
+function readDisplays(text: string): SystemDisplay[] {
+  let x = 0
+  return text.split(',').map((size, place) => {
+    const [, width = '1440', height = '900', scale = '1'] = /^(\d+)x(\d+)(?:@([\d.]+))?$/.exec(size) ?? []
+    const bounds = { x, y: 0, width: Number(width), height: Number(height) }
+    x += bounds.width
+    return { id: place + 1, bounds, scale: Number(scale) }
+  })
+}
+
+export const displays = readDisplays(process.env.ELECTRON_RUNTIME_DISPLAYS ?? '')
+
+/** The display that a point lies on, or the one closest to it. */
+export function displayAt(x: number, y: number): SystemDisplay {
+  const distance = ({ bounds }: SystemDisplay) =>
+    Math.max(bounds.x - x, x - bounds.x - bounds.width + 1, 0) +
+    Math.max(bounds.y - y, y - bounds.y - bounds.height + 1, 0)
+  return displays.reduce((best, display) => (distance(display) < distance(best) ? display : best))
+}
+
+/** The name of a window in the lists of what can be shown to others. */
+export function sourceIdOf(window: number): string {
+  return window < 0 ? `window:${-window}:0` : `window:${window}:1`
+}
 
 /** What the surrounding system decides. A person's desk keeps it as it is; tests change it while the application runs. */
 class System extends EventEmitter {
-  readonly screen = { width: 1440, height: 900 }
   online = true
   dark = process.env.ELECTRON_RUNTIME_DARK === '1'
 

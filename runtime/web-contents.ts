@@ -1,6 +1,6 @@
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import type { WebPreferences, WindowOpenHandlerResponse } from 'electron'
+import type { Parameters, WebPreferences, WindowOpenHandlerResponse } from 'electron'
 import { app } from './app.ts'
 import type { PageFrame } from './chromium/frame.ts'
 import { Page } from './chromium/page.ts'
@@ -10,6 +10,7 @@ import { later, raise, report } from './events.ts'
 import { frameMain, type WebFrameMain } from './frames.ts'
 import { NavigationHistory } from './history.ts'
 import { receive } from './messages.ts'
+import { type NativeImage, nativeImage } from './native-image.ts'
 import { nativeTheme } from './native-theme.ts'
 import { netErrorNumber } from './net-errors.ts'
 import type { MenuPlace } from './page/attend.ts'
@@ -18,6 +19,7 @@ import { answerScript, chooseFiles } from './page-questions.ts'
 import { decidePermission } from './permissions.ts'
 import { ownSchemes } from './protocol.ts'
 import { type Session, session } from './session.ts'
+import { beginSharing, endSharing, nextPicture } from './sharing.ts'
 import { pointer, system } from './system.ts'
 import type { BaseWindow } from './windows.ts'
 import { factorOf, sharedLevel, shareLevel } from './zoom.ts'
@@ -85,6 +87,7 @@ export class WebContents extends EventEmitter {
         bridge,
         argv: [process.execPath, ...(preferences.additionalArguments ?? [])],
         schemes: ownSchemes(),
+        asksForSockets: this.session.webRequest.isFiltered,
       },
       waits: this.session.webRequest.isFiltered || bridge?.includes('executeInMainWorld') === true,
       look: {
@@ -160,7 +163,8 @@ export class WebContents extends EventEmitter {
         raise(this, on ? 'did-start-loading' : 'did-stop-loading')
       },
       heard: (frame, message) => this.#heard(frame, message),
-      mayConnect: (url) => this.session.webRequest.allows({ url, method: 'GET', webContentsId: this.id }),
+      mayConnect: (url) =>
+        this.session.webRequest.allows({ url, method: 'GET', resourceType: 'webSocket', webContentsId: this.id }),
       crashed: () => {
         this.#crashed = true
         this.#settle('ERR_FAILED', this.#load?.url)
@@ -195,11 +199,19 @@ export class WebContents extends EventEmitter {
       return
     }
     if (message.kind === 'permission') {
-      const { id } = message
-      decidePermission(this, frame, message).then(
-        (value) => this.page.send(frame, { kind: 'answer', id, value }),
-        (error) => this.page.send(frame, { kind: 'answer', id, error: String(error) }),
-      )
+      this.#answer(frame, message.id, decidePermission(this, frame, message))
+      return
+    }
+    if (message.kind === 'share') {
+      this.#answer(frame, message.id, beginSharing(this, frame, message.wish))
+      return
+    }
+    if (message.kind === 'picture') {
+      this.#answer(frame, message.id, nextPicture(message.share))
+      return
+    }
+    if (message.kind === 'unshare') {
+      endSharing(message.share)
       return
     }
     if (message.kind === 'cursor') {
@@ -212,6 +224,13 @@ export class WebContents extends EventEmitter {
       return
     }
     receive(this, this.page, frame, message)
+  }
+
+  #answer(frame: PageFrame, id: number, given: Promise<unknown>): void {
+    given.then(
+      (value) => this.page.send(frame, { kind: 'answer', id, value }),
+      (error) => this.page.send(frame, { kind: 'answer', id, error: String(error) }),
+    )
   }
 
   #menuParams(frame: PageFrame, place: MenuPlace): object {
@@ -304,6 +323,30 @@ export class WebContents extends EventEmitter {
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     return this.page.evaluate(code, 'own', userGesture)
+  }
+
+  /** Waits until the page has stopped loading, as on Electron. */
+  async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[]): Promise<unknown> {
+    if (this.#loading) await once(this, 'did-stop-loading')
+    let value: unknown
+    for (const { code } of scripts) value = await this.page.evaluateIn(`world ${world}`, code)
+    return value
+  }
+
+  async capturePage(): Promise<NativeImage> {
+    return nativeImage.createFromBuffer(await this.page.look.take())
+  }
+
+  setWebRTCIPHandlingPolicy(_policy: 'disable_non_proxied_udp'): void {
+    // The browser was started with it, for all pages.
+  }
+
+  enableDeviceEmulation({ screenPosition, screenSize }: Parameters): void {
+    this.page.look.setScreen({ ...screenSize, isMobile: screenPosition === 'mobile' })
+  }
+
+  disableDeviceEmulation(): void {
+    this.page.look.setScreen(undefined)
   }
 
   getZoomLevel(): number {

@@ -1,8 +1,22 @@
-/** What the application is told of a request before it leaves. */
+import type { OnBeforeRequestListenerDetails } from 'electron'
+
+type ResourceType = OnBeforeRequestListenerDetails['resourceType']
+
+/** What the application is told of a request before it leaves. Workers that several pages share belong to no contents. */
 export interface RequestDetails {
   url: string
   method: string
-  webContentsId: number
+  resourceType: ResourceType
+  webContentsId?: number
+}
+
+/** Chromium's names where Electron has others. */
+const TYPES: Record<string, ResourceType> = { Fetch: 'xhr', CSPViolationReport: 'cspReport', XHR: 'xhr' }
+const SAME = /^(Stylesheet|Script|Image|Font|Ping|Media)$/
+
+export function resourceTypeOf(name: string, isMainFrame: boolean): ResourceType {
+  if (name === 'Document') return isMainFrame ? 'mainFrame' : 'subFrame'
+  return TYPES[name] ?? (SAME.test(name) ? (name.toLowerCase() as ResourceType) : 'other')
 }
 
 type Listener = (details: RequestDetails, answer: (verdict: { cancel?: boolean }) => void) => void

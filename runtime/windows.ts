@@ -2,9 +2,10 @@ import { EventEmitter } from 'node:events'
 import type { BaseWindowConstructorOptions, TitleBarOverlay } from 'electron'
 import { app } from './app.ts'
 import type { DeskWindow, Rect } from './desk/model.ts'
+import { others } from './desk/others.ts'
 import { addToDesk, deskChanged } from './desk-host.ts'
 import { later, raise } from './events.ts'
-import { pointer, system } from './system.ts'
+import { displayAt, displays, pointer, sourceIdOf } from './system.ts'
 import { View } from './views.ts'
 import type { WebContents } from './web-contents.ts'
 
@@ -66,6 +67,7 @@ export class BaseWindow extends EventEmitter {
   #destroyed = false
   #closing = false
   #background: string
+  #progress = -1
   /** The contents that has the keyboard when the window has it. */
   keyboard: WebContents | undefined
 
@@ -80,8 +82,8 @@ export class BaseWindow extends EventEmitter {
     const { width = 800, height = 600 } = options
     const frame = options.useContentSize ? this.#frameHeight() : 0
     this.#bounds = {
-      x: options.x ?? Math.round((system.screen.width - width) / 2),
-      y: options.y ?? Math.round((system.screen.height - height) / 2),
+      x: options.x ?? Math.round((displayAt(0, 0).bounds.width - width) / 2),
+      y: options.y ?? Math.round((displayAt(0, 0).bounds.height - height) / 2),
       width,
       height: height + frame,
     }
@@ -248,9 +250,9 @@ export class BaseWindow extends EventEmitter {
 
   getBounds(): Rect {
     this.#alive()
-    const { width, height } = system.screen
+    const { x, y, width, height } = this.#bounds
     const fills = this.#state === 'maximized' || this.#state === 'fullscreen'
-    return fills ? { x: 0, y: 0, width, height } : { ...this.#bounds }
+    return { ...(fills ? displayAt(x + width / 2, y + height / 2).bounds : this.#bounds) }
   }
 
   setBounds(bounds: Partial<Rect>): void {
@@ -297,6 +299,24 @@ export class BaseWindow extends EventEmitter {
   setAlwaysOnTop(on: boolean): void {
     this.#onTop = on
     deskChanged()
+  }
+
+  /** From 0 to 1, more for work without a known end; below 0 there is none. */
+  setProgressBar(progress: number): void {
+    this.#progress = progress
+    deskChanged()
+  }
+
+  /** Only Windows and macOS make whole windows see-through. */
+  setOpacity(_opacity: number): void {}
+
+  getOpacity(): number {
+    return 1
+  }
+
+  /** Under this name the lists of what can be shown to others have it. */
+  getMediaSourceId(): string {
+    return sourceIdOf(this.id)
   }
 
   isAlwaysOnTop(): boolean {
@@ -357,7 +377,7 @@ export class BaseWindow extends EventEmitter {
   describe(): DeskWindow {
     const bounds = this.getBounds()
     const top = this.#frameHeight()
-    const { frame = true, parent, resizable = true } = this.#options
+    const { frame = true, parent, resizable = true, skipTaskbar = false } = this.#options
     const overlay = this.#overlay
     return {
       id: this.id,
@@ -377,6 +397,8 @@ export class BaseWindow extends EventEmitter {
         },
       }),
       background: this.#background,
+      ...(skipTaskbar && { unlisted: true }),
+      ...(this.#progress >= 0 && { progress: Math.min(1, this.#progress) }),
       ...(parent && { parent: parent.id }),
       resizable,
       views: this.contentView.describe(),
@@ -388,7 +410,12 @@ addToDesk({
   state: () => {
     // Windows that stay on top are drawn above all others.
     const order = [...stack].sort((a, b) => Number(a.isAlwaysOnTop()) - Number(b.isAlwaysOnTop()))
-    return { size: { ...system.screen }, windows: order.map((window) => window.describe()), cursor: pointer.cursor }
+    const size = {
+      width: Math.max(...displays.map(({ bounds }) => bounds.x + bounds.width)),
+      height: Math.max(...displays.map(({ bounds }) => bounds.height)),
+    }
+    const windows = [...others, ...order.map((window) => window.describe())]
+    return { size, windows, cursor: pointer.cursor }
   },
   act(act) {
     if (!('window' in act)) return

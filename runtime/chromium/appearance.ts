@@ -1,4 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { browser } from './browser.ts'
+
+/** A page whose script is busy draws nothing new until it is free. */
+const PICTURE_MS = 5000
 
 export interface Look {
   width: number
@@ -7,6 +11,13 @@ export interface Look {
   dark: boolean
   online: boolean
   transparent: boolean
+}
+
+/** The screen that a page believes to be on, in place of the real one. */
+export interface DeviceScreen {
+  width: number
+  height: number
+  isMobile: boolean
 }
 
 interface Subject {
@@ -22,6 +33,7 @@ export class Appearance {
   readonly #look: Look
   readonly #watchers = new Set<(picture: Buffer) => void>()
   #visible = true
+  #screen: DeviceScreen | undefined
 
   constructor(page: Subject, look: Look) {
     this.#page = page
@@ -69,8 +81,33 @@ export class Appearance {
   #sizeUp(): void {
     const { width, height, zoom } = this.#look
     const side = (pixels: number) => Math.max(1, Math.round(pixels / zoom))
-    const metrics = { width: side(width), height: side(height), deviceScaleFactor: zoom, mobile: false }
-    this.#tell('Emulation.setDeviceMetricsOverride', metrics)
+    const screen = this.#screen && { screenWidth: this.#screen.width, screenHeight: this.#screen.height }
+    this.#tell('Emulation.setDeviceMetricsOverride', {
+      width: side(width),
+      height: side(height),
+      deviceScaleFactor: zoom,
+      mobile: this.#screen?.isMobile === true,
+      ...screen,
+    })
+  }
+
+  /** It stays through navigations and changes of process. */
+  setScreen(screen: DeviceScreen | undefined): void {
+    this.#screen = screen
+    this.#sizeUp()
+  }
+
+  /** The view as it is, in real pixels; empty when it does not come in time. */
+  async take(): Promise<Buffer> {
+    const session = this.#page.session()
+    const shows = this.#visible
+    // A minimised page often never answers.
+    if (!shows) this.setVisible(true)
+    const asked = browser.ask<{ data: string }>('Page.captureScreenshot', { optimizeForSpeed: true }, session)
+    const late = sleep(PICTURE_MS, undefined, { ref: false })
+    const picture = await Promise.race([asked.catch(() => undefined), late])
+    if (!shows) this.setVisible(false)
+    return Buffer.from(picture?.data ?? '', 'base64')
   }
 
   setTransparent(transparent: boolean): void {
@@ -122,6 +159,17 @@ export class Appearance {
       .then(({ windowId }) => browser.ask('Browser.setWindowBounds', { windowId, bounds }))
       // The page has gone meanwhile.
       .catch(() => {})
+  }
+
+  /** One picture, sharp at any scale; nothing when the page has gone. A page that is hidden may never answer. */
+  async picture(scale: number): Promise<Buffer | undefined> {
+    const { width, height, zoom } = this.#look
+    const clip = { x: 0, y: 0, width: width / zoom, height: height / zoom, scale }
+    const taken = browser.ask<{ data: string }>('Page.captureScreenshot', { clip }, this.#page.session())
+    return taken.then(
+      ({ data }) => Buffer.from(data, 'base64'),
+      () => undefined,
+    )
   }
 
   /** Pictures of the page, as long as somebody takes them. */

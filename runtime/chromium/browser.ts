@@ -46,6 +46,8 @@ function browserArguments(options: BrowserOptions): string[] {
     '--disable-quic',
     '--disable-gpu',
     '--hide-scrollbars',
+    // Calls between pages go round every filter; so they keep to the proxy, or stay away.
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--disable-popup-blocking',
     // A microphone that hums and a camera with a test picture, for few machines that run this have any.
     '--use-fake-device-for-media-stream',

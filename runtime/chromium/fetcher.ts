@@ -37,14 +37,14 @@ async function fetchThere(url: string, init: RequestInit, body: string | undefin
   return { status, statusText, headers: [...response.headers], body: data.slice(data.indexOf(',') + 1) }
 }
 
-/** Has a function run in a hidden page at that address; all that the page loads is an empty document. */
-export async function runAt<Result>(
-  context: string | undefined,
-  userAgent: string,
-  url: string,
-  run: (...args: never[]) => Promise<Result>,
-  ...given: unknown[]
-): Promise<Result> {
+export interface Lender {
+  session: string
+  run<Result>(run: (...args: never[]) => Result | Promise<Result>, ...given: unknown[]): Promise<Result>
+  close(): void
+}
+
+/** Opens a hidden page at that address; all that it loads is an empty document. */
+export async function openAt(context: string | undefined, userAgent: string, url: string): Promise<Lender> {
   const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', {
     url: 'about:blank',
     hidden: true,
@@ -54,22 +54,38 @@ export async function runAt<Result>(
   await browser.ask('Target.attachToTarget', { targetId, flatten: true })
   const session = takeSession(targetId)
   lenders.add(targetId)
-  const ask = <Answer>(method: string, params: object = {}) => browser.ask<Answer>(method, params, session)
-  try {
-    browser.tell('Emulation.setUserAgentOverride', { userAgent }, session)
-    browser.tell('Emulation.setFocusEmulationEnabled', { enabled: true }, session)
-    await ask('Page.navigate', { url })
-    const args = given.map((value) => JSON.stringify(value) ?? 'undefined').join(', ')
-    const { result, exceptionDetails } = await ask<{ result: { value: Result }; exceptionDetails?: object }>(
-      'Runtime.evaluate',
-      { expression: `(${run})(${args})`, awaitPromise: true, returnByValue: true },
-    )
-    if (exceptionDetails) throw new Error('The page could not do it')
-    return result.value
-  } finally {
-    lenders.delete(targetId)
-    browser.tell('Target.closeTarget', { targetId })
+  browser.tell('Emulation.setUserAgentOverride', { userAgent }, session)
+  browser.tell('Emulation.setFocusEmulationEnabled', { enabled: true }, session)
+  await browser.ask('Page.navigate', { url }, session)
+  return {
+    session,
+    async run<Result>(run: (...args: never[]) => Result | Promise<Result>, ...given: unknown[]) {
+      const args = given.map((value) => JSON.stringify(value) ?? 'undefined').join(', ')
+      const { result, exceptionDetails } = await browser.ask<{ result: { value: Result }; exceptionDetails?: object }>(
+        'Runtime.evaluate',
+        { expression: `(${run})(${args})`, awaitPromise: true, returnByValue: true },
+        session,
+      )
+      if (exceptionDetails) throw new Error('The page could not do it')
+      return result.value
+    },
+    close() {
+      lenders.delete(targetId)
+      browser.tell('Target.closeTarget', { targetId })
+    },
   }
+}
+
+/** Has a function run in such a page. */
+export async function runAt<Result>(
+  context: string | undefined,
+  userAgent: string,
+  url: string,
+  run: (...args: never[]) => Promise<Result>,
+  ...given: unknown[]
+): Promise<Result> {
+  const page = await openAt(context, userAgent, url)
+  return page.run(run, ...given).finally(() => page.close())
 }
 
 /**

@@ -6,7 +6,7 @@ import { Appearance, type Look } from './appearance.ts'
 import { browser } from './browser.ts'
 import { PageFrame } from './frame.ts'
 import type { PageOwner } from './page-owner.ts'
-import { BRIDGE_WORLD, codec, installScripts, type PageScripts, spoken } from './scripts.ts'
+import { BRIDGE_WORLD, codec, installScripts, PART_CHARACTERS, type PageScripts, spoken } from './scripts.ts'
 import { pages, takeSession } from './targets.ts'
 
 const HISTORY_RETRY_MS = 5
@@ -55,6 +55,8 @@ export class Page {
   /** How many documents each session has had. */
   readonly #documents = new Map<string, number>()
   readonly #turns: (() => void | Promise<void>)[] = []
+  /** What each frame is told in this turn. */
+  readonly #said = new Map<PageFrame, { said: string[]; taken: Promise<unknown> }>()
   #turning = false
   #target = ''
   #session = ''
@@ -138,7 +140,8 @@ export class Page {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: 'iframe' }],
+      // A worker that nobody attaches to would wait for ever to be let go.
+      filter: [{ type: 'iframe' }, { type: 'worker' }],
     })
     return browser.ask('Runtime.runIfWaitingForDebugger', {}, session).catch(() => {})
   }
@@ -191,12 +194,44 @@ export class Page {
     throw new Error(exception?.description ?? String(exception?.value ?? text))
   }
 
+  /** Runs code in a world of the main frame's own that lasts as long as its document. */
+  async evaluateIn(worldName: string, expression: string): Promise<unknown> {
+    const { executionContextId: contextId } = await this.ask<{ executionContextId: number }>(
+      'Page.createIsolatedWorld',
+      { frameId: this.main?.id, worldName },
+    )
+    const { result, exceptionDetails } = await this.ask<{ result: { value?: unknown }; exceptionDetails?: object }>(
+      'Runtime.evaluate',
+      { expression, contextId, awaitPromise: true, returnByValue: true },
+    )
+    if (exceptionDetails) throw new Error('Script failed to execute')
+    return result.value
+  }
+
   /** Tells the bridge script of a frame something. Nobody hears it where no document is. Resolves when it was heard. */
   send(frame: PageFrame, message: ToPage): Promise<unknown> {
+    const said = [...spoken(message)]
+    let batch = this.#said.get(frame)
+    if (!batch) {
+      // What is said in one turn travels together: each journey costs more than what it carries.
+      batch = { said: [], taken: Promise.resolve().then(() => this.#deliver(frame)) }
+      this.#said.set(frame, batch)
+    }
+    batch.said.push(...said)
+    return batch.taken
+  }
+
+  #deliver(frame: PageFrame): Promise<unknown> {
+    const said = this.#said.get(frame)?.said ?? []
+    this.#said.delete(frame)
     let taken: Promise<unknown> = Promise.resolve()
-    for (const expression of spoken(message)) {
-      const uniqueContextId = frame.bridgeWorld
-      taken = browser.ask('Runtime.evaluate', { expression, uniqueContextId }, frame.session).catch(() => {})
+    for (let from = 0, to = 0; from < said.length; from = to) {
+      for (let size = 0; to < said.length && (to === from || size < PART_CHARACTERS); to++)
+        size += said[to]?.length ?? 0
+      const expression = said.slice(from, to).join('\n')
+      taken = browser
+        .ask('Runtime.evaluate', { expression, uniqueContextId: frame.bridgeWorld }, frame.session)
+        .catch(() => {})
     }
     return taken
   }
@@ -278,11 +313,21 @@ export class Page {
     if (method === 'Runtime.executionContextsCleared') this.#documents.set(session, document + 1)
     const handler = this.#handlers[method]
     if (!handler || (!this.#loads && method.startsWith('Page.'))) return
+    // At once as well: the frame's own request comes right behind, and a stranger's is refused.
+    if (method === 'Page.frameAttached') {
+      handler(params as never, session, document)
+      return
+    }
     this.#turn(() => handler(params as never, session, document))
   }
 
   readonly #handlers: Record<string, (params: never, session: string, document: number) => void | Promise<void>> = {
-    'Target.attachedToTarget': ({ sessionId, targetInfo }: { sessionId: string; targetInfo: { targetId: string } }) => {
+    'Target.attachedToTarget': (params: { sessionId: string; targetInfo: { targetId: string; type: string } }) => {
+      const { sessionId, targetInfo } = params
+      if (targetInfo.type === 'worker') {
+        browser.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
+        return
+      }
       const frame = this.#frames.get(targetInfo.targetId)
       if (frame) frame.session = sessionId
       this.#prepare(sessionId, false)

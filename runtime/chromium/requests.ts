@@ -1,10 +1,18 @@
-import { browser } from './browser.ts'
+import { browser, type Listener } from './browser.ts'
 import { lend } from './fetcher.ts'
 import type { Page, PausedRequest } from './page.ts'
 import { acceptPages, attached, detached, pages, stillborn } from './targets.ts'
 
+/** Who sends a request: a page, or a worker that several pages share, of which only the browser context is known. */
+export type Sender = { page: Page } | { context: string | undefined }
+
 /** Answers a request in place of the network, or lets it pass with undefined. */
-export type Responder = (page: Page, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
+export type Responder = (sender: Sender, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
+
+interface TargetInfo {
+  type: string
+  browserContextId?: string
+}
 
 let respond: Responder = async () => undefined
 
@@ -18,11 +26,23 @@ async function fulfil(requestId: string, response: Response): Promise<void> {
   })
 }
 
+/** Shared and service workers are targets, and give their name where a page gives that of its frame. */
+async function senderOf({ frameId }: PausedRequest): Promise<Sender | 'runtime' | undefined> {
+  const page = pages.get(frameId)
+  if (page) return { page }
+  const found = browser.ask<{ targetInfo: TargetInfo }>('Target.getTargetInfo', { targetId: frameId })
+  const info = await found.then(
+    ({ targetInfo }) => targetInfo,
+    () => undefined,
+  )
+  if (info?.type === 'page') return 'runtime'
+  return info && { context: info.browserContextId }
+}
+
 async function decide(paused: PausedRequest): Promise<void> {
   const { requestId } = paused
-  const page = pages.get(paused.frameId)
   if (paused.responseStatusCode !== undefined) {
-    page?.answered(paused)
+    pages.get(paused.frameId)?.answered(paused)
     browser.tell('Fetch.continueRequest', { requestId })
     return
   }
@@ -31,23 +51,26 @@ async function decide(paused: PausedRequest): Promise<void> {
     browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     return
   }
-  // Not a page of the application's (the desk, a worker that has just ended): it would hang without an answer.
-  if (!page) {
+  const sender = await senderOf(paused)
+  if (sender === 'runtime') {
     browser.tell('Fetch.continueRequest', { requestId })
     return
   }
-  const answer = (await page.allows(paused)) ? await respond(page, paused) : 'refused'
+  // Whoever is gone gets nothing any more.
+  const allowed = sender && (!('page' in sender) || (await sender.page.allows(paused)))
+  const answer = allowed ? await respond(sender, paused) : 'refused'
   if (answer === 'refused') browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   else if (answer) await fulfil(requestId, answer)
   else browser.tell('Fetch.continueRequest', { requestId })
 }
 
-/** Every request of every page passes here. */
-export function watchRequests(responder: Responder): void {
+/** Every request of every page passes here, and what becomes a file is told to `hearDownload`. */
+export function watchRequests(responder: Responder, hearDownload: Listener): void {
   respond = responder
   browser.listen(undefined, (method, params) => {
     if (method === 'Target.attachedToTarget') attached(params as Parameters<typeof attached>[0])
     if (method === 'Target.detachedFromTarget') detached(params as Parameters<typeof detached>[0])
+    if (method.startsWith('Browser.download')) hearDownload(method, params)
     if (method !== 'Fetch.requestPaused') return
     const paused = params as PausedRequest
     decide(paused).catch(() =>

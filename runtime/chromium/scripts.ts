@@ -6,6 +6,7 @@ import { makeCrossing } from '../page/crossing.ts'
 import { preparePage } from '../page/document.ts'
 import { keepPermissions } from '../page/permissions.ts'
 import { keepPresence } from '../page/presence.ts'
+import { keepSharing } from '../page/sharing.ts'
 
 export const codec = makeCodec()
 
@@ -18,21 +19,24 @@ const START = 'startBridge'
 /** No page can guess it. */
 const SECRET = `knock${randomBytes(9).toString('hex')}`
 /** A longer message to the browser takes seconds, or breaks its pipe. */
-const PART_CHARACTERS = 4_000_000
+export const PART_CHARACTERS = 4_000_000
 
 export interface PageScripts {
   /** The text of the bridge script, if the page has one. */
   bridge: string | undefined
   argv: string[]
   schemes: string[]
+  /** The application decides about sockets. */
+  asksForSockets: boolean
 }
 
 /** Has the runtime's scripts and the bridge script run in every new document, before its own. */
 export function installScripts(tell: (method: string, params: object) => void, scripts: PageScripts): void {
-  const { bridge, argv, schemes } = scripts
+  const { bridge, argv, schemes, asksForSockets } = scripts
   const config: BridgeConfig = {
     argv,
     schemes,
+    asksForSockets,
     secret: SECRET,
     toMain: TO_MAIN,
     fromMain: FROM_MAIN,
@@ -45,7 +49,7 @@ export function installScripts(tell: (method: string, params: object) => void, s
     tell('Page.addScriptToEvaluateOnNewDocument', { source, ...(world && { worldName: world }) })
 
   tell('Runtime.addBinding', { name: TO_MAIN, executionContextName: BRIDGE_WORLD })
-  install(`(${preparePage})('${SECRET}', ${makeCrossing}, ${keepPresence}, ${keepPermissions})`)
+  install(`(${preparePage})('${SECRET}', ${makeCrossing}, ${keepPresence}, ${keepPermissions}, ${keepSharing})`)
   const parts = `(${makeCodec})(), ${makeCrossing}, ${attendFrame}`
   install(`(${prepareBridge})(${JSON.stringify(config)}, ${parts})`, BRIDGE_WORLD)
   if (!bridge) return

@@ -1,4 +1,5 @@
 import { app } from '../app.ts'
+import { copyAll } from '../clipboard.ts'
 import { deskHost } from '../desk-host.ts'
 import { raise } from '../events.ts'
 import { pressGlobalShortcut } from '../global-shortcut.ts'
@@ -6,7 +7,8 @@ import { powerMonitor } from '../power-monitor.ts'
 import { mainFile } from '../start.ts'
 import { system } from '../system.ts'
 import { webContents } from '../web-contents.ts'
-import type { DeskAct, DeskInput } from './model.ts'
+import type { Copied, DeskAct, DeskInput } from './model.ts'
+import { openOther } from './others.ts'
 import { takePicture } from './picture.ts'
 import { type Desk, isShut, serveDesk } from './server.ts'
 import { refused } from './surroundings.ts'
@@ -37,6 +39,8 @@ const errands = {
   crash: (contents: number) => webContents.fromId(contents)?.forcefullyCrashRenderer(),
   shortcut: (accelerator: string) => pressGlobalShortcut(accelerator),
   refuse: (name: string, on: boolean) => void (on ? refused.add(name) : refused.delete(name)),
+  openOther,
+  copy: (copied: Copied) => copyAll(copied),
   openUrl: (url: string) => raise(app, 'open-url', {}, url),
   openFile: (path: string) => raise(app, 'open-file', {}, path),
   async call(name: string, args: unknown[]): Promise<unknown> {

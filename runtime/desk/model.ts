@@ -34,6 +34,12 @@ export interface DeskWindow {
   frame: 'system' | 'buttons' | 'none'
   buttons?: { color: string; symbolColor: string; height: number }
   background: string
+  /** All that a window of another program shows, as an address that holds it. */
+  picture?: string
+  /** Not in the panel. */
+  unlisted?: boolean
+  /** From 0 to 1, under its name in the panel. */
+  progress?: number
   parent?: number
   resizable: boolean
   /** From bottom to top. */
@@ -111,6 +117,8 @@ export type DeskAct =
   | { act: 'choose'; menu: number; item?: number }
   | { act: 'answer'; question: number; button?: number; checked?: boolean; paths?: string[] }
   | { act: 'notice'; notice: number; action: 'click' | 'close' | number }
+  /** Files dropped on the application's icon. */
+  | { act: 'open'; files: string[] }
   | { act: 'tray'; tray: number; action: 'click' | 'double-click' | 'menu' }
 
 export interface Modifiers {
@@ -141,6 +149,11 @@ export type DeskInput =
   | { input: 'compose'; text: string; from: number; to: number }
   | { input: 'insert'; text: string }
   | { input: 'drop'; window: number; x: number; y: number; files: string[] }
+  /** What the person copied elsewhere, by type and in base64, and the key with which they paste it here. */
+  | ({ input: 'paste'; copied: Copied; key: string; code: string } & Modifiers)
+
+/** What was copied, by its types: the data in base64. */
+export type Copied = Record<string, string>
 
 export interface DeskPicture {
   contents: number
@@ -155,6 +168,8 @@ export interface DeskHost {
   onChange(listener: () => void): () => void
   /** Pictures of a view flow only while somebody watches it. */
   watch(contents: number, listener: (picture: DeskPicture) => void): () => void
+  /** Called with what somebody copies in the application. */
+  onCopy(listener: (copied: Copied) => void): () => void
   act(act: DeskAct): void
   /** Resolves once the page has been handed the input; inputs keep their order. */
   input(input: DeskInput): Promise<void>

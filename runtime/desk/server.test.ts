@@ -56,6 +56,7 @@ const host: DeskHost = {
       watchers -= 1
     }
   },
+  onCopy: () => () => undefined,
   act: (act) => acts.push(act),
   input: async (input) => {
     inputs.push(input)

@@ -148,6 +148,9 @@ function attend(host: DeskHost, live: WebSocket): void {
   }
 
   const stop = host.onChange(update)
+  const forget = host.onCopy((copied) => {
+    if (live.readyState === live.OPEN) live.send(JSON.stringify({ copied }))
+  })
   live.on('message', (data) => {
     const message = JSON.parse(String(data)) as FromPage
     if ('act' in message) host.act(message.act)
@@ -165,6 +168,7 @@ function attend(host: DeskHost, live: WebSocket): void {
   })
   live.on('close', () => {
     stop()
+    forget()
     for (const view of watched.values()) view.stop()
   })
   update()

@@ -117,6 +117,15 @@ export function attendFrame(tell: (message: FromPage) => void): void {
     tell({ kind: 'menu', place: place(element, event.clientX, event.clientY) })
   })
 
+  /** The browser would open a file that the page does not take. The last listener knows whether it does. */
+  function keepFiles(event: DragEvent): void {
+    const { dataTransfer, defaultPrevented } = event
+    if (defaultPrevented || !dataTransfer?.types.includes('Files')) return
+    event.preventDefault()
+    dataTransfer.dropEffect = 'none'
+  }
+  addEventListener('dragover', () => addEventListener('dragover', keepFiles, { once: true }), { capture: true })
+
   if (!isMainFrame) return
   let title = ''
   function watchTitle(): void {

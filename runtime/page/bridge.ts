@@ -2,6 +2,7 @@ import type { attendFrame, MenuPlace } from './attend.ts'
 import type { Codec } from './codec.ts'
 import type { makeCrossing } from './crossing.ts'
 import type { PageServices } from './document.ts'
+import type { ShareWish, Sharing } from './sharing.ts'
 
 export interface BridgeConfig {
   /** The secret event that opens the line to the page's own world. */
@@ -16,6 +17,8 @@ export interface BridgeConfig {
   versions: Record<string, string | undefined>
   /** The application's own schemes, under which it knows its pages. */
   schemes: string[]
+  /** Without it nobody answers, and sockets open as they like. */
+  asksForSockets: boolean
 }
 
 /** What this world tells the main process. */
@@ -24,6 +27,9 @@ export type FromPage =
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
   | { kind: 'run'; name: string; source: string }
   | { kind: 'permission'; id: number; permission: string; types: ('audio' | 'video')[]; looksUp: boolean }
+  | { kind: 'share'; id: number; wish: ShareWish }
+  | { kind: 'picture'; id: number; share: number }
+  | { kind: 'unshare'; share: number }
   | { kind: 'connect'; url: string }
   | { kind: 'title'; title: string }
   | { kind: 'cursor'; cursor: string }
@@ -146,11 +152,18 @@ export function prepareBridge(
     (permission, types, looksUp) =>
       request((id) => ({ kind: 'permission', id, permission, types, looksUp })) as Promise<boolean>,
     (url) => {
+      if (!config.asksForSockets) return true
       mayConnect = undefined
       tell({ kind: 'connect', url })
       return waitFor(() => mayConnect) ?? false
     },
   )
+
+  services?.setSharing({
+    begin: (wish) => request((id) => ({ kind: 'share', id, wish })) as ReturnType<Sharing['begin']>,
+    next: (share) => request((id) => ({ kind: 'picture', id, share })) as ReturnType<Sharing['next']>,
+    end: (share) => tell({ kind: 'unshare', share }),
+  })
 
   const ipcRenderer = {
     send(channel: string, ...args: unknown[]) {

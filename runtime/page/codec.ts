@@ -91,7 +91,8 @@ export function makeCodec() {
 
   return {
     encode: (value: unknown): string => JSON.stringify(pack(value, [])),
-    decode: (text: string): unknown => unpack(JSON.parse(text)),
+    // Without that key there is nothing but JSON in it.
+    decode: (text: string): unknown => (text.includes('"$"') ? unpack(JSON.parse(text)) : JSON.parse(text)),
   }
 }
 

@@ -1,6 +1,7 @@
 import type { makeCrossing } from './crossing.ts'
 import type { AskPermission, keepPermissions, MayConnect } from './permissions.ts'
 import type { keepPresence } from './presence.ts'
+import type { keepSharing, Sharing } from './sharing.ts'
 
 type Run = (...args: unknown[]) => unknown
 
@@ -13,6 +14,8 @@ export interface PageServices {
   setFocused(on: boolean): void
   /** Who answers when the page wants something that needs the application's word. */
   setPermissions(ask: AskPermission, connect: MayConnect): void
+  /** Who shows the screen to the page. */
+  setSharing(sharing: Sharing): void
 }
 
 /**
@@ -24,6 +27,7 @@ export function preparePage(
   crossing: typeof makeCrossing,
   presence: typeof keepPresence,
   permissions: typeof keepPermissions,
+  sharing: typeof keepSharing,
 ): void {
   const { defineProperty, freeze, values } = Object
 
@@ -51,6 +55,7 @@ export function preparePage(
     received: () => run,
     setFocused: presence(),
     setPermissions: permissions(),
+    setSharing: sharing(),
   }
 
   // The application opens what it wants by itself: the page gets no hold on a new window.

@@ -38,7 +38,6 @@ export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => 
     ...(wanted.audio ? ['audio' as const] : []),
     ...(wanted.video ? ['video' as const] : []),
   ])
-  guard(MediaDevices, 'getDisplayMedia', 'display-capture')
   guard(Clipboard, 'write', 'clipboard-sanitized-write')
   guard(Clipboard, 'writeText', 'clipboard-sanitized-write')
   guard(Element, 'requestFullscreen', 'fullscreen')

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { app, BaseWindow, WebContentsView } from 'electron'
+import { app, BaseWindow, clipboard, WebContentsView } from 'electron'
 import type { DeskInput } from '../desk/model.ts'
 import { deskHost } from '../desk-host.ts'
 import { serve, tell } from './site.ts'
@@ -72,6 +72,21 @@ async function story(): Promise<void> {
     'keyUp',
     'keyDown q',
   ])
+
+  // What was copied elsewhere is pasted here, the same thing twice as well, and can be read until the next copy.
+  const copied = { 'text/plain': btoa('copied'), 'x-kde-passwordManagerHint': btoa('secret') }
+  const secret = 'electron application/osclipboard;format="x-kde-passwordManagerHint"'
+  for (let time = 0; time < 2; time++) {
+    await deskHost.input({ input: 'paste', copied, key: 'v', code: 'KeyV', ...none, control: true })
+  }
+  assert.equal(await page.executeJavaScript(`document.querySelector('input').value`), 'zcopiedcopied')
+  assert.equal(await clipboard.has(secret), true)
+  const copy = new Promise((resolve) => deskHost.onCopy(resolve))
+  await clipboard.writeText('é')
+  assert.deepEqual(await copy, { 'text/plain': Buffer.from('é').toString('base64') })
+  assert.deepEqual([await clipboard.has(secret), await clipboard.readText()], [false, 'é'])
+  await log()
+  inputs.length = 0
 
   // The upper view takes what is done in its area, see-through or not, and with it the keyboard.
   await press(window, 400, 260)

@@ -33,9 +33,11 @@ export function drawBoxes(state: DeskState, send: Send): void {
   keep(byId('notices'), 'notice', state.notices, (notice) => drawNotice(notice, send))
   redraw(byId('trays'), state.trays, () => state.trays.map((tray) => drawTray(tray, send)))
   const open = state.windows
-    .filter((window) => window.visible)
+    .filter((window) => window.visible && !window.unlisted)
     .sort((one, other) => one.id - other.id)
-    .map(({ id, title, focused, state }) => ({ id, title, focused, minimized: state === 'minimized' }))
+    .map(({ id, title, focused, state, progress }) => {
+      return { id, title, focused, minimized: state === 'minimized', progress }
+    })
   redraw(byId('open'), open, () => open.map((window) => drawOpen(window, send)))
 }
 
@@ -44,12 +46,14 @@ interface OpenWindow {
   title: string
   focused: boolean
   minimized: boolean
+  progress: number | undefined
 }
 
-function drawOpen({ id, title, focused, minimized }: OpenWindow, send: Send): HTMLElement {
+function drawOpen({ id, title, focused, minimized, progress = 0 }: OpenWindow, send: Send): HTMLElement {
   const act = minimized ? 'restore' : focused ? 'minimize' : 'activate'
   const element = button('entry', title, () => send({ act: { act, window: id } }))
   element.setAttribute('aria-pressed', String(focused && !minimized))
+  element.style.setProperty('--progress', `${progress * 100}%`)
   return element
 }
 

@@ -1,9 +1,10 @@
-import type { DeskState } from '../model.ts'
+import type { Copied, DeskState } from '../model.ts'
 import { type FromPage, PANEL_HEIGHT } from '../wire.ts'
 import { drawBoxes } from './boxes.ts'
+import { copyHere } from './clipboard.ts'
 import { byId, put } from './elements.ts'
 import { passKeys } from './keys.ts'
-import { Windows } from './windows.ts'
+import { upload, Windows } from './windows.ts'
 
 const screen = byId('screen')
 const keys = byId('keys') as HTMLTextAreaElement
@@ -42,7 +43,12 @@ Object.assign(globalThis, { deskIsDrawn: () => drawn && windows.complete })
 
 socket.addEventListener('message', async ({ data }: MessageEvent<string | ArrayBuffer>) => {
   if (typeof data === 'string') {
-    const state = JSON.parse(data) as DeskState
+    const message = JSON.parse(data) as DeskState | { copied: Copied }
+    if ('copied' in message) {
+      copyHere(message.copied)
+      return
+    }
+    const state = message
     size = state.size
     fit()
     windows.draw(state)
@@ -69,4 +75,10 @@ document.addEventListener('mouseup', (event) => {
 })
 document.addEventListener('contextmenu', (event) => event.preventDefault())
 addEventListener('resize', fit)
+byId('panel').addEventListener('dragover', (event) => event.preventDefault())
+byId('panel').addEventListener('drop', async (event) => {
+  event.preventDefault()
+  const files = await upload([...(event.dataTransfer?.files ?? [])])
+  if (files.length > 0) send({ act: { act: 'open', files } })
+})
 byId('panel').style.height = `${PANEL_HEIGHT}px`

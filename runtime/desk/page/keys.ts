@@ -1,4 +1,6 @@
+import type { Modifiers } from '../model.ts'
 import type { Send } from '../wire.ts'
+import { readPasted } from './clipboard.ts'
 
 function modifiers(event: KeyboardEvent) {
   return { shift: event.shiftKey, control: event.ctrlKey, alt: event.altKey, meta: event.metaKey }
@@ -13,14 +15,25 @@ function typed(event: KeyboardEvent): string | undefined {
 
 /** Accents and input methods need a focused text field: what is composed there goes on as text, all other keys as keys. */
 export function passKeys(field: HTMLTextAreaElement, send: Send): void {
+  let pasting: ({ key: string; code: string } & Modifiers) | undefined
+  const isPaste = ({ code, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
+    (code === 'KeyV' && (ctrlKey || metaKey)) || (code === 'Insert' && shiftKey)
   const composes = (event: KeyboardEvent) => event.isComposing || event.key === 'Process' || event.key === 'Dead'
 
   field.addEventListener('keydown', (event) => {
     if (composes(event)) return
+    // The browser only shows what was copied to a page into which it pastes: the key goes on with it.
+    pasting = isPaste(event) ? { key: event.key, code: event.code, ...modifiers(event) } : undefined
+    if (pasting) return
     event.preventDefault()
     const text = typed(event)
     const { key, code, repeat } = event
     send({ input: { input: 'key-down', key, code, repeat, ...(text && { text }), ...modifiers(event) } })
+  })
+  field.addEventListener('paste', async (event) => {
+    event.preventDefault()
+    const stroke = pasting ?? { key: 'v', code: 'KeyV', shift: false, control: true, alt: false, meta: false }
+    send({ input: { input: 'paste', copied: await readPasted(event), ...stroke } })
   })
   field.addEventListener('keyup', (event) => {
     if (composes(event)) return

@@ -123,7 +123,7 @@ export class Windows {
     put(root, { left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height })
     const { x, y, width, height } = window.content
     put(content, { left: x, top: y, width, height })
-    content.style.background = window.background
+    content.style.background = window.picture ? `0 0 / 100% 100% url(${window.picture})` : window.background
 
     const titleHeight = window.content.y
     const { title, buttons } = window
@@ -279,7 +279,7 @@ export class Windows {
 }
 
 /** A page may not know where a file lies: its content is stored again, where the application can open it. */
-async function upload(files: readonly File[]): Promise<string[]> {
+export async function upload(files: readonly File[]): Promise<string[]> {
   const paths: string[] = []
   for (const file of files) {
     const answer = await fetch(`file?name=${encodeURIComponent(file.name)}`, { method: 'POST', body: file })

@@ -1,0 +1,71 @@
+import assert from 'node:assert/strict'
+import type { ServerResponse } from 'node:http'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { app, BaseWindow, session, WebContentsView } from 'electron'
+import { serve, tell } from './site.ts'
+
+app.setPath('userData', process.env.STORY_FOLDER ?? '')
+
+const SENDERS = ['page', 'frame', 'worker', 'shared', 'service']
+const FRAMES = 20
+
+async function story(): Promise<void> {
+  const reached: string[] = []
+  const other = await serve(
+    Object.fromEntries(
+      [...SENDERS, 'many'].map((sender) => [
+        `/${sender}`,
+        () => {
+          reached.push(sender)
+          return ''
+        },
+      ]),
+    ),
+  )
+  const asks = (sender: string) => `fetch('${other}/${sender}', { mode: 'no-cors' }).catch(() => {})`
+  const script = (sender: string) => (_request: unknown, response: ServerResponse) => {
+    response.setHeader('Content-Type', 'text/javascript')
+    return asks(sender)
+  }
+  const site = await serve({
+    '/': `<iframe src="/frame"></iframe><script>
+      ${asks('page')}
+      worker = new Worker('/worker')
+      shared = new SharedWorker('/shared')
+      navigator.serviceWorker.register('/service')
+      for (let n = 0; n < ${FRAMES}; n++) document.body.append(Object.assign(document.createElement('iframe'), { src: '${other}/many' }))
+    </script>`,
+    '/frame': `<script>${asks('frame')}</script>`,
+    '/worker': script('worker'),
+    '/shared': script('shared'),
+    '/service': script('service'),
+  })
+
+  const asked = new Map<string, { type: string; contents: number | undefined }>()
+  let frames = 0
+  const guarded = session.fromPartition('guarded')
+  guarded.webRequest.onBeforeRequest({ urls: ['<all_urls>'] }, async (details, answer) => {
+    const { url, resourceType: type, webContentsId: contents } = details
+    if (url === `${other}/many`) frames++
+    else if (url.startsWith(other)) asked.set(url.slice(other.length + 1), { type, contents })
+    // The answer may take its time.
+    await sleep(50)
+    answer({ cancel: url.startsWith(other) })
+  })
+  const window = new BaseWindow({ width: 800, height: 600 })
+  const view = new WebContentsView({ webPreferences: { session: guarded } })
+  window.contentView.addChildView(view)
+  view.setBounds({ x: 0, y: 0, width: 800, height: 500 })
+  await view.webContents.loadURL(`${site}/`)
+  while (asked.size < SENDERS.length || frames < FRAMES) await sleep(20)
+  await sleep(100)
+  assert.deepEqual(reached, [])
+  const { id } = view.webContents
+  assert.deepEqual(
+    SENDERS.map((sender) => asked.get(sender)),
+    [id, id, id, undefined, undefined].map((contents) => ({ type: 'xhr', contents })),
+  )
+  app.exit()
+}
+
+tell(story)
