@@ -154,19 +154,63 @@ function numberLines(a: readonly string[], b: readonly string[]): [Int32Array, I
   return [numbers(a), numbers(b)]
 }
 
+function shortestRuns(a: readonly string[], b: readonly string[]): Run[] | undefined {
+  if (Math.abs(a.length - b.length) > MAX_EDIT) return undefined
+  const [allOld, allYoung] = numberLines(a, b)
+  // A line that the other text has nowhere is deleted or added whatever else happens: only the others are searched.
+  const oldAt = shared(allOld, allYoung)
+  const youngAt = shared(allYoung, allOld)
+  const certain = a.length - oldAt.length + b.length - youngAt.length
+  if (certain > MAX_EDIT) return undefined
+  const old = oldAt.map((at) => allOld[at] as number)
+  const young = youngAt.map((at) => allYoung[at] as number)
+  const found = search(old, young, MAX_EDIT - certain)
+  if (!found || certain === 0) return found
+
+  const runs: Run[] = []
+  const push = (type: Run['type'], x: number, y: number, count: number) => {
+    const last = runs.at(-1)
+    if (count === 0) return
+    if (last?.type === type) last.count += count
+    else runs.push({ type, a: x, b: y, count })
+  }
+  let [x, y] = [0, 0]
+  const skipTo = (toX: number, toY: number) => {
+    push('del', x, y, toX - x)
+    push('add', toX, y, toY - y)
+    x = toX
+    y = toY
+  }
+  for (const { type, a: from, b: to, count } of found) {
+    for (let i = 0; type === 'same' && i < count; i++) {
+      skipTo(oldAt[from + i] as number, youngAt[to + i] as number)
+      push('same', x++, y++, 1)
+    }
+  }
+  skipTo(a.length, b.length)
+  return runs
+}
+
+/** Where the lines stand that the other text has as well. */
+function shared(lines: Int32Array, others: Int32Array): Int32Array {
+  const known = new Set(others)
+  const at = new Int32Array(lines.length)
+  let count = 0
+  for (let i = 0; i < lines.length; i++) if (known.has(lines[i] as number)) at[count++] = i
+  return at.subarray(0, count)
+}
+
 /**
  * Myers' greedy search, forward. `furthest` holds the furthest old line reached on every diagonal (old minus new line);
  * each pass saves only the diagonals it can reach, which bounds the memory by the edits, not by the texts.
  */
-function shortestRuns(a: readonly string[], b: readonly string[]): Run[] | undefined {
-  const [x1, y1] = [a.length, b.length]
-  if (Math.abs(x1 - y1) > MAX_EDIT) return undefined
-  const [old, young] = numberLines(a, b)
-  const zero = Math.min(x1 + y1, MAX_EDIT) + 1
+function search(old: Int32Array, young: Int32Array, maxEdit: number): Run[] | undefined {
+  const [x1, y1] = [old.length, young.length]
+  const zero = Math.min(x1 + y1, maxEdit) + 1
   const furthest = new Int32Array(2 * zero + 1)
   const saved: Int32Array[] = []
   let followed = 0
-  for (let d = 0; d <= MAX_EDIT; d++) {
+  for (let d = 0; d <= maxEdit; d++) {
     saved.push(furthest.slice(zero - d, zero + d + 1))
     for (let k = -d; k <= d; k += 2) {
       const right = furthest[zero + k - 1] as number
