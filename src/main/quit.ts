@@ -16,14 +16,14 @@ export function registerQuit(slots: Slots): void {
     slots.kivoBotPc?.shutdown()
     log.info('fermeture demandée')
     prepareQuit(slots)
-    slots.authSessions?.cancel()
+    slots.authSessions.cancel()
     slots.basis.settings.flush()
-    slots.folderTrust?.flush()
+    slots.folderTrust.flush()
   })
   let hasWaited = false
   app.on('will-quit', (event) => {
     slots.kivoLogin.cancel()
-    if (!hasWaited && slots.codeBridge?.busy) {
+    if (!hasWaited && slots.codeBridge.busy) {
       hasWaited = true
       event.preventDefault()
       slots.codeBridge
@@ -42,7 +42,7 @@ export function registerQuit(slots: Slots): void {
   })
   app.on('quit', (_event, code) => log.info('fermeture : fin', code))
   process.on('exit', () => {
-    slots.codeBridge?.killNow()
+    slots.codeBridge.killNow()
     slots.kivoBotPc?.killNow()
     slots.kivoLogin.cancel(true)
   })

@@ -7,9 +7,9 @@ import { OPEN_FOLDER_RATE } from '../shared/openFolder.ts'
 import { QuietHoursBoard } from '../shared/settingsGuard.ts'
 import type { Site } from '../shared/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
-import type { CodeBridge } from './agent/codeBridge.ts'
+import { CodeBridge } from './agent/codeBridge.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
-import type { ApprovalQueue } from './approvals/approvalQueue.ts'
+import { ApprovalQueue } from './approvals/approvalQueue.ts'
 import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
@@ -17,17 +17,23 @@ import { RateLimit } from './core/rateLimit.ts'
 import type { SettingsStore } from './core/settingsStore.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
-import type { AuthSessions } from './site/authSessions.ts'
-import type { NotificationCenter } from './site/notifications.ts'
+import { AuthSessions } from './site/authSessions.ts'
+import { NotificationCenter } from './site/notifications.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
 import type { FolderTrust } from './trust/folderTrust.ts'
 import type { TrustedFoldersView } from './trust/trustedFolders.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
+import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
+import { authSessionsDeps } from './wiring/authSessions.ts'
+import { codeBridgeDeps } from './wiring/codeBridge.ts'
+import { createFolderTrust } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
+import { notificationCenterDeps } from './wiring/notifications.ts'
+import { createTrustedFolders } from './wiring/trustedFolders.ts'
 
 /** What is settled before anything is built, and holds as long as the process lives. */
 export interface Basis {
@@ -79,6 +85,12 @@ export class Slots {
   readonly quietHours = new QuietHoursBoard()
   readonly kivoLogin = new KivoLogin()
   readonly installQueue: InstallQueue
+  readonly notifications: NotificationCenter
+  readonly folderTrust: FolderTrust
+  readonly authSessions: AuthSessions
+  readonly trustedFolders: TrustedFoldersView
+  readonly approvals: ApprovalQueue
+  readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
 
   /** Set once a quit begins and never cleared: from then on no window hides or minimises instead of closing. */
   quitting = false
@@ -91,14 +103,9 @@ export class Slots {
   /** The questions about the microphone and the camera that are open, by the devices they are about. */
   readonly permissionAsks = new Map<string, Promise<boolean>>()
 
-  folderTrust?: FolderTrust
-  trustedFolders?: TrustedFoldersView
-  authSessions?: AuthSessions
-  approvals?: ApprovalQueue
   /** Only where the Windows Explorer can have entries of this application. */
   explorerMenu?: ExplorerMenu
 
-  notifications?: NotificationCenter
   tray?: { readonly available: boolean; rebuild(): void; setBadge(count: number): void; destroy(): void }
   menus?: {
     refresh(): void
@@ -120,7 +127,6 @@ export class Slots {
     applyTheme(): void
     destroy(): void
   }
-  codeBridge?: CodeBridge & { stopRemotesFor?(owner: number): void }
   codePanels?: {
     sessionStarted(connId: string): void
     agentMessage(connId: string, message: JsonRecord): void
@@ -149,5 +155,11 @@ export class Slots {
     this.leave = new LeaveQuestions(leaveQuestionsDeps(this))
     this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(basis))
+    this.notifications = new NotificationCenter(notificationCenterDeps(this))
+    this.folderTrust = createFolderTrust(basis)
+    this.authSessions = new AuthSessions(authSessionsDeps(basis))
+    this.trustedFolders = createTrustedFolders(this)
+    this.approvals = new ApprovalQueue(approvalQueueDeps(this))
+    this.codeBridge = new CodeBridge(codeBridgeDeps(this))
   }
 }

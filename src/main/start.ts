@@ -4,9 +4,7 @@ import { app, Menu, nativeTheme, powerMonitor, session } from 'electron'
 import { SHELL_PARTITION, SITE_PARTITION } from '../shared/config.ts'
 import { pickLang } from '../shared/texts/language.ts'
 import { buildUserAgent } from '../shared/userAgent.ts'
-import { CodeBridge } from './agent/codeBridge.ts'
 import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
-import { ApprovalQueue } from './approvals/approvalQueue.ts'
 import type { Launched } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
 import { appPaths } from './core/paths.ts'
@@ -18,31 +16,24 @@ import { registerDesktopRoutes } from './routes/desktop.ts'
 import { Road } from './routes/road.ts'
 import { registerShellRoutes } from './routes/shell.ts'
 import { registerSiteRoutes } from './routes/site.ts'
-import { AuthSessions } from './site/authSessions.ts'
-import { NotificationCenter } from './site/notifications.ts'
 import { setupSiteSession } from './site/siteSession.ts'
 import { type Basis, Slots } from './slots.ts'
 import { launchedHidden } from './system/launchAtLogin.ts'
 import { serveShell } from './system/shellPages.ts'
 import { watchNetworkDrives, watchNetworkMounts } from './trust/networkLocations.ts'
 import { showMain } from './wiring/actions.ts'
-import { approvalQueueDeps } from './wiring/approvalQueue.ts'
-import { authSessionsDeps } from './wiring/authSessions.ts'
-import { codeBridgeDeps } from './wiring/codeBridge.ts'
 import { codeRoutesDeps } from './wiring/codeRoutes.ts'
 import { guardContents } from './wiring/contents.ts'
 import { desktopRoutesDeps } from './wiring/desktopRoutes.ts'
 import { addExplorerMenu } from './wiring/explorerMenu.ts'
-import { createFolderTrust, tellReducedTrust } from './wiring/folderTrust.ts'
+import { tellReducedTrust } from './wiring/folderTrust.ts'
 import { followLink } from './wiring/links.ts'
 import { offerToMove } from './wiring/moveOffer.ts'
-import { notificationCenterDeps } from './wiring/notifications.ts'
 import { openFolderFromSystem } from './wiring/openFolder.ts'
 import { roadDeps } from './wiring/road.ts'
 import { shellRoutesDeps } from './wiring/shellRoutes.ts'
 import { siteRoutesDeps } from './wiring/siteRoutes.ts'
 import { siteSessionOptions } from './wiring/siteSession.ts'
-import { createTrustedFolders } from './wiring/trustedFolders.ts'
 
 /**
  * Builds every long-lived component once, in an order that others rely on. There is no `await` in here: the messages of
@@ -66,24 +57,18 @@ export function start(launched: Launched): Slots {
   const basis = settleBasis(launched)
   serveShell(basis.shellSession, basis.paths.renderer)
   const slots = new Slots(basis)
-  slots.notifications = new NotificationCenter(notificationCenterDeps(slots))
   setupSiteSession(basis.siteSession, siteSessionOptions(slots))
-  slots.folderTrust = createFolderTrust(basis)
-  slots.authSessions = new AuthSessions(authSessionsDeps(basis))
-  slots.trustedFolders = createTrustedFolders(slots)
 
   // Before the first window, or its pages would go unguarded.
   const guard = guardContents(slots)
   app.on('web-contents-created', (_event, contents) => guard(contents))
   setKivoPackaged(installed)
   if (devKivoBin(process.env, installed)) log.info('Kivo CLI : lanceur de développement (KIVOAI_KIVO_BIN)')
-  slots.approvals = new ApprovalQueue(approvalQueueDeps(slots))
-  slots.codeBridge = new CodeBridge(codeBridgeDeps(slots))
   slots.folderTrust.onChange(() => {
-    slots.codeBridge?.trustChanged()
+    slots.codeBridge.trustChanged()
     slots.codePanels?.trustChanged()
     slots.menus?.refresh()
-    slots.trustedFolders?.refresh()
+    slots.trustedFolders.refresh()
   })
 
   slots.windows.open('/', { prelude: gateUrl, hidden: startsHidden(slots) })

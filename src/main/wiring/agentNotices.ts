@@ -14,15 +14,14 @@ export function agentNoticesDeps(slots: Slots): AgentNoticesDeps {
       const { notifications, [NOTIFY_SETTING[event]]: when } = settings.get()
       return shouldNotifyCode(notifications, when, watched)
     },
-    notice: (notice) =>
-      slots.notifications?.notice({ ...notice, silent: !settings.get().notificationSound }) ?? (() => {}),
+    notice: (notice) => slots.notifications.notice({ ...notice, silent: !settings.get().notificationSound }),
     flash: (owner) => {
       const window = windows.windowOf(owner)
       if (window && !window.focused) window.win.flashFrame(true)
     },
     openPlace: (...place) => openCodePlace(slots, ...place),
-    isBusy: (connId) => slots.codeBridge?.connBusy(connId) ?? false,
-    siteShowed: (...titles) => slots.notifications?.siteShowedRecently(...titles) ?? false,
-    holdSite: (...titles) => slots.notifications?.suppressSite(...titles),
+    isBusy: (connId) => slots.codeBridge.connBusy(connId),
+    siteShowed: (...titles) => slots.notifications.siteShowedRecently(...titles),
+    holdSite: (...titles) => slots.notifications.suppressSite(...titles),
   }
 }

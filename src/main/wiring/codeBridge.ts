@@ -52,10 +52,9 @@ export function codeBridgeDeps(slots: Slots): CodeBridgeDeps {
 
     unrestrictedUnlocked: () => settings.get().unrestrictedUnlocked,
 
-    trust: { isTrusted: (dir) => slots.folderTrust?.isTrusted(dir) ?? false },
+    trust: { isTrusted: (dir) => slots.folderTrust.isTrusted(dir) },
     askTrust: async ({ owner, connId, folder }) => {
       const { approvals, folderTrust } = slots
-      if (!approvals || !folderTrust) return false
       return askTrustShown(folderTrust, folder, (shown) =>
         approvals.trust({
           owner,
@@ -118,18 +117,18 @@ export function codeBridgeDeps(slots: Slots): CodeBridgeDeps {
 
     requestApproval: (question) => {
       const { connId, requestId } = question
-      slots.approvals?.permission(question, async (optionId, offered) => {
-        const result = await slots.codeBridge?.answerPermission(connId, requestId, optionId, offered)
+      slots.approvals.permission(question, async (optionId, offered) => {
+        const result = await slots.codeBridge.answerPermission(connId, requestId, optionId, offered)
         return result === 'record_failed' ? result : undefined
       })
     },
-    dropApprovals: (connId, requestIds) => slots.approvals?.dropConn(connId, requestIds),
-    remoteAnswered: (answer) => slots.approvals?.remoteAnswered(answer),
+    dropApprovals: (connId, requestIds) => slots.approvals.dropConn(connId, requestIds),
+    remoteAnswered: (answer) => slots.approvals.remoteAnswered(answer),
     confirmFolder: (owner, dir) => confirmFolder(slots, owner, dir),
-    confirmMode: async (question) => (await slots.approvals?.mode(question)) ?? false,
-    confirmKeep: async (question) => (await slots.approvals?.keep(question)) ?? false,
-    confirmBlur: async (question) => (await slots.approvals?.blur(question)) ?? false,
-    confirmSessionDelete: async (question) => (await slots.approvals?.sessionDelete(question)) ?? false,
+    confirmMode: (question) => slots.approvals.mode(question),
+    confirmKeep: (question) => slots.approvals.keep(question),
+    confirmBlur: (question) => slots.approvals.blur(question),
+    confirmSessionDelete: (question) => slots.approvals.sessionDelete(question),
   }
 }
 

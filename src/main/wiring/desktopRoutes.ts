@@ -22,7 +22,7 @@ export function desktopRoutesDeps(slots: Slots): DesktopRoutesDeps {
     focusWindowOf: (path) => focusFolderWindow(slots, path),
     openWindow: (path) => windows.open(path).showAndFocus(),
     updateReady: () => slots.background?.updateReady,
-    openTrustedFolders: () => slots.trustedFolders?.open(),
+    openTrustedFolders: () => slots.trustedFolders.open(),
     setQuietHours: (owner, state) => {
       const before = quietHours.quiet(Date.now())
       quietHours.set(owner, state)

@@ -46,12 +46,12 @@ const NOTICE_MS = 60_000
 /** Tells the person, soon after they first see the application, that broad folders are trusted no further than themselves. */
 export function tellReducedTrust(slots: Slots): void {
   const { lang, settings } = slots.basis
-  const reduced = slots.folderTrust?.takeReduced() ?? []
+  const reduced = slots.folderTrust.takeReduced()
   const win = slots.windows.current()?.win
   if (reduced.length === 0 || !win) return
   const tell = () => {
     const { title, body, short } = reducedTrustNotice(lang, reduced)
-    if (settings.get().notifications) slots.notifications?.notice({ title, body })
+    if (settings.get().notifications) slots.notifications.notice({ title, body })
     for (const window of slots.windows.all) window.showNotice(short, NOTICE_MS)
   }
   const tellSoon = () => void setTimeout(tell, NOTICE_AFTER_MS)

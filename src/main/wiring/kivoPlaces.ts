@@ -13,7 +13,7 @@ import { openCodePlace } from './openFolder.ts'
 export function showKivoPlaces(slots: Slots, window: MainWindow, anchor: TitleAnchor | null): void {
   const owner = window.siteContentsId
   if (owner === undefined) return
-  const places = slots.codeBridge?.placesFor(owner) ?? []
+  const places = slots.codeBridge.placesFor(owner)
   const waiting = places.filter(({ state }) => state === 'waiting')
   const open = ({ folderId, sessionId }: CodePlace) => openCodePlace(slots, owner, folderId, sessionId)
   const [only, ...others] = waiting.length === 1 ? waiting : places

@@ -8,12 +8,12 @@ import { showQuestion } from './native.ts'
 /** What would stop with the page of that window. */
 export function workOf({ codeBridge, codePanels }: Slots, { siteContentsId: owner }: MainWindow): LeaveWork {
   if (owner === undefined) return NO_WORK
-  return { kivo: codeBridge?.workingFor(owner) ?? 0, terminals: codePanels?.liveTerminals(owner) ?? 0 }
+  return { kivo: codeBridge.workingFor(owner), terminals: codePanels?.liveTerminals(owner) ?? 0 }
 }
 
 /** Tells that the agent goes on in a window that was just hidden, and how to find it again. */
 export function tellOfBackground({ basis: { lang }, notifications }: Slots, window: MainWindow): void {
-  notifications?.notice({
+  notifications.notice({
     title: t(lang, 'notify.backgroundTitle'),
     body: t(lang, process.platform === 'darwin' ? 'notify.backgroundBodyMac' : 'notify.backgroundBody'),
     onClick: () => window.showAndFocus(),

@@ -7,7 +7,7 @@ import { mainWindow, showMain } from './actions.ts'
 export function followLink(slots: Slots, raw: string): void {
   const link = parseDeepLink(raw)
   if (!link) log.warn('lien kivoai:// ignoré')
-  if (link?.kind === 'relay' && !slots.authSessions?.deliver(link.url)) {
+  if (link?.kind === 'relay' && !slots.authSessions.deliver(link.url)) {
     log.info('retour de connexion sans session en cours')
   }
   const path = link && deepLinkPath(link)

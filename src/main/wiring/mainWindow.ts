@@ -16,10 +16,10 @@ const isMac = process.platform === 'darwin'
 
 /** Drops all that belongs to a page of the site that is over. Its questions go first: nobody may still say yes to them. */
 function forgetPage(slots: Slots, owner: number): void {
-  slots.approvals?.dropOwner(owner)
+  slots.approvals.dropOwner(owner)
   slots.previews?.closeOwner(owner)
   slots.codePanels?.closeOwner(owner)
-  slots.codeBridge?.stopOwner(owner)
+  slots.codeBridge.stopOwner(owner)
   slots.background?.forget(owner)
   slots.meetings?.pageGone(owner)
 }
@@ -33,7 +33,7 @@ function onHiddenByClose(slots: Slots, window: MainWindow): void {
   }
   if (isMac || settings.get().trayHintShown) return
   settings.set('trayHintShown', true, { quiet: true })
-  slots.notifications?.notice({
+  slots.notifications.notice({
     title: t(lang, 'notify.trayHint'),
     body: t(lang, 'notify.trayHintBody'),
     onClick: () => showMain(slots),
@@ -60,7 +60,7 @@ export function createMainWindow(slots: Slots, start: WindowStart): MainWindow {
     beforeLeavePage: () => leave.confirmLeave('history', window),
     onHiddenByClose: () => onHiddenByClose(slots, window),
     onApprovalRearm: () => {
-      if (window.siteContentsId !== undefined) slots.approvals?.rearm(window.siteContentsId)
+      if (window.siteContentsId !== undefined) slots.approvals.rearm(window.siteContentsId)
     },
     onApprovalHidden: () => {
       slots.codePanels?.rearmHost(window.win)
@@ -101,8 +101,8 @@ function follow(slots: Slots, window: MainWindow): void {
   // Windows ends the application right after this, without any other event of a quit.
   win.on('session-end', () => {
     slots.basis.settings.flush()
-    slots.folderTrust?.flush()
-    slots.codeBridge?.killNow()
+    slots.folderTrust.flush()
+    slots.codeBridge.killNow()
     slots.kivoBotPc?.killNow()
   })
   setTimeout(() => window.showByItself(), SHOW_ANYWAY_MS)

@@ -27,14 +27,13 @@ const files = { realPath: async (path: string) => plainRealPath(await realpath(p
 
 function folderWindows({ codeBridge, windows }: Slots): FolderWindow[] {
   return windows.all.flatMap(({ site, siteContentsId: id }) =>
-    id === undefined ? [] : [{ id, url: site.webContents.getURL(), folderIds: codeBridge?.ownerFolderIds(id) ?? [] }],
+    id === undefined ? [] : [{ id, url: site.webContents.getURL(), folderIds: codeBridge.ownerFolderIds(id) }],
   )
 }
 
 /** Opens a folder that the system, a further launch or a menu handed over. */
 export async function openFolderFromSystem(slots: Slots, raw: string): Promise<void> {
   const { codeBridge, folderOpens, windows } = slots
-  if (!codeBridge) return
   if (!folderOpens.allow(0, true)) {
     log.warn('Explorateur : trop de dossiers d’un coup, ignoré')
     return
@@ -134,5 +133,5 @@ export async function confirmFolder(slots: Slots, owner: number, folder: string)
   const wasReloaded = reload !== undefined && Date.now() - reload < RELOAD_INVITE_MS
   if (wasReloaded) reloadedAt.delete(owner)
   const invited = gestures.take(owner, 'folder') || wasReloaded
-  return (await approvals?.folder({ owner, folder, invited })) ?? false
+  return approvals.folder({ owner, folder, invited })
 }

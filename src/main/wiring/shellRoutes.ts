@@ -16,10 +16,10 @@ export function shellRoutesDeps(slots: Slots): ShellRoutesDeps<MainWindow> {
     },
     openMenu: (window, { x, y }) => slots.menus?.popup(window, x, y),
     installUpdate: () => void installUpdate(slots),
-    answerApproval: (view, key, optionId) => slots.approvals?.answer(view, key, optionId),
-    trustedFoldersAction: (page, action) => slots.trustedFolders?.action(page, action),
+    answerApproval: (view, key, optionId) => slots.approvals.answer(view, key, optionId),
+    trustedFoldersAction: (page, action) => slots.trustedFolders.action(page, action),
     stopRecording: () => slots.meetings?.stopRecording(),
-    stopRemotes: (owner) => slots.codeBridge?.stopRemotesFor?.(owner),
+    stopRemotes: (owner) => slots.codeBridge.stopRemotesFor?.(owner),
     showKivoPlaces: (window, anchor) => showKivoPlaces(slots, window, anchor),
     recentGesture: (view) => gestures.recent(view),
     markActivation: (owner) => {

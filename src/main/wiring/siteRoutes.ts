@@ -30,13 +30,13 @@ export function siteRoutesDeps(slots: Slots): SiteRoutesDeps {
     currentWindow: () => windows.current(),
     allowPageOpen: (owner) => allowPageOpen(slots, owner),
     openExternal,
-    openAuthSession: async (address) => (await slots.authSessions?.open(address)) ?? { outcome: 'error' },
+    openAuthSession: (address) => slots.authSessions.open(address),
     setBadge: (count) => {
       slots.siteBadge = count
       refreshBadge(slots)
     },
-    notify: (request, path, owner) => slots.notifications?.fromSite(request, path, owner),
-    closeNotification: (id) => slots.notifications?.close(id),
+    notify: (request, path, owner) => slots.notifications.fromSite(request, path, owner),
+    closeNotification: (id) => slots.notifications.close(id),
     setTheme: (theme, owner) => {
       // The page's own window first: the others only follow.
       const own = windows.windowOf(owner)

@@ -11,9 +11,9 @@ export function createTrustedFolders(slots: Slots): TrustedFoldersView {
   return new TrustedFoldersView({
     lang,
     colors,
-    list: () => slots.folderTrust?.list() ?? [],
-    remove: (path) => slots.folderTrust?.remove(path),
-    clear: () => slots.folderTrust?.clear(),
+    list: () => slots.folderTrust.list(),
+    remove: (path) => slots.folderTrust.remove(path),
+    clear: () => slots.folderTrust.clear(),
     window: (content) =>
       new LocalWindow({
         ...content,
