@@ -1,5 +1,5 @@
 /**
- * Writes `src/shared/confusables.ts`, the table of characters that look like Latin letters or digits:
+ * Writes `src/shared/core/confusables.ts`, the table of characters that look like Latin letters or digits:
  * `node scripts/confusables.ts`, after a newer edition of Unicode's data has come with the package.
  */
 import { readFileSync, writeFileSync } from 'node:fs'
@@ -7,7 +7,7 @@ import { join } from 'node:path'
 
 const root = join(import.meta.dirname, '..')
 const source = join(root, 'node_modules/unhomoglyph/data.json')
-const target = join(root, 'src/shared/confusables.ts')
+const target = join(root, 'src/shared/core/confusables.ts')
 
 const withoutMarks = (text: string) => text.normalize('NFKD').replace(/\p{M}/gu, '')
 

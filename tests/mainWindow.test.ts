@@ -9,8 +9,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
 import type { MainWindowOptions } from '../src/main/windows/options.ts'
-import type { ApprovalViewState } from '../src/shared/approval/kinds.ts'
-import type { PageTitleBar } from '../src/shared/titleBar.ts'
+import type { ApprovalViewState } from '../src/shared/approvals/kinds.ts'
+import type { PageTitleBar } from '../src/shared/windows/titleBar.ts'
 
 const root = join(import.meta.dirname, '..')
 const platform = pathToFileURL(join(root, 'runtime', 'index.ts')).href

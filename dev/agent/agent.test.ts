@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { spawnAgent } from '../../src/main/agent/kivoLauncher.ts'
-import { encodeLine, LineDecoder } from '../../src/shared/acp/lines.ts'
-import { MAX_AGENT_LINE } from '../../src/shared/codeBridge.ts'
+import { MAX_AGENT_LINE } from '../../src/shared/agent/codeBridge.ts'
+import { encodeLine, LineDecoder } from '../../src/shared/agent/lines.ts'
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-agent-')))
 process.env.KIVO_DATA_DIR = join(home, 'data')

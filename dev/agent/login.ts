@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
-import { resolveSite } from '../../src/shared/site.ts'
+import { resolveSite } from '../../src/shared/site/site.ts'
 import { store } from './store.ts'
 
 const DONE_PAGE = `<!doctype html><html lang="fr"><meta charset="utf-8"><title>Kivo CLI</title>

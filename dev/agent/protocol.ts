@@ -8,7 +8,7 @@ import {
   RequestError,
   type SessionConfigOption,
 } from '@agentclientprotocol/sdk'
-import { isRecord, type JsonRecord } from '../../src/shared/json.ts'
+import { isRecord, type JsonRecord } from '../../src/shared/core/json.ts'
 import { Remote } from './remote.ts'
 import { LEVELS, type Level, MODES, type Mode, type Session, store } from './store.ts'
 import { trial } from './trials.ts'

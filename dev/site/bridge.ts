@@ -1,5 +1,5 @@
-import type { DesktopPatch, DesktopSettingsView } from '../../src/shared/desktopSettings.ts'
-import type { TitleAction } from '../../src/shared/titleBar.ts'
+import type { DesktopPatch, DesktopSettingsView } from '../../src/shared/core/desktopSettings.ts'
+import type { TitleAction } from '../../src/shared/windows/titleBar.ts'
 
 export interface Folder {
   folderId: string

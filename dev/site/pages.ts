@@ -1,4 +1,4 @@
-import { BOOLEAN_KEYS } from '../../src/shared/desktopSettings.ts'
+import { BOOLEAN_KEYS } from '../../src/shared/core/desktopSettings.ts'
 import { desktopApp } from './bridge.ts'
 import { chatOf, say } from './chats.ts'
 import type { Text } from './texts.ts'

@@ -1,4 +1,4 @@
-import { diffText } from '../../src/shared/lineDiff.ts'
+import { diffText } from '../../src/shared/core/lineDiff.ts'
 import type { AgentMessage } from './bridge.ts'
 import { bubble, h, type Site } from './pages.ts'
 

@@ -1,11 +1,11 @@
 import { contextBridge, ipcRenderer } from 'electron'
 
-import { textOf } from '../shared/approval/visible.ts'
+import { textOf } from '../shared/approvals/visible.ts'
 import { SHELL } from '../shared/channels.ts'
 import { SHELL_ORIGIN } from '../shared/config.ts'
-import { isRecord, type JsonRecord } from '../shared/json.ts'
-import { type KivoaiShell, type LocalPageState, shellPayload } from '../shared/localPage.ts'
-import { toNumber } from '../shared/payload.ts'
+import { isRecord, type JsonRecord } from '../shared/core/json.ts'
+import { toNumber } from '../shared/core/payload.ts'
+import { type KivoaiShell, type LocalPageState, shellPayload } from '../shared/windows/localPage.ts'
 
 /** Gives the application's own pages, and no others, their one object. */
 

@@ -1,8 +1,8 @@
 import { contextBridge, ipcRenderer } from 'electron'
 
 import { DESKTOP_EVENTS, DESKTOP_IPC } from '../shared/channels.ts'
-import { isRecord } from '../shared/json.ts'
-import { type BridgeConfig, readBridgeConfig } from '../shared/siteBridge.ts'
+import { isRecord } from '../shared/core/json.ts'
+import { type BridgeConfig, readBridgeConfig } from '../shared/site/siteBridge.ts'
 import { siteGlobals } from './site/globals.ts'
 import { makeHost } from './site/host.ts'
 import { replaceNotifications } from './site/notificationShim.ts'

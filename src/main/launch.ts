@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { app, dialog } from 'electron'
 
 import { APP_ID, PRODUCT_NAME } from '../shared/config.ts'
-import { resolveSite, stagingGateUrl } from '../shared/site.ts'
+import { resolveSite, stagingGateUrl } from '../shared/site/site.ts'
 import { HandOver, instanceData, type Launched, readWishes, userDataFolder } from './core/launch.ts'
 import { log } from './core/log.ts'
 import { registerShellScheme } from './system/shellPages.ts'

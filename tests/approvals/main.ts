@@ -5,7 +5,7 @@ import { launch } from '../../src/main/launch.ts'
 import type { Slots } from '../../src/main/slots.ts'
 import { start } from '../../src/main/start.ts'
 import type { MainWindow } from '../../src/main/windows/mainWindow.ts'
-import type { ApprovalViewState } from '../../src/shared/approval/kinds.ts'
+import type { ApprovalViewState } from '../../src/shared/approvals/kinds.ts'
 import * as clock from '../clock.ts'
 
 type Method = (...args: unknown[]) => unknown

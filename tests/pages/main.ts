@@ -4,7 +4,7 @@ import { answerWithFile } from '../../src/main/core/pageFiles.ts'
 import { appPaths } from '../../src/main/core/paths.ts'
 import { SHELL } from '../../src/shared/channels.ts'
 import { SHELL_ORIGIN, SHELL_PARTITION, SHELL_SCHEME } from '../../src/shared/config.ts'
-import { SHELL_CSP, SHELL_TYPES } from '../../src/shared/shellFiles.ts'
+import { SHELL_CSP, SHELL_TYPES } from '../../src/shared/core/shellFiles.ts'
 
 /**
  * Shows one of the application's own pages at a time, with its real bridge and policy, to the test that started this

@@ -5,9 +5,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 
-import type { OverlayState, TitleLabel, TitleState } from '../../src/shared/localPage.ts'
-import { DARK, LIGHT } from '../../src/shared/palette.ts'
-import type { PageTitleBar, TitleButton } from '../../src/shared/titleBar.ts'
+import type { OverlayState, TitleLabel, TitleState } from '../../src/shared/windows/localPage.ts'
+import { DARK, LIGHT } from '../../src/shared/windows/palette.ts'
+import type { PageTitleBar, TitleButton } from '../../src/shared/windows/titleBar.ts'
 
 /** The application's own pages in a real browser, with their real bridge. */
 

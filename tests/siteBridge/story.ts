@@ -9,7 +9,7 @@ import { app, BaseWindow, ipcMain, type WebContents, WebContentsView } from 'ele
 
 import { CODE_IPC, DESKTOP_IPC, SITE } from '../../src/shared/channels.ts'
 import { CODE_PANELS_IPC } from '../../src/shared/panels/channels.ts'
-import { type BridgeConfig, bridgeArgument } from '../../src/shared/siteBridge.ts'
+import { type BridgeConfig, bridgeArgument } from '../../src/shared/site/siteBridge.ts'
 
 /**
  * What a hostile page does before anything else: every method that a careless script calls is now its own, gives it the

@@ -1,6 +1,6 @@
 import { DESKTOP_IPC, SITE } from '../../shared/channels.ts'
-import { isRecord } from '../../shared/json.ts'
-import { type BridgeConfig, DESKTOP_BRIDGE_VERSION, TITLE_BAR_VERSION } from '../../shared/siteBridge.ts'
+import { isRecord } from '../../shared/core/json.ts'
+import { type BridgeConfig, DESKTOP_BRIDGE_VERSION, TITLE_BAR_VERSION } from '../../shared/site/siteBridge.ts'
 import { ask, type Family, hearSilently, order, tell, textOr } from './members.ts'
 
 const MAX_STEP_NAME = 32

@@ -1,5 +1,5 @@
 import { SITE } from '../../shared/channels.ts'
-import { BRIDGE_CAPABILITIES, BRIDGE_VERSION, type BridgeConfig, RUNTIME_NAME } from '../../shared/siteBridge.ts'
+import { BRIDGE_CAPABILITIES, BRIDGE_VERSION, type BridgeConfig, RUNTIME_NAME } from '../../shared/site/siteBridge.ts'
 import { codeFamily } from './code.ts'
 import { desktopFamily, setBadge } from './desktop.ts'
 import type { Line } from './host.ts'

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/json.ts'
+import { isRecord } from '../../shared/core/json.ts'
 import type { Family, Member, Request } from './members.ts'
 import type { CallBridge, Fault, PushToPage, Settle } from './world.ts'
 

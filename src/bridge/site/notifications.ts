@@ -1,5 +1,5 @@
 import { SITE } from '../../shared/channels.ts'
-import { isRecord, recordOf } from '../../shared/json.ts'
+import { isRecord, recordOf } from '../../shared/core/json.ts'
 import type { Line } from './host.ts'
 import { type Family, follow, local } from './members.ts'
 

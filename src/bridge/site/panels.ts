@@ -1,6 +1,6 @@
-import { isRecord, recordOf } from '../../shared/json.ts'
+import { isRecord, recordOf } from '../../shared/core/json.ts'
+import { toNumber } from '../../shared/core/payload.ts'
 import { CODE_PANELS_IPC, PANELS_VERSION } from '../../shared/panels/channels.ts'
-import { toNumber } from '../../shared/payload.ts'
 import { ask, type Family, hear, order, tell, textOr } from './members.ts'
 
 const MAX_ACCEPTS = 16

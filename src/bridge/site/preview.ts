@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/json.ts'
+import { isRecord } from '../../shared/core/json.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { ask, type Family, hear, order, tell, textOr } from './members.ts'
 

@@ -1,4 +1,4 @@
-import type { KivoAccountStatus } from '../../shared/kivoFacts.ts'
+import type { KivoAccountStatus } from '../../shared/agent/kivoFacts.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import type { LauncherCommand } from './kivoLauncher.ts'
 

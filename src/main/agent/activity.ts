@@ -1,6 +1,6 @@
-import { connHoldsAwake } from '../../shared/codeActivity.ts'
-import { safeSessionId } from '../../shared/codeBridge.ts'
-import { displayName, lastName } from '../../shared/codeFolders.ts'
+import { connHoldsAwake } from '../../shared/agent/codeActivity.ts'
+import { safeSessionId } from '../../shared/agent/codeBridge.ts'
+import { displayName, lastName } from '../../shared/agent/codeFolders.ts'
 import { type AgentConnection, type Bridge, isLive, nowOf } from './connections.ts'
 import { folderId } from './folders.ts'
 

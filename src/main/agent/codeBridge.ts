@@ -1,4 +1,4 @@
-import type { FolderView, RpcId } from '../../shared/codeBridge.ts'
+import type { FolderView, RpcId } from '../../shared/agent/codeBridge.ts'
 import { AgentAccount, type CodeStatus } from './account.ts'
 import * as activity from './activity.ts'
 import { type Bridge, type CodeBridgeDeps, newBridge } from './connections.ts'

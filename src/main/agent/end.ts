@@ -1,6 +1,6 @@
+import type { CodeExitInfo } from '../../shared/agent/codeBridge.ts'
+import { isWorkspaceAccountRefusal, launcherMessage, loginReason, needsLogin } from '../../shared/agent/kivoFacts.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
-import type { CodeExitInfo } from '../../shared/codeBridge.ts'
-import { isWorkspaceAccountRefusal, launcherMessage, loginReason, needsLogin } from '../../shared/kivoFacts.ts'
 import { log } from '../core/log.ts'
 import type { AgentConnection, Bridge } from './connections.ts'
 import { questionsChanged } from './permissions.ts'

@@ -1,5 +1,5 @@
 import { createHmac } from 'node:crypto'
-import { FOLDER_ID, type FolderView } from '../../shared/codeBridge.ts'
+import { FOLDER_ID, type FolderView } from '../../shared/agent/codeBridge.ts'
 import {
   checkFolders,
   createFolderCheck,
@@ -10,8 +10,8 @@ import {
   lastName,
   rememberFolder,
   sameFolder,
-} from '../../shared/codeFolders.ts'
-import { type CodeFolder, MAX_CODE_FOLDERS } from '../../shared/settings.ts'
+} from '../../shared/agent/codeFolders.ts'
+import { type CodeFolder, MAX_CODE_FOLDERS } from '../../shared/core/settings.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { type Bridge, nowOf } from './connections.ts'
 

@@ -1,4 +1,4 @@
-import { OPEN_FOLDER_GRANT_MS } from '../../shared/openFolder.ts'
+import { OPEN_FOLDER_GRANT_MS } from '../../shared/app/openFolder.ts'
 import { type Bridge, isLive, nowOf, presence } from './connections.ts'
 import { folderId } from './folders.ts'
 

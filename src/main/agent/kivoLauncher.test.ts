@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { LineDecoder } from '../../shared/acp/lines.ts'
+import { LineDecoder } from '../../shared/agent/lines.ts'
 import {
   canPinFolder,
   devKivoBin,

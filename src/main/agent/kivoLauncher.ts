@@ -2,7 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { isAbsolute, join, posix, win32 } from 'node:path'
-import { MIN_PIN_FOLDER_VERSION } from '../../shared/codeErrors.ts'
+import { MIN_PIN_FOLDER_VERSION } from '../../shared/agent/codeErrors.ts'
 import {
   acpArgs,
   type KivoAccountStatus,
@@ -12,7 +12,7 @@ import {
   parseWhoamiJson,
   plainText,
   versionAtLeast,
-} from '../../shared/kivoFacts.ts'
+} from '../../shared/agent/kivoFacts.ts'
 import { alongPath, type Environment, ensureGitOnPath, isFile } from '../core/findPrograms.ts'
 import { CHILD_OPTIONS, killTreeNow } from '../core/killTree.ts'
 import { log } from '../core/log.ts'

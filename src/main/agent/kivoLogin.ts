@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { tmpdir } from 'node:os'
-import { launcherMessage } from '../../shared/kivoFacts.ts'
+import { launcherMessage } from '../../shared/agent/kivoFacts.ts'
 import { CHILD_OPTIONS, killTree } from '../core/killTree.ts'
 import { log, safeUrl } from '../core/log.ts'
 import { kivoEnv, type LauncherCommand } from './kivoLauncher.ts'

@@ -1,5 +1,4 @@
-import type { AgentMode } from '../../shared/approval/kinds.ts'
-import { isRpcId, RPC, type RpcId } from '../../shared/codeBridge.ts'
+import { isRpcId, RPC, type RpcId } from '../../shared/agent/codeBridge.ts'
 import {
   BLUR_STATUS,
   blurFloor,
@@ -15,8 +14,9 @@ import {
   readPermissionStatus,
   withAppConfirm,
   withConfirmedMode,
-} from '../../shared/codeSettings.ts'
-import { type JsonRecord, recordOf } from '../../shared/json.ts'
+} from '../../shared/agent/codeSettings.ts'
+import type { AgentMode } from '../../shared/approvals/kinds.ts'
+import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, isLive, nowOf, refuse, rpcIdKey, write } from './connections.ts'
 import { folderId } from './folders.ts'

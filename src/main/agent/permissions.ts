@@ -1,6 +1,6 @@
+import { CONN_ID, isRpcId, type RpcId } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
-import { CONN_ID, isRpcId, type RpcId } from '../../shared/codeBridge.ts'
-import { isRecord, type JsonRecord, recordOf } from '../../shared/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, write } from './connections.ts'
 

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { readSessionDelete, SESSION_DELETE } from '../../shared/approval/details.ts'
-import { isRpcId, RPC, type RpcId } from '../../shared/codeBridge.ts'
-import { isRecord, type JsonRecord, recordOf } from '../../shared/json.ts'
+import { isRpcId, RPC, type RpcId } from '../../shared/agent/codeBridge.ts'
+import { readSessionDelete, SESSION_DELETE } from '../../shared/approvals/details.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, isLive, refuse, rpcIdKey, write } from './connections.ts'
 

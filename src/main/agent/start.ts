@@ -1,5 +1,5 @@
-import { readWorkspaceId } from '../../shared/codeBridge.ts'
-import { UNTRUSTED_MESSAGE } from '../../shared/codeErrors.ts'
+import { readWorkspaceId } from '../../shared/agent/codeBridge.ts'
+import { UNTRUSTED_MESSAGE } from '../../shared/agent/codeErrors.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { type Bridge, presence } from './connections.ts'
 import { resolveFolder, unknownFolder } from './folders.ts'

@@ -1,12 +1,24 @@
-import { isSessionDelete } from '../../shared/approval/details.ts'
-import { modeNeedingConfirmation } from '../../shared/approval/kinds.ts'
-import { promptRequestId } from '../../shared/codeActivity.ts'
-import { CONN_ID, type OutgoingRead, RPC, type RpcId, readOutgoing, safeSessionId } from '../../shared/codeBridge.ts'
-import { UNTRUSTED_MESSAGE } from '../../shared/codeErrors.ts'
-import { isRemoteMethod } from '../../shared/codeRemote.ts'
-import { changesMode, readBlurFolderRequest, readKeepRequest, withoutAppConfirm } from '../../shared/codeSettings.ts'
-import { confineToFolder } from '../../shared/confine.ts'
-import { type JsonRecord, recordOf } from '../../shared/json.ts'
+import { promptRequestId } from '../../shared/agent/codeActivity.ts'
+import {
+  CONN_ID,
+  type OutgoingRead,
+  RPC,
+  type RpcId,
+  readOutgoing,
+  safeSessionId,
+} from '../../shared/agent/codeBridge.ts'
+import { UNTRUSTED_MESSAGE } from '../../shared/agent/codeErrors.ts'
+import { isRemoteMethod } from '../../shared/agent/codeRemote.ts'
+import {
+  changesMode,
+  readBlurFolderRequest,
+  readKeepRequest,
+  withoutAppConfirm,
+} from '../../shared/agent/codeSettings.ts'
+import { confineToFolder } from '../../shared/agent/confine.ts'
+import { isSessionDelete } from '../../shared/approvals/details.ts'
+import { modeNeedingConfirmation } from '../../shared/approvals/kinds.ts'
+import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, liveConn, refuse, rpcIdKey, write } from './connections.ts'
 import { folderSetting, modeChange, sendMode } from './modes.ts'

@@ -1,5 +1,5 @@
+import type { CodeExitInfo } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
-import type { CodeExitInfo } from '../../shared/codeBridge.ts'
 import { log } from '../core/log.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { type Bridge, type DormantConnection, isLive, liveConn, presence } from './connections.ts'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
-import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
+import type { ApprovalViewState } from '../../shared/approvals/kinds.ts'
 import { ApprovalQueue } from './approvalQueue.ts'
 
 const PAGE = 1

@@ -7,8 +7,8 @@ import {
   LABEL_KEYS,
   type RemoteOutcome,
   takesOnlyTab,
-} from '../../shared/approval/kinds.ts'
-import { readPermissionRequest, type Unrestricted } from '../../shared/approval/permission.ts'
+} from '../../shared/approvals/kinds.ts'
+import { readPermissionRequest, type Unrestricted } from '../../shared/approvals/permission.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isThirdPartyQuestion, modeNeedingConfirmation, takesOnlyTab } from '../../shared/approval/kinds.ts'
+import { isThirdPartyQuestion, modeNeedingConfirmation, takesOnlyTab } from '../../shared/approvals/kinds.ts'
 import * as kinds from './kinds.ts'
 
 const at = { owner: 1, connId: 'c', folder: '/home/me/app' }

@@ -4,13 +4,13 @@ import {
   sessionDeleteDetails,
   type TaskOffer,
   trustDetails,
-} from '../../shared/approval/details.ts'
-import type { AgentMode, ApprovalDetails, RemoteOutcome } from '../../shared/approval/kinds.ts'
-import type { ApprovalOption, OptionNames, OptionTone } from '../../shared/approval/permission.ts'
-import { visible } from '../../shared/approval/visible.ts'
-import type { TrustBlock } from '../../shared/folderTrust.ts'
+} from '../../shared/approvals/details.ts'
+import type { AgentMode, ApprovalDetails, RemoteOutcome } from '../../shared/approvals/kinds.ts'
+import type { ApprovalOption, OptionNames, OptionTone } from '../../shared/approvals/permission.ts'
+import { visible } from '../../shared/approvals/visible.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
+import type { TrustBlock } from '../../shared/trust/folderTrust.ts'
 
 /** A question before it is queued. */
 export interface Question {

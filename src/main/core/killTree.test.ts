@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import { encodeLine } from '../../shared/acp/lines.ts'
+import { encodeLine } from '../../shared/agent/lines.ts'
 import { CHILD_OPTIONS, killTree } from './killTree.ts'
 
 const home = mkdtempSync(join(tmpdir(), 'kivo-kill-'))

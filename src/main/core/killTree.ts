@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile, execFileSync } from 'node:child_process'
-import { windowsSystemExe } from '../../shared/systemPaths.ts'
+import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 
 /** How a child must be started for `killTree`: as the head of a process group. On Windows it gets no console window. */
 export const CHILD_OPTIONS = { windowsHide: true, detached: process.platform !== 'win32' } as const

@@ -1,11 +1,10 @@
 import { join, resolve } from 'node:path'
-
-import { attachArgs, MAX_ATTACH_PATHS, readAttachData } from '../../shared/attach.ts'
+import { OPEN_FOLDER_RATE, openFolderArg, readOpenFolderData } from '../../shared/app/openFolder.ts'
 import { PRODUCT_NAME } from '../../shared/config.ts'
-import { deepLinkFromArgv } from '../../shared/deepLink.ts'
-import { type LaunchTask, readTaskData, taskArg } from '../../shared/iconTasks.ts'
-import { OPEN_FOLDER_RATE, openFolderArg, readOpenFolderData } from '../../shared/openFolder.ts'
-import type { Site } from '../../shared/site.ts'
+import { attachArgs, MAX_ATTACH_PATHS, readAttachData } from '../../shared/core/attach.ts'
+import { deepLinkFromArgv } from '../../shared/core/deepLink.ts'
+import { type LaunchTask, readTaskData, taskArg } from '../../shared/core/iconTasks.ts'
+import type { Site } from '../../shared/site/site.ts'
 
 /** What a launch asks for on its command line. */
 export interface LaunchWishes {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { LeaveWork } from '../../shared/leave.ts'
+import type { LeaveWork } from '../../shared/core/leave.ts'
 import { LeaveQuestions } from './leaveQuestions.ts'
 import type { NativeQuestion } from './native.ts'
 

@@ -6,7 +6,7 @@ import {
   type LeaveWork,
   leaveQuestion,
   NO_WORK,
-} from '../../shared/leave.ts'
+} from '../../shared/core/leave.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from './log.ts'

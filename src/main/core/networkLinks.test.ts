@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { networkLink } from '../../shared/networkLinks.ts'
+import { networkLink } from '../../shared/core/networkLinks.ts'
 import { diskLinkReader } from './networkLinks.ts'
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-links-')))

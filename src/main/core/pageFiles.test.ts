@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { SHELL_CSP, SHELL_TYPES } from '../../shared/shellFiles.ts'
+import { SHELL_CSP, SHELL_TYPES } from '../../shared/core/shellFiles.ts'
 import { answerWithFile } from './pageFiles.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'kivo-pages-'))

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 
-import { type ContentTypes, resolveShellFile } from '../../shared/shellFiles.ts'
+import { type ContentTypes, resolveShellFile } from '../../shared/core/shellFiles.ts'
 
 export interface PageFiles {
   readonly scheme: string

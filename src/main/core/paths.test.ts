@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { windowsSystemExe } from '../../shared/systemPaths.ts'
+import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 import { appPaths } from './paths.ts'
 
 test('the licences file is read beside the archive, everything else inside it', () => {

@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { regExportArgs, regExportText } from '../../shared/regExport.ts'
-import { windowsSystemExe } from '../../shared/systemPaths.ts'
+import { regExportArgs, regExportText } from '../../shared/core/regExport.ts'
+import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 
 /** The person's Windows registry through the system's own program, for a process that does nothing else meanwhile. */
 

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { defaultSettings } from '../../shared/settings.ts'
+import { defaultSettings } from '../../shared/core/settings.ts'
 import { initLog } from './log.ts'
 import { SettingsStore } from './settingsStore.ts'
 

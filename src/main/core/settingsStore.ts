@@ -6,7 +6,7 @@ import {
   type Settings,
   sanitizeSettings,
   updateSetting,
-} from '../../shared/settings.ts'
+} from '../../shared/core/settings.ts'
 import { log } from './log.ts'
 
 export interface SetOptions {

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { messageOf } from '../../shared/messageOf.ts'
+import { messageOf } from '../../shared/core/messageOf.ts'
 import { parseManifest, preferredTargets, sha256, verifyManifestSignature } from './kivoRelease.ts'
 
 /** Asks for an address, past every cache. */

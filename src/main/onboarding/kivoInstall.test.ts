@@ -16,7 +16,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
-import { parseVersion } from '../../shared/kivoFacts.ts'
+import { parseVersion } from '../../shared/agent/kivoFacts.ts'
 import { agentScript, makeRelease, newSigner, writeRelease } from './fixture.ts'
 import { binaryVersion, type InstallOptions, installKivoCli, kivoPaths, quietEnv } from './kivoInstall.ts'
 

@@ -14,8 +14,8 @@ import {
 } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, posix, win32 } from 'node:path'
-import { parseVersion } from '../../shared/kivoFacts.ts'
-import { messageOf } from '../../shared/messageOf.ts'
+import { parseVersion } from '../../shared/agent/kivoFacts.ts'
+import { messageOf } from '../../shared/core/messageOf.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import {
   compareKivoVersions,

@@ -1,6 +1,6 @@
 import { appendFileSync, closeSync, existsSync, fstatSync, ftruncateSync, openSync, readFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
-import { regLines, regString, regValueLine } from '../../shared/regExport.ts'
+import { regLines, regString, regValueLine } from '../../shared/core/regExport.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { exportedKey, runReg } from '../core/registry.ts'
 import { writeAtomic } from './kivoInstall.ts'

@@ -1,7 +1,7 @@
 import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto'
 import { gunzipSync } from 'node:zlib'
 import keyTable from '../../../kivo-release-keys.json' with { type: 'json' }
-import { isRecord, recordOf } from '../../shared/json.ts'
+import { isRecord, recordOf } from '../../shared/core/json.ts'
 
 /** What makes a release of Kivo CLI one that may run on the person's computer. Only the bytes decide, not where they came from. */
 

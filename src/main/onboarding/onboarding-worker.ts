@@ -1,4 +1,4 @@
-import { messageOf } from '../../shared/messageOf.ts'
+import { messageOf } from '../../shared/core/messageOf.ts'
 import { failed, isRequest, runSetupAction, type SetupResult, setupContext } from './setupActions.ts'
 
 /** The install worker: a process for one request of the application, which must not stand still meanwhile. */

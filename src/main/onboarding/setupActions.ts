@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { isRecord } from '../../shared/json.ts'
+import { isRecord } from '../../shared/core/json.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { type InstallOutcome, installKivoCli, type KivoInstallPaths, kivoPaths } from './kivoInstall.ts'
 import { addToUnixShellPath, addToWindowsUserPath, type PathOutcome, unixPathHas } from './kivoPath.ts'

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { CODE_STARTS } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
-import { CODE_STARTS } from '../../shared/codeBridge.ts'
 import { RateLimit } from '../core/rateLimit.ts'
 import { type CodeBridgeOfPages, registerCodeRoutes } from './code.ts'
 import { type BridgeReply, type Message, Road } from './road.ts'

@@ -1,5 +1,5 @@
 import { CODE_IPC } from '../../shared/channels.ts'
-import { readMembers } from '../../shared/payload.ts'
+import { readMembers } from '../../shared/core/payload.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'

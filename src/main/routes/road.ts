@@ -1,5 +1,5 @@
 import { SHELL_ORIGIN } from '../../shared/config.ts'
-import { isTrustedSender } from '../../shared/sender.ts'
+import { isTrustedSender } from '../../shared/core/sender.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { localizeMessage } from '../../shared/texts/refusals.ts'
 import { CodedError } from '../core/codedError.ts'

@@ -1,8 +1,8 @@
 import { SHELL } from '../../shared/channels.ts'
-import { readMembers } from '../../shared/payload.ts'
-import { readMenuPoint } from '../../shared/siteReaders.ts'
-import { readTitleClick, type TitleAction, type TitleAnchor, type TitleClick } from '../../shared/titleBar.ts'
-import { readTrustedAction, type TrustedAction } from '../../shared/trustedFolders.ts'
+import { readMembers } from '../../shared/core/payload.ts'
+import { readMenuPoint } from '../../shared/site/siteReaders.ts'
+import { readTrustedAction, type TrustedAction } from '../../shared/trust/trustedFolders.ts'
+import { readTitleClick, type TitleAction, type TitleAnchor, type TitleClick } from '../../shared/windows/titleBar.ts'
 import { type Message, type Road, route } from './road.ts'
 
 export interface ShellWindow {

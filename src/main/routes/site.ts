@@ -8,11 +8,11 @@ import {
   readTheme,
   readUrlPayload,
   type SiteTheme,
-} from '../../shared/siteReaders.ts'
+} from '../../shared/site/siteReaders.ts'
+import { appPath, externalUrl } from '../../shared/site/urls.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
-import { type PageTitleBar, readPageTitleBar } from '../../shared/titleBar.ts'
-import { appPath, externalUrl } from '../../shared/urls.ts'
+import { type PageTitleBar, readPageTitleBar } from '../../shared/windows/titleBar.ts'
 import { log, safeUrl } from '../core/log.ts'
 import { type Check, type Message, type Road, refused, route } from './road.ts'
 

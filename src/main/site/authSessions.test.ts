@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { setImmediate as turn } from 'node:timers/promises'
 import { AUTH_SESSION_TIMEOUT_MS } from '../../shared/config.ts'
-import { authSessionUrlAllowed } from '../../shared/urls.ts'
+import { authSessionUrlAllowed } from '../../shared/site/urls.ts'
 import { AuthSessions } from './authSessions.ts'
 
 const PROVIDER = 'https://accounts.example/login'

@@ -1,5 +1,5 @@
 import type { AuthOutcome } from '../../shared/channels.ts'
-import { isRelayReturnUrl } from '../../shared/urls.ts'
+import { isRelayReturnUrl } from '../../shared/site/urls.ts'
 
 type Timer = ReturnType<typeof setTimeout>
 

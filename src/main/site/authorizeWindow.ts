@@ -1,8 +1,7 @@
 import { type BaseWindow, BrowserWindow, type Session } from 'electron'
-
+import { isAppUrl, loopbackCallbackPort } from '../../shared/site/urls.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
-import { isAppUrl, loopbackCallbackPort } from '../../shared/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
 
 const SIGN_IN_PATH = '/cli-login'

@@ -1,7 +1,7 @@
 import { BrowserWindow, type Session, type WebContents } from 'electron'
 
 import { SHELL_ORIGIN } from '../../shared/config.ts'
-import { classifyNavigation, isLoopbackCallback, windowOpenDecision } from '../../shared/urls.ts'
+import { classifyNavigation, isLoopbackCallback, windowOpenDecision } from '../../shared/site/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
 import { openExternal } from './openExternal.ts'
 import { openViewer, type ViewerOptions } from './viewer.ts'

@@ -1,5 +1,5 @@
 import { PRODUCT_NAME } from '../../shared/config.ts'
-import type { NotifyPayload } from '../../shared/siteReaders.ts'
+import type { NotifyPayload } from '../../shared/site/siteReaders.ts'
 import { log } from '../core/log.ts'
 import { RateLimit } from '../core/rateLimit.ts'
 

@@ -1,6 +1,6 @@
 import { shell } from 'electron'
 
-import { externalUrl } from '../../shared/urls.ts'
+import { externalUrl } from '../../shared/site/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
 
 /** Hands a web or mail address to the system; the one way for an address to leave the application. */

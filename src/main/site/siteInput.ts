@@ -1,6 +1,6 @@
 import type { ContextMenuParams, Input, WebContents } from 'electron'
 
-import { type KeyAction, keyAction } from '../../shared/keys.ts'
+import { type KeyAction, keyAction } from '../../shared/windows/keys.ts'
 
 export interface SiteInputDeps {
   readonly devtools: boolean

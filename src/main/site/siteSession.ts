@@ -1,9 +1,9 @@
 import { type Session, systemPreferences, type WebContents } from 'electron'
 
-import { isRelaySocket } from '../../shared/codeRemote.ts'
+import { isRelaySocket } from '../../shared/agent/codeRemote.ts'
+import { isAppUrl } from '../../shared/site/urls.ts'
+import { buildUserAgent } from '../../shared/site/userAgent.ts'
 import type { Lang } from '../../shared/texts/language.ts'
-import { isAppUrl } from '../../shared/urls.ts'
-import { buildUserAgent } from '../../shared/userAgent.ts'
 import { log } from '../core/log.ts'
 
 export type MediaDevice = 'microphone' | 'camera'

@@ -1,15 +1,15 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { regExportArgs, regExportText } from '../../shared/core/regExport.ts'
+import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 import {
   EXPLORER_MENU_KEYS,
   type ExplorerMenuStatus,
   explorerMenuRemoveArgs,
   explorerMenuWriteArgs,
   statusFrom,
-} from '../../shared/explorerMenu.ts'
-import { regExportArgs, regExportText } from '../../shared/regExport.ts'
-import { windowsSystemExe } from '../../shared/systemPaths.ts'
+} from '../../shared/system/explorerMenu.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { exportedKey, REG_TIMEOUT_MS, runReg } from '../core/registry.ts'

@@ -1,7 +1,7 @@
 import { type Privileges, protocol, type Session } from 'electron'
 
 import { OCR_SCHEME, SHELL_SCHEME } from '../../shared/config.ts'
-import { DOC_SCHEME, PREVIEW_SCHEME, SHELL_CSP, SHELL_TYPES } from '../../shared/shellFiles.ts'
+import { DOC_SCHEME, PREVIEW_SCHEME, SHELL_CSP, SHELL_TYPES } from '../../shared/core/shellFiles.ts'
 import { answerWithFile } from '../core/pageFiles.ts'
 
 /** Declares all schemes of the application at once: the platform takes one declaration, and only before it is ready. */

@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync,
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { readTrustData } from '../../shared/folderTrust.ts'
+import { readTrustData } from '../../shared/trust/folderTrust.ts'
 import {
   askTrustShown,
   FolderTrust,

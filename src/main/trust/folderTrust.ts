@@ -1,6 +1,8 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { folderName } from '../../shared/approval/details.ts'
+import { folderName } from '../../shared/approvals/details.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
 import {
   type BroadPlaces,
   covers,
@@ -20,9 +22,7 @@ import {
   type TrustOrigin,
   type TrustProbe,
   tooBroadForGit,
-} from '../../shared/folderTrust.ts'
-import type { Lang } from '../../shared/texts/language.ts'
-import { t } from '../../shared/texts/messages.ts'
+} from '../../shared/trust/folderTrust.ts'
 import { log } from '../core/log.ts'
 import { diskProbe } from './trustProbe.ts'
 

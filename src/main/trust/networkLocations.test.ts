@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
-import { knownNetworkMounts, setNetworkMounts } from '../../shared/networkPath.ts'
+import { knownNetworkMounts, setNetworkMounts } from '../../shared/core/networkPath.ts'
 import { mountWatcher, parseNetUse, parseNetworkMounts } from './networkLocations.ts'
 
 afterEach(() => setNetworkMounts({}))

@@ -1,9 +1,9 @@
 import { type ExecFileOptionsWithStringEncoding, execFile } from 'node:child_process'
 import { readdir } from 'node:fs/promises'
 import { promisify } from 'node:util'
-import { messageOf } from '../../shared/messageOf.ts'
-import { onUnknownMacVolume, setNetworkMounts } from '../../shared/networkPath.ts'
-import { windowsSystemExe } from '../../shared/systemPaths.ts'
+import { messageOf } from '../../shared/core/messageOf.ts'
+import { onUnknownMacVolume, setNetworkMounts } from '../../shared/core/networkPath.ts'
+import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 import { log } from '../core/log.ts'
 
 const REFRESH_MS = 60_000

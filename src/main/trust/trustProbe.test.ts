@@ -14,7 +14,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
-import { findRepo, requiredPaths } from '../../shared/folderTrust.ts'
+import { findRepo, requiredPaths } from '../../shared/trust/folderTrust.ts'
 import { diskProbe, plainRealPath } from './trustProbe.ts'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-trust-')))

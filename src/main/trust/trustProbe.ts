@@ -9,7 +9,7 @@ import {
   realpathSync,
   statSync,
 } from 'node:fs'
-import type { HeadRead, TrustProbe } from '../../shared/folderTrust.ts'
+import type { HeadRead, TrustProbe } from '../../shared/trust/folderTrust.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
 
 const HEAD_BYTES = 255

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 
-import type { TrustEntry } from '../../shared/folderTrust.ts'
-import type { TrustedState } from '../../shared/localPage.ts'
-import { LIGHT } from '../../shared/palette.ts'
-import { readTrustedAction } from '../../shared/trustedFolders.ts'
+import type { TrustEntry } from '../../shared/trust/folderTrust.ts'
+import { readTrustedAction } from '../../shared/trust/trustedFolders.ts'
+import type { TrustedState } from '../../shared/windows/localPage.ts'
+import { LIGHT } from '../../shared/windows/palette.ts'
 import { TrustedFoldersView } from './trustedFolders.ts'
 
 const PAGE = 7

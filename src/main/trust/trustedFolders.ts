@@ -1,11 +1,10 @@
 import { randomBytes } from 'node:crypto'
-
-import type { TrustEntry } from '../../shared/folderTrust.ts'
-import type { TrustedState } from '../../shared/localPage.ts'
-import type { Palette } from '../../shared/palette.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
-import { type TrustedAction, trustedRows } from '../../shared/trustedFolders.ts'
+import type { TrustEntry } from '../../shared/trust/folderTrust.ts'
+import { type TrustedAction, trustedRows } from '../../shared/trust/trustedFolders.ts'
+import type { TrustedState } from '../../shared/windows/localPage.ts'
+import type { Palette } from '../../shared/windows/palette.ts'
 import { log } from '../core/log.ts'
 
 /** The window that draws the list; it asks for the state whenever it needs one. */

@@ -1,4 +1,4 @@
-import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
+import type { ApprovalViewState } from '../../shared/approvals/kinds.ts'
 import { createLocalView, loadLocalPage, pushState } from './localView.ts'
 import type { TitleStrip } from './titleStrip.ts'
 import type { ViewStack } from './viewStack.ts'

@@ -1,9 +1,9 @@
 import { type BrowserWindow, type Session, WebContentsView, type WebPreferences } from 'electron'
 
-import type { ApprovalViewState } from '../../shared/approval/kinds.ts'
+import type { ApprovalViewState } from '../../shared/approvals/kinds.ts'
 import { SHELL } from '../../shared/channels.ts'
 import { SHELL_ORIGIN } from '../../shared/config.ts'
-import type { LocalPageState } from '../../shared/localPage.ts'
+import type { LocalPageState } from '../../shared/windows/localPage.ts'
 import { pageOf } from './windowState.ts'
 
 /** A page that crashed comes back after this; without its title strip a window could not even be moved. */

@@ -1,9 +1,9 @@
 import { type BaseWindow, BrowserWindow, type Session } from 'electron'
 
 import { SHELL } from '../../shared/channels.ts'
-import type { LocalPageState } from '../../shared/localPage.ts'
-import type { Palette } from '../../shared/palette.ts'
 import type { Lang } from '../../shared/texts/language.ts'
+import type { LocalPageState } from '../../shared/windows/localPage.ts'
+import type { Palette } from '../../shared/windows/palette.ts'
 import { loadLocalPage, localPagePreferences } from './localView.ts'
 
 /** The page is drawn a moment after it has its state. */

@@ -1,4 +1,4 @@
-import type { Rect } from '../../shared/desktop.ts'
+import type { Rect } from '../../shared/site/desktop.ts'
 import { log } from '../core/log.ts'
 
 /** What the registry asks of a main window. */

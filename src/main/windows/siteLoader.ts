@@ -1,7 +1,7 @@
 import { net, powerMonitor, type WebContents } from 'electron'
 
 import { SITE } from '../../shared/channels.ts'
-import { isAppUrl } from '../../shared/urls.ts'
+import { isAppUrl } from '../../shared/site/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
 import type { SiteOverlay } from './siteOverlay.ts'
 import { onErrorPage } from './siteView.ts'

@@ -1,8 +1,7 @@
 import type { WebContents } from 'electron'
-
-import type { HistorySnapshot } from '../../shared/historyDocs.ts'
-import { nextZoomLevel } from '../../shared/keys.ts'
-import { appPath } from '../../shared/urls.ts'
+import { appPath } from '../../shared/site/urls.ts'
+import type { HistorySnapshot } from '../../shared/windows/historyDocs.ts'
+import { nextZoomLevel } from '../../shared/windows/keys.ts'
 import type { SiteLoader } from './siteLoader.ts'
 import type { TitleStrip } from './titleStrip.ts'
 import type { ViewStack } from './viewStack.ts'

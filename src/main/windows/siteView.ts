@@ -1,6 +1,6 @@
 import { type Session, type WebContents, WebContentsView } from 'electron'
 
-import { bridgeArgument } from '../../shared/siteBridge.ts'
+import { bridgeArgument } from '../../shared/site/siteBridge.ts'
 
 /** The platform's code for a load that was stopped or replaced by another: the page stays. */
 const ABORTED = -3

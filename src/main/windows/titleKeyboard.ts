@@ -1,4 +1,4 @@
-import { type KeyAction, keyAction } from '../../shared/keys.ts'
+import { type KeyAction, keyAction } from '../../shared/windows/keys.ts'
 import type { MainWindowOperations } from './options.ts'
 import { pageOf } from './windowState.ts'
 

@@ -1,10 +1,10 @@
 import { app, BaseWindow, screen } from 'electron'
 
 import { PRODUCT_NAME, TITLE_BAR_HEIGHT } from '../../shared/config.ts'
-import type { Rect } from '../../shared/desktop.ts'
-import { closeAction } from '../../shared/leave.ts'
-import type { Palette } from '../../shared/palette.ts'
-import { cascadedFrom, MIN_SIZE, placeWindow } from '../../shared/windowPlace.ts'
+import { closeAction } from '../../shared/core/leave.ts'
+import type { Rect } from '../../shared/site/desktop.ts'
+import type { Palette } from '../../shared/windows/palette.ts'
+import { cascadedFrom, MIN_SIZE, placeWindow } from '../../shared/windows/windowPlace.ts'
 import { windowIconPath } from '../core/paths.ts'
 import type { MainWindowOptions } from './options.ts'
 

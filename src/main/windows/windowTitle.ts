@@ -1,7 +1,7 @@
 import { PRODUCT_NAME } from '../../shared/config.ts'
-import type { RecordingLight, TitleState } from '../../shared/localPage.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
+import type { RecordingLight, TitleState } from '../../shared/windows/localPage.ts'
 
 const MAX_TITLE = 120
 

@@ -1,4 +1,4 @@
-import { NOTIFY_SETTING, shouldNotifyCode } from '../../shared/codeNotify.ts'
+import { NOTIFY_SETTING, shouldNotifyCode } from '../../shared/agent/codeNotify.ts'
 import type { AgentNoticesDeps } from '../agent/notices.ts'
 import type { Slots } from '../slots.ts'
 import { openCodePlace } from './openFolder.ts'

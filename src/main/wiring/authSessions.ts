@@ -1,7 +1,7 @@
 import { shell } from 'electron'
 
 import { AUTH_SESSION_TIMEOUT_MS } from '../../shared/config.ts'
-import { authSessionUrlAllowed } from '../../shared/urls.ts'
+import { authSessionUrlAllowed } from '../../shared/site/urls.ts'
 import type { AuthSessionsDeps } from '../site/authSessions.ts'
 import type { Basis } from '../slots.ts'
 

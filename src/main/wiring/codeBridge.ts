@@ -1,13 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { type BaseWindow, dialog, webContents } from 'electron'
-
+import { isNetworkFolder } from '../../shared/agent/codeFolders.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
-import { isNetworkFolder } from '../../shared/codeFolders.ts'
-import { networkPath } from '../../shared/networkPath.ts'
+import { networkPath } from '../../shared/core/networkPath.ts'
+import { isAppUrl, isCodePath } from '../../shared/site/urls.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { localizeMessage } from '../../shared/texts/refusals.ts'
-import { isAppUrl, isCodePath } from '../../shared/urls.ts'
 import type { CodeBridgeDeps } from '../agent/connections.ts'
 import {
   canPinFolder,

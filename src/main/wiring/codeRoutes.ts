@@ -1,6 +1,6 @@
 import { clipboard } from 'electron'
 
-import { isCodePath } from '../../shared/urls.ts'
+import { isCodePath } from '../../shared/site/urls.ts'
 import type { CodeBridge } from '../agent/codeBridge.ts'
 import type { CodeRoutesDeps } from '../routes/code.ts'
 import type { Slots } from '../slots.ts'

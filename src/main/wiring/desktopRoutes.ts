@@ -1,6 +1,6 @@
 import { webContents } from 'electron'
 
-import { isSettingsPage } from '../../shared/settingsGuard.ts'
+import { isSettingsPage } from '../../shared/core/settingsGuard.ts'
 import { log } from '../core/log.ts'
 import type { DesktopRoutesDeps } from '../routes/desktop.ts'
 import type { Slots } from '../slots.ts'

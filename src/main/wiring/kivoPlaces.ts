@@ -2,7 +2,7 @@ import { Menu } from 'electron'
 
 import { TITLE_BAR_HEIGHT } from '../../shared/config.ts'
 import { t } from '../../shared/texts/messages.ts'
-import type { TitleAnchor } from '../../shared/titleBar.ts'
+import type { TitleAnchor } from '../../shared/windows/titleBar.ts'
 import type { CodePlace } from '../agent/activity.ts'
 import type { Slots } from '../slots.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'

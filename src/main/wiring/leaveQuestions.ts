@@ -1,4 +1,4 @@
-import { type LeaveWork, NO_WORK } from '../../shared/leave.ts'
+import { type LeaveWork, NO_WORK } from '../../shared/core/leave.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { LeaveQuestionsDeps } from '../core/leaveQuestions.ts'
 import type { Slots } from '../slots.ts'

@@ -1,4 +1,4 @@
-import { deepLinkPath, parseDeepLink } from '../../shared/deepLink.ts'
+import { deepLinkPath, parseDeepLink } from '../../shared/core/deepLink.ts'
 import { log } from '../core/log.ts'
 import type { Slots } from '../slots.ts'
 import { mainWindow, showMain } from './actions.ts'

@@ -1,6 +1,6 @@
-import { hasWork } from '../../shared/leave.ts'
+import { hasWork } from '../../shared/core/leave.ts'
+import { appPath } from '../../shared/site/urls.ts'
 import { t } from '../../shared/texts/messages.ts'
-import { appPath } from '../../shared/urls.ts'
 import type { Slots } from '../slots.ts'
 import { MainWindow } from '../windows/mainWindow.ts'
 import type { WindowStart } from '../windows/registry.ts'

@@ -1,8 +1,7 @@
 import { realpath, stat } from 'node:fs/promises'
 import { dialog } from 'electron'
 
-import { codeLink } from '../../shared/codeNotify.ts'
-import { PRODUCT_NAME } from '../../shared/config.ts'
+import { codeLink } from '../../shared/agent/codeNotify.ts'
 import {
   chooseFolderWindow,
   codeLocalPath,
@@ -10,7 +9,8 @@ import {
   type FolderWindow,
   resolveOpenFolder,
   windowForFolderPath,
-} from '../../shared/openFolder.ts'
+} from '../../shared/app/openFolder.ts'
+import { PRODUCT_NAME } from '../../shared/config.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
 import type { Slots } from '../slots.ts'

@@ -1,9 +1,9 @@
 import { BrowserWindow, type Input, type WebContents } from 'electron'
 
 import { CODE_IPC } from '../../shared/channels.ts'
-import { cleanText } from '../../shared/desktop.ts'
-import type { KeyAction } from '../../shared/keys.ts'
-import { isCodePath } from '../../shared/urls.ts'
+import { cleanText } from '../../shared/site/desktop.ts'
+import { isCodePath } from '../../shared/site/urls.ts'
+import type { KeyAction } from '../../shared/windows/keys.ts'
 import { openExternal } from '../site/openExternal.ts'
 import type { SiteInputDeps } from '../site/siteInput.ts'
 import type { ContextMenuOptions, Slots } from '../slots.ts'

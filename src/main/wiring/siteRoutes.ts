@@ -1,4 +1,4 @@
-import { SITE_LANG_STABLE_MS, SiteLangKeeper } from '../../shared/settingsGuard.ts'
+import { SITE_LANG_STABLE_MS, SiteLangKeeper } from '../../shared/core/settingsGuard.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { SiteRoutesDeps } from '../routes/site.ts'
 import { openExternal } from '../site/openExternal.ts'

@@ -1,5 +1,5 @@
 import { TITLE_BAR_HEIGHT } from '../../shared/config.ts'
-import type { KeyAction } from '../../shared/keys.ts'
+import type { KeyAction } from '../../shared/windows/keys.ts'
 import type { Slots } from '../slots.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 import { quit, reloadWindow } from './actions.ts'

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 
-import type { ApprovalDetails } from '../../shared/approval/kinds.ts'
+import type { ApprovalDetails } from '../../shared/approvals/kinds.ts'
 import { Guard } from './guard.ts'
 
 const options: [] = []

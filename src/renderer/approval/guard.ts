@@ -1,4 +1,4 @@
-import { type ApprovalDetails, isThirdPartyQuestion, takesOnlyTab } from '../../shared/approval/kinds.ts'
+import { type ApprovalDetails, isThirdPartyQuestion, takesOnlyTab } from '../../shared/approvals/kinds.ts'
 
 const NEVER = Number.NEGATIVE_INFINITY
 

@@ -1,4 +1,4 @@
-import type { ApprovalLabels } from '../../shared/approval/kinds.ts'
+import type { ApprovalLabels } from '../../shared/approvals/kinds.ts'
 import { fillText } from '../../shared/texts/language.ts'
 import { inOrder } from '../common/page.ts'
 

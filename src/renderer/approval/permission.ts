@@ -1,6 +1,6 @@
-import type { ApprovalLabels } from '../../shared/approval/kinds.ts'
-import type { ConnectorView, DeletionNotice, PermissionDetails, ShownPath } from '../../shared/approval/permission.ts'
-import type { DiffLine } from '../../shared/lineDiff.ts'
+import type { ApprovalLabels } from '../../shared/approvals/kinds.ts'
+import type { ConnectorView, DeletionNotice, PermissionDetails, ShownPath } from '../../shared/approvals/permission.ts'
+import type { DiffLine } from '../../shared/core/lineDiff.ts'
 import { fillText } from '../../shared/texts/language.ts'
 import { inOrder } from '../common/page.ts'
 import {

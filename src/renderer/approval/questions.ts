@@ -1,5 +1,5 @@
-import type { ApprovalDetails, ApprovalLabels, RemoteOutcome } from '../../shared/approval/kinds.ts'
-import { visible } from '../../shared/approval/visible.ts'
+import type { ApprovalDetails, ApprovalLabels, RemoteOutcome } from '../../shared/approvals/kinds.ts'
+import { visible } from '../../shared/approvals/visible.ts'
 import { fillText } from '../../shared/texts/language.ts'
 import {
   alarm,

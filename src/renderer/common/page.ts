@@ -1,5 +1,5 @@
-import type { KivoaiShell } from '../../shared/localPage.ts'
-import { colorsFromSite, type Palette } from '../../shared/palette.ts'
+import type { KivoaiShell } from '../../shared/windows/localPage.ts'
+import { colorsFromSite, type Palette } from '../../shared/windows/palette.ts'
 
 /** What every page of the application starts with. */
 

@@ -1,4 +1,4 @@
-import type { OverlayMode, OverlayState } from '../../shared/localPage.ts'
+import type { OverlayMode, OverlayState } from '../../shared/windows/localPage.ts'
 import { applyColors, applySystemTheme, byId, setText, shellApi } from '../common/page.ts'
 import { SplashStatus } from './splashStatus.ts'
 

@@ -1,4 +1,4 @@
-import type { TitleIcon } from '../../shared/titleBar.ts'
+import type { TitleIcon } from '../../shared/windows/titleBar.ts'
 
 /** Line drawings on a square of 16 units, in the colour of the text around them. */
 const DRAWINGS = {

@@ -1,4 +1,4 @@
-import type { TitleButton } from '../../shared/titleBar.ts'
+import type { TitleButton } from '../../shared/windows/titleBar.ts'
 import { byId } from '../common/page.ts'
 import { icon } from './icons.ts'
 

@@ -1,5 +1,5 @@
-import type { TrustedFolderRow, TrustedState } from '../../shared/localPage.ts'
 import { fillText } from '../../shared/texts/language.ts'
+import type { TrustedFolderRow, TrustedState } from '../../shared/windows/localPage.ts'
 import { applyColors, byId, inOrder, setText, shellApi } from '../common/page.ts'
 
 /** The folders that the person trusts, and the way to take that back. */

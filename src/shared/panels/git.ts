@@ -1,4 +1,4 @@
-import { clamp } from '../payload.ts'
+import { clamp } from '../core/payload.ts'
 
 export interface GitStatusEntry {
   /** From the root of the repository. */

@@ -6,8 +6,8 @@
  */
 import { type PlatformPath, posix, win32 } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { type LinkReader, networkLink } from '../networkLinks.ts'
-import { insideReal, isInsideRoot } from '../pathRules.ts'
+import { type LinkReader, networkLink } from '../core/networkLinks.ts'
+import { insideReal, isInsideRoot } from '../core/pathRules.ts'
 
 const MAX_PATH = 4096
 const MAX_NAME = 255

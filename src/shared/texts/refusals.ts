@@ -1,4 +1,4 @@
-import { MIN_PIN_FOLDER_VERSION, UNTRUSTED_MESSAGE, UPDATE_REQUIRED_MESSAGE } from '../codeErrors.ts'
+import { MIN_PIN_FOLDER_VERSION, UNTRUSTED_MESSAGE, UPDATE_REQUIRED_MESSAGE } from '../agent/codeErrors.ts'
 import { frenchSpaces, type Lang } from './language.ts'
 
 /**

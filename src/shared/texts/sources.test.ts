@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import * as codeErrors from '../codeErrors.ts'
+import * as codeErrors from '../agent/codeErrors.ts'
 import { ENGLISH_REFUSALS } from './refusals.ts'
 
 /**

@@ -1,0 +1,105 @@
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
+import { isRpcId, type RpcId } from './codeBridge.ts'
+
+/** What single messages tell of the agent's work, and what keeps the computer awake. */
+
+const BACKGROUND_UPDATE = '_kivo/background/update'
+const COMMAND_ID = /^[A-Za-z0-9_-]{1,128}$/
+const MAX_TRACKED_BACKGROUND = 64
+
+const WRITING_KINDS = ['edit', 'delete', 'move']
+const TOOL_STATUSES = ['pending', 'in_progress', 'completed', 'failed'] as const
+const MAX_ENTRIES = 50
+const MAX_PATH = 4096
+const MAX_TOOL_CALL_ID = 256
+
+/** How long a connection that only waits for the person keeps the computer awake. */
+const AWAIT_AWAKE_MS = 30 * 60_000
+
+export function readBackgroundUpdate(message: JsonRecord): { commandId: string; running: boolean } | null {
+  const { method, params } = message
+  if (method !== BACKGROUND_UPDATE || Object.hasOwn(message, 'id') || !isRecord(params)) return null
+  const { commandId, status } = params
+  if (typeof commandId !== 'string' || !COMMAND_ID.test(commandId)) return null
+  return { commandId, running: status === 'running' }
+}
+
+/** Follows the background commands of a connection. True when the set changed. */
+export function trackBackground(running: Set<string>, message: JsonRecord): boolean {
+  const update = readBackgroundUpdate(message)
+  if (!update) return false
+  const { commandId } = update
+  if (!update.running) return running.delete(commandId)
+  if (running.has(commandId) || running.size >= MAX_TRACKED_BACKGROUND) return false
+  running.add(commandId)
+  return true
+}
+
+/** What a tool is about to touch, or has touched. */
+export interface ToolTouch {
+  toolCallId: string
+  paths: string[]
+  /** Null when the message does not tell. */
+  writes: boolean | null
+  status: (typeof TOOL_STATUSES)[number] | null
+}
+
+export function toolTouch({ method, params }: JsonRecord): ToolTouch | null {
+  const update = recordOf(params).update
+  if (method !== 'session/update' || !isRecord(update)) return null
+  const { sessionUpdate, toolCallId, kind, status } = update
+  if (sessionUpdate !== 'tool_call' && sessionUpdate !== 'tool_call_update') return null
+  if (typeof toolCallId !== 'string' || toolCallId === '' || toolCallId.length > MAX_TOOL_CALL_ID) return null
+
+  const diffs = namedPaths(update.content, (entry) => entry.type === 'diff')
+  return {
+    toolCallId,
+    paths: [...new Set([...namedPaths(update.locations), ...diffs])],
+    writes: diffs.length > 0 || (typeof kind === 'string' ? WRITING_KINDS.includes(kind) : null),
+    status: TOOL_STATUSES.find((known) => known === status) ?? null,
+  }
+}
+
+function namedPaths(entries: unknown, counts: (entry: JsonRecord) => boolean = () => true): string[] {
+  if (!Array.isArray(entries)) return []
+  return entries.slice(0, MAX_ENTRIES).flatMap((entry) => {
+    const path = isRecord(entry) && counts(entry) ? entry.path : undefined
+    return typeof path === 'string' && path.length <= MAX_PATH ? [path] : []
+  })
+}
+
+/** The request that opens a turn. */
+export function promptRequestId({ method, id }: JsonRecord): RpcId | null {
+  return method === 'session/prompt' && isRpcId(id) ? id : null
+}
+
+/** The request that a message answers. */
+export function responseId(message: JsonRecord): RpcId | null {
+  const answers = Object.hasOwn(message, 'result') || Object.hasOwn(message, 'error')
+  return answers && !Object.hasOwn(message, 'method') && isRpcId(message.id) ? message.id : null
+}
+
+/** A connection that works keeps the computer awake; one that waits for the person does so for a while. */
+export function connHoldsAwake(conn: { computing: boolean; waitingSince: number | null }, now: number): boolean {
+  return conn.computing || (conn.waitingSince !== null && now - conn.waitingSince < AWAIT_AWAKE_MS)
+}
+
+export interface KeepAwakeInput {
+  enabled: boolean
+  /** How many connections hold the computer awake. */
+  codeWorking: number
+  recording: boolean
+  kivoBot: boolean
+}
+
+export type KeepAwakeReason = 'code' | 'meeting' | 'kivobot'
+
+export function keepAwakeReasons({ enabled, codeWorking, recording, kivoBot }: KeepAwakeInput): KeepAwakeReason[] {
+  if (!enabled) return []
+  const reasons: [KeepAwakeReason, boolean][] = [
+    ['code', Number.isFinite(codeWorking) && codeWorking > 0],
+    ['meeting', recording],
+    ['kivobot', kivoBot],
+  ]
+  return reasons.filter(([, holds]) => holds).map(([reason]) => reason)
+}

@@ -1,0 +1,163 @@
+import { isRecord, type JsonRecord } from '../core/json.ts'
+
+/** What the main process and the bridge script of the Code page must agree on. */
+
+/** One page message to the agent, in UTF-8 bytes as well as in characters. */
+export const MAX_SEND_BYTES = 2_097_152
+/** One line of an agent's output, in characters. */
+export const MAX_AGENT_LINE = 16_777_216
+
+/** Connections of one page, of all pages, and of one page in one folder. */
+export const MAX_CONNS_PER_PAGE = 6
+export const MAX_CONNS = 12
+export const MAX_CONNS_PER_FOLDER = 2
+
+/** Starts of one page in a sliding minute. */
+export const CODE_STARTS = { withGesture: 30, withoutGesture: 15, windowMs: 60_000 } as const
+
+export const FOLDER_ID = /^f_[a-f0-9]{24}$/
+export const CONN_ID = /^c_[a-f0-9]{24}$/
+export const WORKSPACE_ID = /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,127}$/
+export const METHOD = /^[A-Za-z_$][A-Za-z0-9_$./-]{0,127}$/
+
+/** The error codes with which the application answers a page in place of the agent. */
+export const RPC = {
+  invalidRequest: -32600,
+  methodNotFound: -32601,
+  invalidParams: -32602,
+  /** Refused by the person, or asked again too soon after such a refusal. */
+  cancelled: -32001,
+  /** The folder is not trusted: no agent runs. */
+  untrusted: -32002,
+  /** Files come back from the trash only with a fresh gesture of the person. */
+  restoreGesture: -32003,
+} as const
+
+export type RpcId = string | number
+
+export function isRpcId(value: unknown): value is RpcId {
+  return typeof value === 'string' || typeof value === 'number'
+}
+
+/** A recent folder as pages know it: never by its path. */
+export interface FolderView {
+  folderId: string
+  label: string
+  missing?: true
+}
+
+/** How a connection ended, as its page learns it. */
+export interface CodeExitInfo {
+  /** The agent's exit code; null when a signal ended it or it never started. */
+  code: number | null
+  reason: 'stopped' | 'page_closed' | 'app_quit' | 'exited' | 'spawn_failed' | 'signed_out' | 'workspace_account'
+  message?: string
+}
+
+export type OutgoingRead =
+  | { ok: true; kind: 'request'; message: JsonRecord; method: string; id: RpcId }
+  | { ok: true; kind: 'notification'; message: JsonRecord; method: string }
+  | { ok: true; kind: 'response'; message: JsonRecord; id?: RpcId }
+  /** With the id of a request that can be answered; without one the refusal stays silent. */
+  | { ok: false; reason: 'invalid' | 'too_big'; id?: RpcId }
+
+export function utf8Length(text: string): number {
+  let bytes = 0
+  for (let at = 0; at < text.length; at++) {
+    const unit = text.charCodeAt(at)
+    if (unit < 0x80) bytes += 1
+    else if (unit < 0x800) bytes += 2
+    else if (isHighSurrogate(unit) && isLowSurrogate(text.charCodeAt(at + 1))) {
+      bytes += 4
+      at++
+    } else bytes += 3
+  }
+  return bytes
+}
+
+function isHighSurrogate(unit: number): boolean {
+  return unit >= 0xd800 && unit <= 0xdbff
+}
+
+function isLowSurrogate(unit: number): boolean {
+  return unit >= 0xdc00 && unit <= 0xdfff
+}
+
+export function readId(value: unknown): RpcId | undefined {
+  if (typeof value === 'number') return Number.isSafeInteger(value) ? value : undefined
+  if (typeof value !== 'string' || value.length > 128 || /[\0-\x1f]/.test(value)) return undefined
+  return value
+}
+
+/** A session id that can stand in an address and in a notice, or null. */
+export function safeSessionId(value: unknown): string | null {
+  return typeof value === 'string' && /^[A-Za-z0-9_.:-]{1,200}$/.test(value) ? value : null
+}
+
+/** A session as requests to the agent name it. */
+export function isSessionId(value: unknown): value is string {
+  return typeof value === 'string' && /^[A-Za-z0-9_-]{1,128}$/.test(value)
+}
+
+export function readWorkspaceId(value: unknown): string | undefined {
+  return typeof value === 'string' && WORKSPACE_ID.test(value) ? value : undefined
+}
+
+/** The protocol message that a page sends, checked in its form; what it may ask is decided after that. */
+export function readOutgoing(text: unknown): OutgoingRead {
+  if (typeof text !== 'string' || text === '') return invalid()
+  if (text.length > MAX_SEND_BYTES || utf8Length(text) > MAX_SEND_BYTES) {
+    return { ok: false, reason: 'too_big', ...withId(requestIdOf(text)) }
+  }
+  const message = parse(text)
+  if (!isRecord(message) || message.jsonrpc !== '2.0') return invalid()
+  return Object.hasOwn(message, 'method') ? readCall(message) : readResponse(message)
+}
+
+function readCall(message: JsonRecord): OutgoingRead {
+  const { method, params } = message
+  const id = readId(message.id)
+  if (typeof method !== 'string' || !METHOD.test(method)) return invalid(id)
+  if (Object.hasOwn(message, 'params') && !isRecord(params)) return invalid(id)
+  if (!Object.hasOwn(message, 'id')) return { ok: true, kind: 'notification', message, method }
+  // Its answer could not name it.
+  if (id === undefined) return invalid()
+  return { ok: true, kind: 'request', message, method, id }
+}
+
+function readResponse(message: JsonRecord): OutgoingRead {
+  const { error } = message
+  const id = readId(message.id)
+  if (message.id !== null && id === undefined) return invalid()
+  if (Object.hasOwn(message, 'result') === Object.hasOwn(message, 'error')) return invalid()
+  const isError = isRecord(error) && Number.isInteger(error.code) && typeof error.message === 'string'
+  if (Object.hasOwn(message, 'error') && !isError) return invalid()
+  return { ok: true, kind: 'response', message, ...withId(id) }
+}
+
+/** Reads an oversized text for the one thing that its refusal needs, unless even that would cost too much. */
+function requestIdOf(text: string): RpcId | undefined {
+  if (text.length > 4 * MAX_SEND_BYTES) return undefined
+  const message = parse(text)
+  return isRecord(message) && Object.hasOwn(message, 'method') ? readId(message.id) : undefined
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+function invalid(id?: RpcId): OutgoingRead {
+  return { ok: false, reason: 'invalid', ...withId(id) }
+}
+
+function withId(id: RpcId | undefined): { id?: RpcId } {
+  return id === undefined ? {} : { id }
+}
+
+export function rpcError(id: RpcId, code: number, message: string) {
+  return { jsonrpc: '2.0', id, error: { code, message } } as const
+}

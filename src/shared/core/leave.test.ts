@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { UpdateReadiness } from '../updates/updateReadiness.ts'
+import { addWork, closeAction, leaveQuestion, NO_WORK } from './leave.ts'
+
+const plain = (text: string | undefined) => text?.replaceAll('\u00a0', ' ')
+
+test('a question before leaving names what would stop', () => {
+  const one = { scope: 'window', installOnQuit: false } as const
+  for (const [action, work, options, message, detail] of [
+    [
+      'reload',
+      { kivo: 1, terminals: 2 },
+      one,
+      'Kivo travaille encore dans cette fenêtre',
+      'Recharger la page arrête Kivo et les terminaux de l’outil de code. Les fichiers déjà modifiés restent tels quels.',
+    ],
+    [
+      'close',
+      { kivo: 0, terminals: 1 },
+      one,
+      'Un terminal tourne encore dans cette fenêtre',
+      'Fermer la fenêtre arrête le terminal de l’outil de code et ce qui y tourne. Les fichiers déjà modifiés restent tels quels.',
+    ],
+    [
+      'update',
+      { kivo: 0, terminals: 2 },
+      { scope: 'app', installOnQuit: true },
+      'Des terminaux tournent encore dans l’outil de code',
+      'Redémarrer pour la mise à jour arrête les terminaux de l’outil de code et ce qui y tourne. Les fichiers déjà modifiés restent tels quels. Sinon, la mise à jour s’installera à la fermeture de Kivo Desktop.',
+    ],
+  ] as const) {
+    const question = leaveQuestion('fr', action, work, options)
+    assert.equal(plain(question?.message), message)
+    assert.equal(plain(question?.detail), detail)
+  }
+  const quit = leaveQuestion('en', 'quit', { kivo: 1, terminals: 0 }, { scope: 'app', installOnQuit: true })
+  assert.deepEqual([quit?.message, quit?.yes, quit?.no], ['Kivo is still working', 'Quit anyway', 'Cancel'])
+  assert.equal(leaveQuestion('fr', 'quit', addWork(NO_WORK, NO_WORK), one), undefined)
+})
+
+test('a close button hides only where the window can be found again', () => {
+  for (const [allowClose, minimizeOnClose, hideOnClose, action] of [
+    [true, true, true, 'close'],
+    [false, true, true, 'minimize'],
+    [false, false, true, 'hide'],
+    [false, true, false, 'ask'],
+    [false, false, false, 'ask'],
+  ] as const) {
+    assert.equal(closeAction({ allowClose, minimizeOnClose, hideOnClose }), action)
+  }
+})
+
+test('an update is announced once it can be installed', () => {
+  const follow = (macOS: boolean) => {
+    const told: string[] = []
+    const update = new UpdateReadiness(
+      macOS,
+      (version) => told.push(version),
+      (message) => told.push(`failed: ${message}`),
+    )
+    return { told, update }
+  }
+  const other = follow(false)
+  other.update.updaterDownloaded('2.0')
+  other.update.nativeError(new Error('none here'))
+  assert.deepEqual(other.told, ['2.0'])
+
+  const { told, update } = follow(true)
+  update.updaterDownloaded('2.0')
+  update.updaterDownloaded('2.1')
+  assert.deepEqual(told, [])
+  update.nativeDownloaded()
+  update.updaterDownloaded('2.2')
+  update.nativeError(new Error('signature'))
+  update.updaterDownloaded('2.3')
+  assert.deepEqual(told, ['2.1', '2.2', 'failed: signature'])
+  update.nativeDownloaded()
+  assert.deepEqual(told.at(-1), '2.3')
+})

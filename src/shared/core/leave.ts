@@ -1,0 +1,67 @@
+import type { Lang } from '../texts/language.ts'
+import { t } from '../texts/messages.ts'
+
+/** What would stop with a page: agents in the middle of something, and terminals. */
+export interface LeaveWork {
+  readonly kivo: number
+  readonly terminals: number
+}
+
+export const NO_WORK: LeaveWork = { kivo: 0, terminals: 0 }
+
+export type LeaveAction = 'reload' | 'close' | 'quit' | 'update' | 'history'
+
+export interface LeaveQuestion {
+  readonly message: string
+  readonly detail: string
+  readonly yes: string
+  readonly no: string
+}
+
+export const hasWork = ({ kivo, terminals }: LeaveWork): boolean => kivo > 0 || terminals > 0
+
+export const addWork = (a: LeaveWork, b: LeaveWork): LeaveWork => ({
+  kivo: a.kivo + b.kivo,
+  terminals: a.terminals + b.terminals,
+})
+
+/** How the texts name what runs; the title speaks of Kivo alone when terminals run beside it. */
+function running({ kivo, terminals }: LeaveWork) {
+  if (kivo > 0) return { title: 'Kivo', what: terminals > 0 ? 'Both' : 'Kivo' } as const
+  return terminals > 1
+    ? ({ title: 'Terminals', what: 'Terminals' } as const)
+    : ({ title: 'Terminal', what: 'Terminal' } as const)
+}
+
+/** What to ask before an action that stops work, or nothing when nothing runs. */
+export function leaveQuestion(
+  lang: Lang,
+  action: LeaveAction,
+  work: LeaveWork,
+  options: { readonly scope: 'window' | 'app'; readonly installOnQuit: boolean },
+): LeaveQuestion | undefined {
+  if (!hasWork(work)) return undefined
+  const { title, what } = running(work)
+  const detail = [t(lang, `leave.${action}`, { what: t(lang, `leave.what${what}`) }), t(lang, 'leave.kept')]
+  if (action === 'update' && options.installOnQuit) detail.push(t(lang, 'leave.updateLater'))
+  return {
+    message: t(lang, options.scope === 'app' ? `leave.appTitle${title}` : `leave.title${title}`),
+    detail: detail.join(' '),
+    yes: t(lang, `leave.${action}Yes`),
+    no: t(lang, 'common.cancel'),
+  }
+}
+
+export interface CloseState {
+  /** The application quits, or the window was told to close whatever the rules say. */
+  readonly allowClose: boolean
+  readonly minimizeOnClose: boolean
+  readonly hideOnClose: boolean
+}
+
+/** What a window's close button does. Minimising only ever takes the place of hiding. */
+export function closeAction(state: CloseState): 'close' | 'minimize' | 'hide' | 'ask' {
+  if (state.allowClose) return 'close'
+  if (!state.hideOnClose) return 'ask'
+  return state.minimizeOnClose ? 'minimize' : 'hide'
+}

@@ -1,0 +1,291 @@
+import { readTheme, type SiteTheme } from '../site/siteReaders.ts'
+import { isRecord, type JsonRecord, recordOf } from './json.ts'
+
+/** When an agent notice is shown: only while the application is in the background, always, or never. */
+export const NOTIFY_WHEN = ['background', 'always', 'never'] as const
+export type NotifyWhen = (typeof NOTIFY_WHEN)[number]
+
+export const PREFERRED_EDITORS = ['auto', 'vscode', 'cursor'] as const
+export type PreferredEditor = (typeof PREFERRED_EDITORS)[number]
+
+export const DEFAULT_QUICK_SHORTCUT = 'Alt+Space'
+export const DEFAULT_CAPTURE_SHORTCUT = 'CommandOrControl+Shift+Space'
+/** Proposed for shortcuts that are off until the person wants them. */
+export const SUGGESTED_CLIPBOARD_SHORTCUT = 'Alt+Shift+Space'
+export const SUGGESTED_DICTATE_SHORTCUT = 'Alt+Shift+D'
+/** Offered in this order when another program has the default of the quick window. */
+export const QUICK_SHORTCUT_FALLBACKS = ['Alt+Shift+M', 'Alt+Shift+K', 'Alt+Shift+J'] as const
+
+export const MAX_CODE_FOLDERS = 12
+
+/** True and false are remembered answers; null means that the person is asked. */
+export interface SitePermissions {
+  readonly microphone: boolean | null
+  readonly camera: boolean | null
+}
+
+export interface SavedWindow {
+  readonly width: number
+  readonly height: number
+  readonly maximized: boolean
+  readonly x?: number
+  readonly y?: number
+}
+
+export interface SavedBounds {
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+export interface CodeFolder {
+  readonly path: string
+  /** Milliseconds since the epoch, 0 when unknown. */
+  readonly lastOpened: number
+}
+
+/** A canonical accelerator, as `normalizeAccelerator` writes it, or null for a shortcut that is off. */
+export type Shortcut = string | null
+
+/**
+ * What the person prefers and what the application remembers between launches. Readers share one record and never
+ * change it; whoever changes a nested record hands a new one to the store.
+ */
+export interface Settings {
+  readonly version: 1
+  readonly closeToTray: boolean
+  readonly launchAtLogin: boolean
+  readonly startHidden: boolean
+  readonly quickShortcut: Shortcut
+  readonly captureShortcut: Shortcut
+  readonly clipboardShortcut: Shortcut
+  readonly dictateShortcut: Shortcut
+  readonly pinnedTitles: boolean
+  readonly quickAlwaysOnTop: boolean
+  readonly quickBounds: SavedBounds | null
+  readonly autoUpdate: boolean
+  readonly kivoCliAutoUpdate: boolean
+  readonly askWhereToSave: boolean
+  readonly sitePermissions: SitePermissions
+  readonly notifications: boolean
+  readonly notifyDone: NotifyWhen
+  readonly notifyWait: NotifyWhen
+  readonly notifyQuestion: NotifyWhen
+  readonly notificationSound: boolean
+  readonly keepAwake: boolean
+  readonly badge: boolean
+  readonly preferredEditor: PreferredEditor
+  /** Chooses the interface language at the next start. */
+  readonly siteLang: 'fr' | 'en' | null
+  readonly window: SavedWindow | null
+  readonly trayHintShown: boolean
+  readonly siteTheme: SiteTheme | null
+  readonly codeFolders: readonly CodeFolder[]
+  /** The key of the folder ids that pages see: 32 hexadecimal digits, empty until it is first needed. */
+  readonly codeSalt: string
+  readonly codeTrustMigrated: boolean
+  readonly unrestrictedUnlocked: boolean
+  /** A reset of kept unrestricted modes is still owed. */
+  readonly unrestrictedCleanup: boolean
+}
+
+export type SettingKey = Exclude<keyof Settings, 'version'>
+
+const MODIFIERS: ReadonlyMap<string, string> = new Map([
+  ['commandorcontrol', 'CommandOrControl'],
+  ['cmdorctrl', 'CommandOrControl'],
+  ['command', 'Command'],
+  ['cmd', 'Command'],
+  ['control', 'Control'],
+  ['ctrl', 'Control'],
+  ['alt', 'Alt'],
+  ['option', 'Alt'],
+  ['altgr', 'AltGr'],
+  ['shift', 'Shift'],
+  ['super', 'Super'],
+  ['meta', 'Super'],
+])
+
+const MODIFIER_ORDER = ['CommandOrControl', 'Command', 'Control', 'Alt', 'AltGr', 'Shift', 'Super']
+
+const NAMED_KEYS: ReadonlyMap<string, string> = new Map([
+  ['space', 'Space'],
+  ['tab', 'Tab'],
+  ['enter', 'Enter'],
+  ['return', 'Enter'],
+  ['up', 'Up'],
+  ['down', 'Down'],
+  ['left', 'Left'],
+  ['right', 'Right'],
+  ['home', 'Home'],
+  ['end', 'End'],
+  ['pageup', 'PageUp'],
+  ['pagedown', 'PageDown'],
+  ['insert', 'Insert'],
+  ['delete', 'Delete'],
+  ['backspace', 'Backspace'],
+  ['plus', 'Plus'],
+])
+
+const MAX_ACCELERATOR_CHARACTERS = 60
+const MAX_MODIFIERS = 3
+const FUNCTION_KEY = /^F([1-9]|1[0-9]|2[0-4])$/i
+
+function acceleratorKey(part: string): string | undefined {
+  if (/^[a-z0-9]$/i.test(part) || FUNCTION_KEY.test(part)) return part.toUpperCase()
+  return /^[,.\-=;/[\]'`\\]$/.test(part) ? part : NAMED_KEYS.get(part.toLowerCase())
+}
+
+/** The one way to write a key combination: modifiers in a fixed order, then one key. Nothing for an unusable one. */
+export function normalizeAccelerator(raw: unknown): string | undefined {
+  if (typeof raw !== 'string' || raw.length > MAX_ACCELERATOR_CHARACTERS) return undefined
+  const modifiers = new Set<string>()
+  let key: string | undefined
+  for (const part of raw.split('+').map((piece) => piece.trim())) {
+    const modifier = MODIFIERS.get(part.toLowerCase())
+    if (modifier) {
+      if (modifiers.has(modifier)) return undefined
+      modifiers.add(modifier)
+      continue
+    }
+    if (key) return undefined
+    key = acceleratorKey(part)
+    if (!key) return undefined
+  }
+  if (!key || modifiers.size > MAX_MODIFIERS) return undefined
+  // A letter alone or with Shift is typing; taken as a global shortcut it would be lost to every program.
+  const strong = [...modifiers].some((modifier) => modifier !== 'Shift')
+  if (!strong && !FUNCTION_KEY.test(key)) return undefined
+  return [...MODIFIER_ORDER.filter((modifier) => modifiers.has(modifier)), key].join('+')
+}
+
+export function readShortcut(raw: unknown, fallback: Shortcut): Shortcut {
+  if (raw === null || raw === 'off') return null
+  return normalizeAccelerator(raw) ?? fallback
+}
+
+/** Fractions pass: the readers bring them to whole numbers. */
+export function isFiniteInt(value: unknown): value is number {
+  return Number.isFinite(value)
+}
+
+/** The nearest whole number, halves upwards; the sum turns a negative zero into a plain one. */
+const whole = (value: number) => Math.round(value) + 0
+
+function isBetween(value: unknown, least: number, most: number): value is number {
+  return isFiniteInt(value) && value >= least && value <= most
+}
+
+/** A position out of range is left out: the window keeps its size. */
+export function readWindow(raw: unknown): SavedWindow | null {
+  if (!isRecord(raw)) return null
+  const { width, height, x, y } = raw
+  if (!isBetween(width, 200, 20_000) || !isBetween(height, 200, 20_000)) return null
+  const size = { width: whole(width), height: whole(height), maximized: raw.maximized === true }
+  if (!isFiniteInt(x) || !isFiniteInt(y) || Math.abs(x) >= 100_000 || Math.abs(y) >= 100_000) return size
+  return { ...size, x: whole(x), y: whole(y) }
+}
+
+export function readQuickBounds(raw: unknown): SavedBounds | null {
+  if (!isRecord(raw)) return null
+  const { x, y, width, height } = raw
+  if (!isBetween(x, -100_000, 100_000) || !isBetween(y, -100_000, 100_000)) return null
+  if (!isBetween(width, 360, 4000) || !isBetween(height, 240, 4000)) return null
+  return { x: whole(x), y: whole(y), width: whole(width), height: whole(height) }
+}
+
+/** A Windows drive, a network share or a path from the root, whatever the system that runs. */
+export function isAbsolutePath(text: string): boolean {
+  return /^([a-z]:[\\/]|\\\\[^\\]|\/)/i.test(text)
+}
+
+const MAX_PATH_CHARACTERS = 4096
+
+function isFolderPath(path: unknown): path is string {
+  return (
+    typeof path === 'string' &&
+    path.length <= MAX_PATH_CHARACTERS &&
+    !/[\u0000-\u001f]/.test(path) &&
+    isAbsolutePath(path)
+  )
+}
+
+export function readFolders(raw: unknown): CodeFolder[] {
+  const folders = new Map<string, CodeFolder>()
+  for (const entry of Array.isArray(raw) ? raw : []) {
+    if (folders.size === MAX_CODE_FOLDERS) break
+    if (!isRecord(entry) || !isFolderPath(entry.path)) continue
+    const key = entry.path.toLowerCase()
+    if (folders.has(key)) continue
+    const { path, lastOpened } = entry
+    folders.set(key, { path, lastOpened: isFiniteInt(lastOpened) && lastOpened > 0 ? whole(lastOpened) : 0 })
+  }
+  return [...folders.values()]
+}
+
+export function readSitePermissions(raw: unknown): SitePermissions {
+  const answer = (value: unknown) => (typeof value === 'boolean' ? value : null)
+  const { microphone, camera } = recordOf(raw)
+  return { microphone: answer(microphone), camera: answer(camera) }
+}
+
+export function readNotifyWhen(value: unknown): NotifyWhen {
+  return NOTIFY_WHEN.find((when) => when === value) ?? 'background'
+}
+
+/**
+ * A whole record from any value. What can't be read becomes its default, never what stood there before. The file
+ * lists the keys in this order.
+ */
+export function sanitizeSettings(raw: unknown): Settings {
+  const from: JsonRecord = recordOf(raw)
+  const flag = (value: unknown, fallback: boolean) => (typeof value === 'boolean' ? value : fallback)
+  return {
+    version: 1,
+    closeToTray: flag(from.closeToTray, true),
+    launchAtLogin: flag(from.launchAtLogin, false),
+    startHidden: flag(from.startHidden, true),
+    // Files of older versions have the shortcut under its former name.
+    quickShortcut: readShortcut(
+      from.quickShortcut === undefined ? from.globalShortcut : from.quickShortcut,
+      DEFAULT_QUICK_SHORTCUT,
+    ),
+    captureShortcut: readShortcut(from.captureShortcut, DEFAULT_CAPTURE_SHORTCUT),
+    clipboardShortcut: readShortcut(from.clipboardShortcut, null),
+    dictateShortcut: readShortcut(from.dictateShortcut, null),
+    pinnedTitles: flag(from.pinnedTitles, false),
+    quickAlwaysOnTop: flag(from.quickAlwaysOnTop, true),
+    quickBounds: readQuickBounds(from.quickBounds),
+    autoUpdate: flag(from.autoUpdate, true),
+    kivoCliAutoUpdate: flag(from.kivoCliAutoUpdate, true),
+    askWhereToSave: flag(from.askWhereToSave, false),
+    sitePermissions: readSitePermissions(from.sitePermissions),
+    notifications: flag(from.notifications, true),
+    notifyDone: readNotifyWhen(from.notifyDone),
+    notifyWait: readNotifyWhen(from.notifyWait),
+    notifyQuestion: readNotifyWhen(from.notifyQuestion),
+    notificationSound: flag(from.notificationSound, true),
+    keepAwake: flag(from.keepAwake, true),
+    badge: flag(from.badge, true),
+    preferredEditor: PREFERRED_EDITORS.find((editor) => editor === from.preferredEditor) ?? 'auto',
+    siteLang: from.siteLang === 'fr' || from.siteLang === 'en' ? from.siteLang : null,
+    window: readWindow(from.window),
+    trayHintShown: flag(from.trayHintShown, false),
+    siteTheme: readTheme(from.siteTheme) ?? null,
+    codeFolders: readFolders(from.codeFolders),
+    codeSalt: typeof from.codeSalt === 'string' && /^[0-9a-f]{32}$/.test(from.codeSalt) ? from.codeSalt : '',
+    codeTrustMigrated: flag(from.codeTrustMigrated, false),
+    unrestrictedUnlocked: flag(from.unrestrictedUnlocked, false),
+    unrestrictedCleanup: flag(from.unrestrictedCleanup, false),
+  }
+}
+
+export function defaultSettings(): Settings {
+  return sanitizeSettings({})
+}
+
+/** The record with one key replaced and read again whole: a bad value gives the key's default. */
+export function updateSetting(current: Settings, key: SettingKey, value: unknown): Settings {
+  return sanitizeSettings({ ...current, [key]: value })
+}

@@ -1,0 +1,172 @@
+import { DESKTOP_SETTINGS_PATH } from '../config.ts'
+import type { DesktopPatch, DesktopSettings } from './desktopSettings.ts'
+import { isFiniteNumber, readOnlyMembers } from './payload.ts'
+import type { Settings } from './settings.ts'
+
+/**
+ * A page may ask for changes, but not weaken the application behind the person's back: here stands which changes the
+ * person confirms, and when a page may have such a question asked.
+ */
+
+export const SETTING_GESTURE_MS = 4000
+export const SETTING_QUESTION_QUIET_MS = 1500
+/** The longest wait for a calm moment before the question is given up. */
+export const SETTING_QUESTION_WAIT_MS = 10_000
+export const SETTING_REFUSED_MS = 10 * 60_000
+export const MAX_SETTING_QUESTIONS = 5
+export const MAX_SETTING_QUESTIONS_APP = 8
+export const QUIET_LEASE_MS = 150_000
+export const SITE_LANG_STABLE_MS = 10_000
+
+export type SensitiveSetting =
+  | 'autoUpdate'
+  | 'openAtLogin'
+  | 'clipboardShortcut'
+  | 'dictateShortcut'
+  | 'pinnedTitles'
+  | 'kivoCliAutoUpdate'
+  | 'microphone'
+  | 'camera'
+  | 'explorerMenu'
+
+/** A change that the person must confirm, with the message keys of its question. */
+export interface SensitiveChange {
+  readonly setting: SensitiveSetting
+  readonly title: `confirm.${SensitiveSetting}Title`
+  readonly body: `confirm.${SensitiveSetting}Body`
+  readonly ok: `confirm.${SensitiveSetting}Ok`
+}
+
+export function sensitiveSettings(before: DesktopSettings, patch: DesktopPatch): SensitiveChange[] {
+  const becomes = (key: keyof DesktopPatch, value: unknown) => patch[key] === value && before[key] !== value
+  const newShortcut = (key: 'clipboardShortcut' | 'dictateShortcut') =>
+    typeof patch[key] === 'string' && patch[key] !== before[key]
+  const sensitive: readonly (readonly [SensitiveSetting, boolean])[] = [
+    ['autoUpdate', becomes('autoUpdate', false)],
+    ['openAtLogin', becomes('openAtLogin', true)],
+    ['clipboardShortcut', newShortcut('clipboardShortcut')],
+    ['dictateShortcut', newShortcut('dictateShortcut')],
+    ['pinnedTitles', becomes('pinnedTitles', true)],
+    ['kivoCliAutoUpdate', becomes('kivoCliAutoUpdate', false)],
+    ['microphone', becomes('microphone', 'allow')],
+    ['camera', becomes('camera', 'allow')],
+    ['explorerMenu', becomes('explorerMenu', true)],
+  ]
+  return sensitive
+    .filter(([, changes]) => changes)
+    .map(([setting]) => ({
+      setting,
+      title: `confirm.${setting}Title`,
+      body: `confirm.${setting}Body`,
+      ok: `confirm.${setting}Ok`,
+    }))
+}
+
+/** One question can't stand for several changes. */
+export function tooManySensitive(changes: readonly SensitiveChange[]): boolean {
+  return changes.length > 1
+}
+
+/** The path alone: whoever asks has already judged the origin. */
+export function isSettingsPage(url: string): boolean {
+  return URL.parse(url)?.pathname === DESKTOP_SETTINGS_PATH
+}
+
+/** A question that appears while the person types or clicks would take a key or a click that was not meant for it. */
+export function calmForSettingQuestion(lastInput: number | null | undefined, now: number): boolean {
+  return lastInput == null || now - lastInput >= SETTING_QUESTION_QUIET_MS
+}
+
+export type SettingVerdict = 'ok' | 'refused_recently' | 'too_many' | 'no_gesture'
+
+/** Decides whether a page may have the person asked, for all pages of the application. */
+export class SettingAskPolicy {
+  readonly #questions = new Map<number, number>()
+  #total = 0
+  readonly #answeredAt = new Map<number, number>()
+  readonly #refusedAt = new Map<SensitiveSetting, number>()
+
+  verdict(owner: number, setting: SensitiveSetting, gestureAt: number | null | undefined, now: number): SettingVerdict {
+    const refusedAt = this.#refusedAt.get(setting)
+    if (refusedAt !== undefined && now - refusedAt < SETTING_REFUSED_MS) return 'refused_recently'
+    const questions = this.#questions.get(owner) ?? 0
+    if (questions >= MAX_SETTING_QUESTIONS || this.#total >= MAX_SETTING_QUESTIONS_APP) return 'too_many'
+    if (gestureAt == null || now - gestureAt > SETTING_GESTURE_MS) return 'no_gesture'
+    // A gesture serves one question: it must be later than the last answer.
+    return gestureAt > (this.#answeredAt.get(owner) ?? Number.NEGATIVE_INFINITY) ? 'ok' : 'no_gesture'
+  }
+
+  /** Counts a question that is about to be shown. Nothing lowers the counts but a restart. */
+  asked(owner: number): void {
+    this.#questions.set(owner, (this.#questions.get(owner) ?? 0) + 1)
+    this.#total += 1
+  }
+
+  /** A question that was withdrawn counts as refused. */
+  answered(owner: number, setting: SensitiveSetting, accepted: boolean, now: number): void {
+    this.#answeredAt.set(owner, now)
+    if (!accepted) this.#refusedAt.set(setting, now)
+  }
+}
+
+/** During quiet hours a page asks the application to hold back its own notices. */
+export interface QuietHours {
+  readonly active: boolean
+  /** Milliseconds since the epoch; 0 when not active. */
+  readonly until: number
+}
+
+const NOT_QUIET: QuietHours = { active: false, until: 0 }
+
+/** No lease is longer than `QUIET_LEASE_MS`: a page that has gone silent can't silence the application. */
+export function readQuietHours(raw: unknown, now: number): QuietHours | undefined {
+  const members = readOnlyMembers(raw, ['active', 'until'])
+  if (typeof members?.active !== 'boolean') return undefined
+  if (!members.active) return NOT_QUIET
+  const until = members.until ?? now + QUIET_LEASE_MS
+  if (!isFiniteNumber(until)) return undefined
+  return until > now ? { active: true, until: Math.min(until, now + QUIET_LEASE_MS) } : NOT_QUIET
+}
+
+/** The quiet hours of all pages: the application is quiet while one of them lasts. */
+export class QuietHoursBoard {
+  readonly #leases = new Map<number, number>()
+
+  set(owner: number, state: QuietHours): void {
+    if (state.active) this.#leases.set(owner, state.until)
+    else this.#leases.delete(owner)
+  }
+
+  /** For a page that has gone to another document or is destroyed. */
+  forget(owner: number): void {
+    this.#leases.delete(owner)
+  }
+
+  quiet(now: number): boolean {
+    for (const [owner, until] of this.#leases) {
+      if (until > now) return true
+      this.#leases.delete(owner)
+    }
+    return false
+  }
+}
+
+type SiteLang = NonNullable<Settings['siteLang']>
+
+/** Lets a language of the site through once it has stayed the same for a while. */
+export class SiteLangKeeper {
+  #pending: SiteLang | undefined
+  #since = 0
+
+  seen(lang: SiteLang, now: number): void {
+    if (lang === this.#pending) return
+    this.#pending = lang
+    this.#since = now
+  }
+
+  /** The language to save, or nothing when there is none to save yet. */
+  settle(saved: Settings['siteLang'], now: number): SiteLang | undefined {
+    if (this.#pending === saved || now - this.#since < SITE_LANG_STABLE_MS) return undefined
+    return this.#pending
+  }
+}

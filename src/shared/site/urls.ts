@@ -1,0 +1,153 @@
+import { PROTOCOL } from '../config.ts'
+
+/**
+ * The rules by which every address from outside is judged. An address that is not a text is refused; no rule throws.
+ */
+
+export const MAX_URL_LENGTH = 4096
+const MAX_PATH_LENGTH = 2048
+/** The longest link of the application's own scheme. */
+export const MAX_LINK_LENGTH = 512
+
+/** The parser drops or rewrites these without a word, so they are looked for before it reads an address. */
+export const UNSAFE_CHARS = /[\0-\x20\x7f\\]/
+
+/** The only schemes ever handed to the system. */
+export const EXTERNAL_PROTOCOLS: readonly string[] = ['https:', 'http:', 'mailto:']
+
+/** First segments of what the site's server answers itself; a main window never shows them as a page. */
+export const SERVER_PATH: ReadonlySet<string> = new Set([
+  'api',
+  'oauth',
+  'ws',
+  'static',
+  '_app',
+  'openai',
+  'ollama',
+  'cache',
+  'manifest.json',
+  'opensearch.xml',
+  'health',
+  'kivo-push-sw',
+])
+
+const RELAY_RETURN = new RegExp(`^${PROTOCOL}://app-relay/?(?:[?#]\\S*)?$`, 'i')
+
+export function parse(raw: unknown): URL | undefined {
+  if (typeof raw !== 'string' || raw === '' || raw.length > MAX_URL_LENGTH || UNSAFE_CHARS.test(raw)) return undefined
+  return URL.parse(raw) ?? undefined
+}
+
+/** The web address without a user name, which could pass for a host. */
+function parseWeb(raw: unknown): URL | undefined {
+  const url = parse(raw)
+  return url && isWeb(url) && !hasUser(url) ? url : undefined
+}
+
+const isWeb = (url: URL) => url.protocol === 'https:' || url.protocol === 'http:'
+const hasUser = (url: URL) => url.username !== '' || url.password !== ''
+
+/** A path that begins with `//` would name a host to a page that follows it, so `/.` goes before it and changes nothing. */
+function pathOf({ pathname, search, hash }: URL): string {
+  return (pathname.startsWith('//') ? '/.' : '') + pathname + search + hash
+}
+
+export function originOf(raw: unknown): string | undefined {
+  return parseWeb(raw)?.origin
+}
+
+export function isAppUrl(raw: unknown, allowedOrigins: readonly string[]): boolean {
+  const origin = originOf(raw)
+  return origin !== undefined && allowedOrigins.includes(origin)
+}
+
+/** The normalised address when it may be handed to the system's browser or mail program. */
+export function externalUrl(raw: unknown): string | undefined {
+  const url = parse(raw)
+  if (!url || !EXTERNAL_PROTOCOLS.includes(url.protocol)) return undefined
+  return url.protocol === 'mailto:' || !hasUser(url) ? url.href : undefined
+}
+
+export function classifyNavigation(raw: unknown, allowedOrigins: readonly string[]): 'app' | 'external' | 'blocked' {
+  if (isAppUrl(raw, allowedOrigins)) return 'app'
+  return externalUrl(raw) ? 'external' : 'blocked'
+}
+
+/**
+ * Judges the path as a server reads it: escapes undone, slashes merged, dot segments resolved. So `/x%2F..%2Fapi`
+ * doesn't pass for a page.
+ */
+export function isServerPath(path: string): boolean {
+  const plain = path.replace(/%([2-7][0-9a-f])/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
+  const segments: string[] = []
+  for (const segment of plain.split('/')) {
+    if (segment === '..') segments.pop()
+    else if (segment !== '' && segment !== '.') segments.push(segment)
+  }
+  return SERVER_PATH.has(segments[0] ?? '')
+}
+
+/** The path, query and fragment of a page that a main window may show, from an address or a path. */
+export function appPath(raw: unknown, origin: string): string | undefined {
+  if (typeof raw !== 'string' || raw === '' || raw.length > MAX_PATH_LENGTH || UNSAFE_CHARS.test(raw)) return undefined
+  const url = URL.parse(raw, origin)
+  // A `blob:` address has the origin of the page that made it, but no path of the site.
+  if (!url || !isWeb(url) || url.origin !== origin || hasUser(url) || isServerPath(url.pathname)) return undefined
+  return pathOf(url)
+}
+
+export type WindowOpenDecision =
+  | { readonly kind: 'deny' }
+  | { readonly kind: 'navigate'; readonly path: string }
+  | { readonly kind: 'viewer' | 'external'; readonly url: string }
+
+/** What becomes of a window that a site page asks to open. */
+export function windowOpenDecision(
+  raw: unknown,
+  origin: string,
+  allowedOrigins: readonly string[],
+): WindowOpenDecision {
+  const site = parseWeb(raw)
+  if (site && allowedOrigins.includes(site.origin)) {
+    const isPage = site.origin === origin && !isServerPath(site.pathname)
+    return isPage ? { kind: 'navigate', path: pathOf(site) } : { kind: 'viewer', url: site.href }
+  }
+  const url = externalUrl(raw)
+  return url ? { kind: 'external', url } : { kind: 'deny' }
+}
+
+/** The port on this computer to which the agent's sign-in page will return. */
+export function loopbackCallbackPort(authorizeUrl: unknown): number | undefined {
+  const callback = parseWeb(parse(authorizeUrl)?.searchParams.get('redirect_uri'))
+  // An empty query or fragment leaves `search` and `hash` empty, so the marks themselves are looked for.
+  if (!callback || /[?#]/.test(callback.href)) return undefined
+  const port = Number(callback.port)
+  return port >= 1024 && isLoopbackCallback(callback.href, port) ? port : undefined
+}
+
+export function isLoopbackCallback(raw: unknown, port: number): boolean {
+  const url = parseWeb(raw)
+  return url?.origin === `http://127.0.0.1:${port}` && url.pathname === '/callback'
+}
+
+/** Whether an external sign-in may open this address: always one outside the site and its subdomains. */
+export function authSessionUrlAllowed(raw: unknown, allowedOrigins: readonly string[]): boolean {
+  const url = parseWeb(raw)
+  if (url?.protocol !== 'https:') return false
+  // "site.example." is the same host as "site.example".
+  const host = url.hostname.replace(/\.+$/, '')
+  return !allowedOrigins.some((origin) => {
+    const siteHost = URL.parse(origin)?.hostname
+    return host === siteHost || host.endsWith(`.${siteHost}`)
+  })
+}
+
+/** The link by which the browser comes back after an external sign-in. */
+export function isRelayReturnUrl(link: unknown): boolean {
+  return typeof link === 'string' && link.length <= MAX_LINK_LENGTH && RELAY_RETURN.test(link.trim())
+}
+
+export function isCodePath(raw: unknown, allowedOrigins: readonly string[]): boolean {
+  const url = parseWeb(raw)
+  return url !== undefined && allowedOrigins.includes(url.origin) && /^\/code(?:\/|$)/.test(url.pathname)
+}

@@ -1,0 +1,280 @@
+import { isRecord } from '../core/json.ts'
+import { latinKey } from '../core/latinKey.ts'
+import { clamp, toNumber } from '../core/payload.ts'
+
+/**
+ * What a page may put into the application's own title strip, and how clicks there come back to it. The strip speaks for
+ * the application: whatever a page declares is cleaned, bounded, and never worded as if the application said it.
+ */
+
+export const MAX_TITLE_BUTTONS = 6
+export const MAX_TITLE_TEXT = 120
+export const MAX_LABEL_TEXT = 60
+export const MAX_HINT_TEXT = 24
+export const MAX_WRITTEN_BUTTONS = 2
+export const MAX_WRITTEN_TEXT = 24
+export const BUTTON_ID = /^[a-z][a-z0-9-]{0,31}$/
+
+export const TITLE_ICONS = [
+  'globe',
+  'files',
+  'more',
+  'layout',
+  'panel-left',
+  'panel-right',
+  'panel-bottom',
+  'terminal',
+  'map',
+  'activity',
+  'folder',
+  'editor',
+  'share',
+  'plus',
+] as const
+export type TitleIcon = (typeof TITLE_ICONS)[number]
+
+/** Clicks on what the page declared, its buttons apart. */
+export const PAGE_KINDS = ['sidebar', 'create', 'search', 'chat', 'code'] as const
+export type PageKind = (typeof PAGE_KINDS)[number]
+
+const MAX_ENTRIES_READ = 12
+/** Far more than is ever shown, so that cleaning a huge text neither fails nor holds up the application. */
+const MAX_TEXT_READ = 4096
+const MAX_BADGE = 999
+const MAX_ANCHOR_X = 20_000
+const MAX_ANCHOR_WIDTH = 2000
+
+export interface TitleButton {
+  id: string
+  label: string
+  icon: TitleIcon
+  /** The label is written beside the icon. */
+  text: boolean
+  /** Null when the button is no toggle. */
+  pressed: boolean | null
+  disabled: boolean
+  badge: number
+  menu: boolean
+}
+
+export interface TitleControl {
+  label: string
+  hint: string
+}
+
+export interface PageTitleBar {
+  title: string
+  subtitle: string
+  surface: 'chat' | 'code' | null
+  sidebar: { open: boolean } | null
+  create: TitleControl | null
+  search: TitleControl | null
+  actions: TitleButton[]
+  /** A window of the page is open: what belongs to the page is veiled. */
+  modal?: true
+}
+
+export interface TitleAnchor {
+  x: number
+  width: number
+}
+
+export type TitleClick =
+  | { kind: 'back' | 'forward' | 'stopRecording' | 'stopRemote' }
+  | { kind: 'kivo' | PageKind; anchor: TitleAnchor | null }
+  | { kind: 'action'; id: string; anchor: TitleAnchor | null }
+
+/** What the page is told of a click; places are in its own pixels. */
+export type TitleAction =
+  { type: PageKind; anchor?: TitleAnchor } | { type: 'action'; id: string; anchor?: TitleAnchor }
+
+const keys = (texts: readonly string[]) => texts.map(latinKey)
+
+/** No page button, hint or label may be worded with these, not even inside a longer word. */
+const APP_WORDS = keys([
+  'kivo',
+  'desktop',
+  'autoris',
+  'authoriz',
+  'permission',
+  'approv',
+  'mise a jour',
+  'mettre a jour',
+  'update',
+  'redemarr',
+  'restart',
+])
+
+const STATE_VERBS = keys([
+  'travaille',
+  'attend',
+  'demande',
+  'a besoin',
+  'is working',
+  'is waiting',
+  'is asking',
+  'waits',
+  'asks',
+  'needs',
+])
+
+const STATE_PHRASES = keys([
+  'votre autorisation',
+  'your permission',
+  'your approval',
+  'your authorization',
+  'redemarrer pour mettre a jour',
+  'mise a jour prete',
+  'restart to update',
+  'update ready',
+  'update is ready',
+])
+
+/** "Kivo travaille", with at most two words between. */
+const KIVO_STATE = new RegExp(`(?:^| )${latinKey('kivo')}(?: [^ ]+){0,2} (?:${STATE_VERBS.join('|')})(?: |$)`)
+
+function imitatesApp(text: string): boolean {
+  const key = latinKey(text)
+  return APP_WORDS.some((word) => key.includes(word))
+}
+
+/** Titles may name anything, the agent too, but not say what it does or asks for. */
+function speaksAsApp(text: string): boolean {
+  const key = latinKey(text)
+  return KIVO_STATE.test(key) || STATE_PHRASES.some((phrase) => ` ${key} `.includes(` ${phrase} `))
+}
+
+const isReadable = (text: string) => /[\p{L}\p{N}]/u.test(text)
+
+/** Control, format, private and lone surrogate characters, separators, and letters that look like nothing. */
+const BLANK = /[\p{Cc}\p{Cf}\p{Co}\p{Cs}\u2028\u2029\u115f\u1160\u2800\u3164\uffa0\u{1d159}]/gu
+
+/** One plain line of at most so many characters: nothing hidden in it, nothing stacked above or below it. */
+export function cleanBarText(value: unknown, max: number): string {
+  if (typeof value !== 'string') return ''
+  const text = value
+    .slice(0, MAX_TEXT_READ)
+    .replace(BLANK, ' ')
+    .replace(/(^|\s)\p{M}+/gu, '$1')
+    .replace(/(\p{M}{3})\p{M}+/gu, '$1')
+    .replace(/\s+/g, ' ')
+    .trim()
+  const characters = [...text]
+  if (characters.length <= max) return text
+  return `${characters
+    .slice(0, max - 1)
+    .join('')
+    .trimEnd()}…`
+}
+
+function readTitle(value: unknown): string {
+  const text = cleanBarText(value, MAX_TITLE_TEXT)
+  return speaksAsApp(text) ? '' : text
+}
+
+function readButton(value: unknown): TitleButton | undefined {
+  if (!isRecord(value) || typeof value.id !== 'string' || !BUTTON_ID.test(value.id)) return undefined
+  const label = cleanBarText(value.label, MAX_LABEL_TEXT)
+  const icon = TITLE_ICONS.find((name) => name === value.icon)
+  if (!isReadable(label) || !icon) return undefined
+  const badge = toNumber(value.badge)
+  return {
+    id: value.id,
+    label,
+    icon,
+    text: value.text === true && [...label].length <= MAX_WRITTEN_TEXT && !imitatesApp(label),
+    pressed: typeof value.pressed === 'boolean' ? value.pressed : null,
+    disabled: value.disabled === true,
+    badge: Number.isFinite(badge) ? clamp(Math.trunc(badge), 0, MAX_BADGE) : 0,
+    menu: value.menu === true,
+  }
+}
+
+function readButtons(value: unknown): TitleButton[] {
+  const buttons: TitleButton[] = []
+  for (const entry of Array.isArray(value) ? value.slice(0, MAX_ENTRIES_READ) : []) {
+    const button = readButton(entry)
+    if (!button || buttons.some(({ id }) => id === button.id)) continue
+    if (buttons.filter(({ text }) => text).length >= MAX_WRITTEN_BUTTONS) button.text = false
+    buttons.push(button)
+    if (buttons.length === MAX_TITLE_BUTTONS) break
+  }
+  return buttons
+}
+
+function readControl(value: unknown, defaultLabel: string): TitleControl | null {
+  if (value === true) return { label: defaultLabel, hint: '' }
+  if (!isRecord(value)) return null
+  const worded = (text: string) => (isReadable(text) && !imitatesApp(text) ? text : '')
+  return {
+    label: worded(cleanBarText(value.label, MAX_LABEL_TEXT)) || defaultLabel,
+    hint: worded(cleanBarText(value.hint, MAX_HINT_TEXT)),
+  }
+}
+
+/** A bad part is dropped or replaced; only what is no record at all means that the page declares nothing. */
+export function readPageTitleBar(value: unknown, defaults: { create: string; search: string }): PageTitleBar | null {
+  if (!isRecord(value)) return null
+  return {
+    title: readTitle(value.title),
+    subtitle: readTitle(value.subtitle),
+    surface: value.surface === 'chat' || value.surface === 'code' ? value.surface : null,
+    sidebar: isRecord(value.sidebar) ? { open: value.sidebar.open === true } : null,
+    create: readControl(value.create, defaults.create),
+    search: readControl(value.search, defaults.search),
+    actions: readButtons(value.actions),
+    ...(value.modal === true ? { modal: true } : {}),
+  }
+}
+
+export function samePageBar(a: PageTitleBar | null, b: PageTitleBar | null): boolean {
+  return JSON.stringify(a) === JSON.stringify(b)
+}
+
+function readAnchor(value: unknown): TitleAnchor | null {
+  if (!isRecord(value)) return null
+  const [x, width] = [toNumber(value.x), toNumber(value.width)]
+  if (!Number.isFinite(x) || !Number.isFinite(width)) return null
+  return { x: clamp(Math.round(x), 0, MAX_ANCHOR_X), width: clamp(Math.round(width), 0, MAX_ANCHOR_WIDTH) }
+}
+
+/** Reads a click as the title page reports it. */
+export function readTitleClick(value: unknown): TitleClick | null {
+  if (!isRecord(value)) return null
+  const { kind, id } = value
+  switch (kind) {
+    case 'back':
+    case 'forward':
+    case 'stopRecording':
+    case 'stopRemote':
+      return { kind }
+    case 'kivo':
+    case 'sidebar':
+    case 'create':
+    case 'search':
+    case 'chat':
+    case 'code':
+      return { kind, anchor: readAnchor(value.anchor) }
+    case 'action':
+      return typeof id === 'string' && BUTTON_ID.test(id) ? { kind, id, anchor: readAnchor(value.anchor) } : null
+    default:
+      return null
+  }
+}
+
+/** Whether the page declared what was clicked. */
+function isDeclared(kind: PageKind, bar: PageTitleBar): boolean {
+  return (kind === 'chat' || kind === 'code' ? bar.surface : bar[kind]) !== null
+}
+
+/** What the page is told of a click, or null when it did not declare what was clicked. */
+export function titleEventFor(click: TitleClick, bar: PageTitleBar | null, zoomFactor: number): TitleAction | null {
+  if (!bar || bar.modal || !('anchor' in click) || click.kind === 'kivo') return null
+  const zoom = Number.isFinite(zoomFactor) && zoomFactor > 0 ? zoomFactor : 1
+  const place = click.anchor
+    ? { anchor: { x: Math.round(click.anchor.x / zoom), width: Math.round(click.anchor.width / zoom) } }
+    : {}
+  if (click.kind !== 'action') return isDeclared(click.kind, bar) ? { type: click.kind, ...place } : null
+  const button = bar.actions.find(({ id }) => id === click.id)
+  return button && !button.disabled ? { type: 'action', id: button.id, ...place } : null
+}
