@@ -1,8 +1,7 @@
 import { app, autoUpdater } from 'electron'
 
+import type { Application } from './application.ts'
 import { log } from './core/log.ts'
-import type { Slots } from './slots.ts'
-import { prepareQuit, showMain } from './wiring/actions.ts'
 
 /** How long the agents may take to put their conversations away. */
 const AGENTS_END_MS = 2500
@@ -11,22 +10,23 @@ const AGENTS_END_MS = 2500
  * What happens as the application ends, in the order in which it does. A quit that waits for the agents begins anew
  * afterwards, so everything before that must bear to be done twice.
  */
-export function registerQuit(slots: Slots): void {
+export function registerQuit(application: Application): void {
+  const { authSessions, codeBridge, context, folderTrust, kivoLogin, lifecycle, windows } = application
   app.on('before-quit', () => {
-    slots.kivoBotPc?.shutdown()
+    application.kivoBotPc?.shutdown()
     log.info('fermeture demandée')
-    prepareQuit(slots)
-    slots.authSessions.cancel()
-    slots.basis.settings.flush()
-    slots.folderTrust.flush()
+    lifecycle.prepareQuit()
+    authSessions.cancel()
+    context.settings.flush()
+    folderTrust.flush()
   })
   let hasWaited = false
   app.on('will-quit', (event) => {
-    slots.kivoLogin.cancel()
-    if (!hasWaited && slots.codeBridge.busy) {
+    kivoLogin.cancel()
+    if (!hasWaited && codeBridge.busy) {
       hasWaited = true
       event.preventDefault()
-      slots.codeBridge
+      codeBridge
         .shutdown(AGENTS_END_MS)
         .catch((error) => log.warn('arrêt des sessions en échec', error))
         // A quit that is asked for while this one is still being called off would be lost.
@@ -34,26 +34,26 @@ export function registerQuit(slots: Slots): void {
       return
     }
     log.info('fermeture : fenêtres fermées')
-    slots.keepAwake?.release()
-    slots.codePanels?.shutdown()
-    slots.shortcuts?.release()
-    slots.quickWindow?.destroy()
-    slots.tray?.destroy()
+    application.keepAwake?.release()
+    application.codePanels?.shutdown()
+    application.shortcuts?.release()
+    application.quickWindow?.destroy()
+    application.tray?.destroy()
   })
   app.on('quit', (_event, code) => log.info('fermeture : fin', code))
   process.on('exit', () => {
-    slots.codeBridge.killNow()
-    slots.kivoBotPc?.killNow()
-    slots.kivoLogin.cancel(true)
+    codeBridge.killNow()
+    application.kivoBotPc?.killNow()
+    kivoLogin.cancel(true)
   })
 
   // On macOS the windows are closed before the application is told that it ends.
   autoUpdater.on('before-quit-for-update', () => {
     log.info('fermeture pour la mise à jour')
-    prepareQuit(slots)
+    lifecycle.prepareQuit()
   })
   app.on('window-all-closed', () => {
-    if (process.platform !== 'darwin' && !slots.quitting && slots.windows.all.length === 0) app.quit()
+    if (process.platform !== 'darwin' && !lifecycle.quitting && windows.all.length === 0) app.quit()
   })
-  app.on('activate', () => showMain(slots))
+  app.on('activate', () => lifecycle.showMain())
 }

@@ -5,41 +5,30 @@ import { SHELL_PARTITION, SITE_PARTITION } from '../shared/config.ts'
 import { buildUserAgent } from '../shared/site/userAgent.ts'
 import { pickLang } from '../shared/texts/language.ts'
 import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
+import { tellReducedTrust } from './app/reducedTrust.ts'
+import { type AppContext, Application } from './application.ts'
 import type { Launched } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
 import { appPaths } from './core/paths.ts'
 import { SettingsStore } from './core/settingsStore.ts'
 import { registerQuit } from './quit.ts'
-import { absentRoutes } from './routes/absent.ts'
-import { registerCodeRoutes } from './routes/code.ts'
-import { registerDesktopRoutes } from './routes/desktop.ts'
-import { Road } from './routes/road.ts'
-import { registerShellRoutes } from './routes/shell.ts'
-import { registerSiteRoutes } from './routes/site.ts'
+import { Ipc } from './routes/ipc.ts'
+import { registerRoutes } from './routes/routes.ts'
 import { setupSiteSession } from './site/siteSession.ts'
-import { type Basis, Slots } from './slots.ts'
 import { launchedHidden } from './system/launchAtLogin.ts'
 import { serveShell } from './system/shellPages.ts'
+import { migrateRecentFolders } from './trust/folderTrust.ts'
 import { watchNetworkDrives, watchNetworkMounts } from './trust/networkLocations.ts'
-import { showMain } from './wiring/actions.ts'
-import { codeRoutesDeps } from './wiring/codeRoutes.ts'
 import { guardContents } from './wiring/contents.ts'
-import { desktopRoutesDeps } from './wiring/desktopRoutes.ts'
-import { addExplorerMenu } from './wiring/explorerMenu.ts'
-import { tellReducedTrust } from './wiring/folderTrust.ts'
-import { followLink } from './wiring/links.ts'
-import { offerToMove } from './wiring/moveOffer.ts'
-import { openFolderFromSystem } from './wiring/openFolder.ts'
-import { roadDeps } from './wiring/road.ts'
-import { shellRoutesDeps } from './wiring/shellRoutes.ts'
-import { siteRoutesDeps } from './wiring/siteRoutes.ts'
+import { ipcDeps } from './wiring/ipc.ts'
 import { siteSessionOptions } from './wiring/siteSession.ts'
 
 /**
- * Builds every long-lived component once, in an order that others rely on. There is no `await` in here: the messages of
- * the first page, further launches and system events are handled after this pass, when all that answers them stands.
+ * Builds every component once and sets them going, in an order that others rely on. There is no `await` in here: the
+ * messages of the first page, further launches and system events are handled after this pass, when all that answers them
+ * stands.
  */
-export function start(launched: Launched): Slots {
+export function start(launched: Launched): Application {
   const { installed, site, gateUrl, handOver } = launched
   initLog(join(app.getPath('userData'), 'logs'))
   const build = installed ? 'empaquetée' : 'développement'
@@ -51,50 +40,56 @@ export function start(launched: Launched): Slots {
   if (process.platform !== 'darwin') Menu.setApplicationMenu(null)
   // Every window listens to both; ten of them are no leak.
   for (const source of [nativeTheme, powerMonitor]) source.setMaxListeners(0)
+  setKivoPackaged(installed)
+  if (devKivoBin(process.env, installed)) log.info('Kivo CLI : lanceur de développement (KIVOAI_KIVO_BIN)')
 
   // Before the first session, for each takes it over as it is made.
   app.userAgentFallback = buildUserAgent(app.userAgentFallback, app.getVersion())
-  const basis = settleBasis(launched)
-  serveShell(basis.shellSession, basis.paths.renderer)
-  const slots = new Slots(basis)
-  setupSiteSession(basis.siteSession, siteSessionOptions(slots))
+  const context = settleContext(launched)
+  serveShell(context.shellSession, context.paths.renderer)
+  const application = new Application(context)
+  const { codeBridge, explorerEntries, folderTrust, moveOffer, trustedFolders, windows } = application
+  setupSiteSession(context.siteSession, siteSessionOptions(application))
+  takeOverTrust(application)
+  folderTrust.onChange(() => {
+    codeBridge.trustChanged()
+    application.codePanels?.trustChanged()
+    application.menus?.refresh()
+    trustedFolders.refresh()
+  })
 
   // Before the first window, or its pages would go unguarded.
-  const guard = guardContents(slots)
+  const guard = guardContents(application)
   app.on('web-contents-created', (_event, contents) => guard(contents))
-  setKivoPackaged(installed)
-  if (devKivoBin(process.env, installed)) log.info('Kivo CLI : lanceur de développement (KIVOAI_KIVO_BIN)')
-  slots.folderTrust.onChange(() => {
-    slots.codeBridge.trustChanged()
-    slots.codePanels?.trustChanged()
-    slots.menus?.refresh()
-    slots.trustedFolders.refresh()
-  })
-
-  slots.windows.open('/', { prelude: gateUrl, hidden: startsHidden(slots) })
-  tellReducedTrust(slots)
-
-  const road = new Road(roadDeps(slots))
-  registerSiteRoutes(road, siteRoutesDeps(slots))
-  registerShellRoutes(road, shellRoutesDeps(slots))
-  registerCodeRoutes(road, codeRoutesDeps(slots, slots.codeBridge))
-  registerDesktopRoutes(road, desktopRoutesDeps(slots))
-  road.answer(absentRoutes)
-  addExplorerMenu(slots)
+  windows.open('/', { prelude: gateUrl, hidden: startsHidden(application) })
+  tellReducedTrust(application)
+  registerRoutes(new Ipc(ipcDeps(application)), application)
+  explorerEntries.start()
 
   // Last, for what waited is handled at once.
-  handOver.showMain = () => showMain(slots)
-  handOver.receiveLinks((link) => followLink(slots, link))
+  handOver.showMain = () => application.lifecycle.showMain()
+  handOver.receiveLinks((link) => application.links.follow(link))
   handOver.receiveFolders((folder) => {
-    openFolderFromSystem(slots, folder).catch((error) => log.warn('Explorateur : ouverture en échec', error))
+    application.folders.open(folder).catch((error) => log.warn('Explorateur : ouverture en échec', error))
   })
-  registerQuit(slots)
-  offerToMove(slots)
+  registerQuit(application)
+  moveOffer.start()
   quitUnattended(installed)
-  return slots
+  return application
 }
 
-function settleBasis({ installed, site }: Launched): Basis {
+/** Trusts the recent folders of an earlier version. */
+function takeOverTrust({ context: { settings }, folderTrust }: Application): void {
+  const record = {
+    migrated: () => settings.get().codeTrustMigrated,
+    markMigrated: () => settings.set('codeTrustMigrated', true, { quiet: true }),
+  }
+  const recent = settings.get().codeFolders.map(({ path }) => path)
+  const taken = migrateRecentFolders(folderTrust, record, recent)
+  if (taken.length > 0) log.info('confiance des dossiers : dossiers récents repris', taken.length)
+}
+
+function settleContext({ installed, site }: Launched): AppContext {
   const dataFolder = app.getPath('userData')
   const settings = new SettingsStore(dataFolder)
   const forced = installed ? undefined : process.env.KIVOAI_DESKTOP_LANG
@@ -113,7 +108,7 @@ function settleBasis({ installed, site }: Launched): Basis {
 }
 
 /** Only an application that can be brought back without a window may start without one. */
-function startsHidden({ basis: { settings }, tray }: Slots): boolean {
+function startsHidden({ context: { settings }, tray }: Application): boolean {
   const canComeBack = process.platform === 'darwin' || tray?.available === true
   return canComeBack && settings.get().startHidden && launchedHidden(process.argv)
 }

@@ -1,16 +1,17 @@
 /** The application with the agent's sign-in, which begins when the story says so. */
-import { launch } from '../../src/main/launch.ts'
-import type { Slots } from '../../src/main/slots.ts'
-import { start } from '../../src/main/start.ts'
-import { kivoCommand, signInAgent } from '../../src/main/wiring/agentCommand.ts'
 
-let slots: Slots
+import { kivoCommand } from '../../src/main/agent/kivoLauncher.ts'
+import type { Application } from '../../src/main/application.ts'
+import { launch } from '../../src/main/launch.ts'
+import { start } from '../../src/main/start.ts'
+
+let application: Application
 
 launch((launched) => {
-  slots = start(launched)
+  application = start(launched)
 })
 
 export const signIn = () => {
-  const command = kivoCommand(slots.basis)
-  return command && signInAgent(slots, command)
+  const command = kivoCommand(false)
+  return command && application.agentSignIn.run(command)
 }

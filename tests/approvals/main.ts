@@ -1,8 +1,8 @@
 /** The application, and somebody who asks: the story calls `ask` with one of `ACTS`, or else with a question of the queue. */
 
+import type { Application } from '../../src/main/application.ts'
 import type { PermissionQuestion } from '../../src/main/approvals/approvalQueue.ts'
 import { launch } from '../../src/main/launch.ts'
-import type { Slots } from '../../src/main/slots.ts'
 import { start } from '../../src/main/start.ts'
 import type { MainWindow } from '../../src/main/windows/mainWindow.ts'
 import type { ApprovalViewState } from '../../src/shared/approvals/kinds.ts'
@@ -10,7 +10,7 @@ import * as clock from '../clock.ts'
 
 type Method = (...args: unknown[]) => unknown
 
-let slots: Slots
+let application: Application
 /** The question on screen, as a thief would know it at best. */
 let shown: ApprovalViewState | null = null
 let armMs: number | undefined
@@ -34,9 +34,9 @@ const ACTS: Record<string, (window: MainWindow, ...args: never[]) => unknown> = 
   permission: (window, request: PermissionQuestion) =>
     new Promise((resolve) => {
       const owner = window.siteContentsId ?? 0
-      slots.approvals?.permission({ ...request, owner }, resolve)
+      application.approvals.permission({ ...request, owner }, resolve)
     }),
-  withdraw: (_window, connId: string) => slots.approvals?.dropConn(connId),
+  withdraw: (_window, connId: string) => application.approvals.dropConn(connId),
   reload: (window) => window.reload(false),
   /** Runs code in a page of the window; `KEY` stands for the key of the question on screen. */
   run: async (window, page: 'site' | 'title' | 'approval', code: string) => {
@@ -50,15 +50,15 @@ function askIn(window: MainWindow | undefined, name: string, args: readonly unkn
   if (!window) throw new Error('No window')
   const act = ACTS[name]
   if (act) return act(window, ...(args as never[]))
-  const queue = slots.approvals as unknown as Record<string, Method>
+  const queue = application.approvals as unknown as Record<string, Method>
   const answer = queue[name]?.call(queue, { ...(args[0] as object), owner: window.siteContentsId })
   return name === 'shareAttach' ? (answer as { answer: Promise<boolean> }).answer : answer
 }
 
-export const ask = (name: string, ...args: unknown[]) => askIn(slots.windows.current(), name, args)
-export const askInFirst = (name: string, ...args: unknown[]) => askIn(slots.windows.all[0], name, args)
+export const ask = (name: string, ...args: unknown[]) => askIn(application.windows.current(), name, args)
+export const askInFirst = (name: string, ...args: unknown[]) => askIn(application.windows.all[0], name, args)
 
 launch((launched) => {
-  slots = start(launched)
-  slots.windows.all.forEach(spy)
+  application = start(launched)
+  application.windows.all.forEach(spy)
 })

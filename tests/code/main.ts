@@ -1,12 +1,13 @@
 /** The application, which the story can ask for the state of the agent without a page. */
+
+import type { Application } from '../../src/main/application.ts'
 import { launch } from '../../src/main/launch.ts'
-import type { Slots } from '../../src/main/slots.ts'
 import { start } from '../../src/main/start.ts'
 
-let slots: Slots
+let application: Application
 
 launch((launched) => {
-  slots = start(launched)
+  application = start(launched)
 })
 
-export const agentStatus = () => slots.codeBridge?.status()
+export const agentStatus = () => application.codeBridge.status()

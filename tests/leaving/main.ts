@@ -5,13 +5,12 @@ import { launch } from '../../src/main/launch.ts'
 import { start } from '../../src/main/start.ts'
 
 launch((launched) => {
-  const slots = start(launched)
+  const application = start(launched)
   if (process.env.STORY_TRAY) {
-    slots.tray = { available: true, rebuild() {}, setBadge() {}, destroy: () => console.log('tray: gone') }
+    application.tray = { available: true, rebuild() {}, setBadge() {}, destroy: () => console.log('tray: gone') }
   }
-  if (!slots.codeBridge) throw new Error('no agent bridge')
-  Object.defineProperty(slots.codeBridge, 'busy', { value: true })
-  Object.assign(slots.codeBridge, {
+  Object.defineProperty(application.codeBridge, 'busy', { value: true })
+  Object.assign(application.codeBridge, {
     workingFor: () => 1,
     stopOwner: () => console.log('agents: page gone'),
     shutdown: async (waitMs: number) => {

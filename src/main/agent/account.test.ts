@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { AgentAccount, type AgentAccountDeps } from './account.ts'
-import { canPinFolder, kivoLogout, type LauncherCommand, readKivoStatus, readKivoVersion } from './kivoLauncher.ts'
+import { canPinFolder, type LauncherCommand, readKivoStatus, readKivoVersion } from './kivoLauncher.ts'
 import { KivoLogin, type KivoLoginOutcome } from './kivoLogin.ts'
 
 const AGENT = join(import.meta.dirname, '../../../dev/agent/kivo')
@@ -46,9 +46,7 @@ function account(cmd: LauncherCommand | null, deps: Partial<AgentAccountDeps> = 
       const version = await readKivoVersion(found)
       return { version, pinFolder: version !== null && (await canPinFolder(found, version)) }
     },
-    readStatus: readKivoStatus,
     signIn: async () => false,
-    signOut: kivoLogout,
     ...deps,
   })
 }

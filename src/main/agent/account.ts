@@ -1,6 +1,5 @@
-import type { KivoAccountStatus } from '../../shared/agent/kivoFacts.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
-import type { LauncherCommand } from './kivoLauncher.ts'
+import { kivoLogout, type LauncherCommand, readKivoStatus } from './kivoLauncher.ts'
 
 /** What the Code page and the welcome assistant learn of the agent. */
 export type CodeStatus =
@@ -20,10 +19,8 @@ export interface AgentAccountDeps {
   findKivo(): LauncherCommand | null
   /** The agent's version, and whether it can be held to one folder; read once for each agent file. */
   launcherInfo(cmd: LauncherCommand): Promise<{ version: string | null; pinFolder: boolean }>
-  readStatus(cmd: LauncherCommand, version: string): Promise<KivoAccountStatus>
   /** True only when the agent signed in. */
   signIn(cmd: LauncherCommand, owner: number): Promise<boolean>
-  signOut(cmd: LauncherCommand): Promise<boolean>
 }
 
 /** The account that the agent works for. The agent keeps it: every question asks the agent again. */
@@ -41,7 +38,7 @@ export class AgentAccount {
     const { version, pinFolder } = await this.#deps.launcherInfo(cmd)
     if (version === null) return { installed: true, signedIn: false, updateRequired: false }
     const known = { installed: true, version, updateRequired: !pinFolder } as const
-    const account = await this.#deps.readStatus(cmd, version)
+    const account = await readKivoStatus(cmd, version)
     if (account.state !== 'ready') return { ...known, signedIn: false }
     return {
       ...known,
@@ -70,7 +67,7 @@ export class AgentAccount {
     if (!cmd) return { signedIn: false }
     if (this.#signingIn) throw new CodeBridgeError('busy', 'Une connexion de Kivo CLI est en cours.')
     // Whether it took effect is what the agent says of its account, not how the command ended.
-    await this.#deps.signOut(cmd)
+    await kivoLogout(cmd)
     return this.#signedIn()
   }
 

@@ -1,4 +1,4 @@
-import { CodedError } from '../core/codedError.ts'
+import { CodedError } from '../../shared/core/codedError.ts'
 
 export class CodeBridgeError extends CodedError<
   | 'busy'

@@ -1,14 +1,14 @@
-import type { ChildProcess, ChildProcessWithoutNullStreams } from 'node:child_process'
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { type CodeExitInfo, type FolderView, type RpcId, rpcError } from '../../shared/agent/codeBridge.ts'
 import type { FolderCheck } from '../../shared/agent/codeFolders.ts'
-import type { KivoAccountStatus } from '../../shared/agent/kivoFacts.ts'
 import { encodeLine, type LineDecoder } from '../../shared/agent/lines.ts'
 import type { AgentMode, RemoteOutcome } from '../../shared/approvals/kinds.ts'
 import type { Unrestricted } from '../../shared/approvals/permission.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
-import type { LauncherCommand } from './kivoLauncher.ts'
+import type { RefusalText } from '../../shared/texts/refusals.ts'
+import type { LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
 /**
  * What every part of the agent bridge works on. `CodeBridge` holds one `Bridge`; the files beside it hold the
@@ -46,24 +46,11 @@ export interface TurnEnd extends WaitEvent {
 
 /** Values and callbacks of the application. Every question to the person is a promise of true only for a plain yes. */
 export interface CodeBridgeDeps {
-  /** A French message in the language of the interface. */
-  localize(text: string): string
+  /** A refusal in the language of the interface. */
+  localize(text: RefusalText): string
 
   findKivo(): LauncherCommand | null
-  readVersion(cmd: LauncherCommand): Promise<string | null>
-  canPinFolder(cmd: LauncherCommand, version: string): Promise<boolean>
-  readStatus(cmd: LauncherCommand, version: string): Promise<KivoAccountStatus>
-  spawnAgent(
-    cmd: LauncherCommand,
-    dir: string,
-    workspace: string | undefined,
-    appKey: string,
-    unrestricted: boolean,
-  ): ChildProcessWithoutNullStreams
-  useWorkspace(cmd: LauncherCommand, workspace: string): Promise<{ ok: boolean; message: string }>
-  killTree(child: ChildProcess, sync?: boolean): void
   signIn(cmd: LauncherCommand, owner: Owner): Promise<boolean>
-  signOut(cmd: LauncherCommand): Promise<boolean>
 
   unrestrictedUnlocked(): boolean
 
@@ -102,7 +89,9 @@ export interface CodeBridgeDeps {
   confirmBlur(question: OfConnection & { from: string; to: string }): Promise<boolean>
   confirmSessionDelete(question: OfConnection & { titles: readonly (string | null)[] }): Promise<boolean>
 
-  /** The clock and the waits, which tests shorten. */
+  /** Tests put another program in place of the agent, and shorten the clock and the waits. */
+  readVersion?: typeof readKivoVersion
+  spawnAgent?: typeof spawnAgent
   now?(): number
   stopGraceMs?: number
   modeSettleMs?: number
@@ -187,7 +176,7 @@ export interface UpgradingConnection {
 
 export interface Bridge {
   readonly deps: CodeBridgeDeps
-  /** Whoever still runs a process: an entry leaves when its end was handled. */
+  /** Connections whose process has not ended yet. */
   readonly conns: Map<string, AgentConnection>
   readonly dormant: Map<string, DormantConnection>
   readonly upgrading: Map<string, UpgradingConnection>
@@ -269,13 +258,13 @@ export function write(conn: AgentConnection, message: object): void {
   stdin.write(encodeLine(message))
 }
 
-/** Answers a page's request in place of the agent. The text is French. */
+/** Answers a page's request in place of the agent. */
 export function refuse(
   bridge: Bridge,
   { owner, id: connId }: Pick<AgentConnection, 'owner' | 'id'>,
   id: RpcId | undefined,
   code: number,
-  text: string,
+  text: RefusalText,
   reason?: string,
 ): void {
   if (id === undefined) return

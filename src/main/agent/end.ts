@@ -1,9 +1,14 @@
 import type { CodeExitInfo } from '../../shared/agent/codeBridge.ts'
 import { isWorkspaceAccountRefusal, launcherMessage, loginReason, needsLogin } from '../../shared/agent/kivoFacts.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
+import { asWritten } from '../../shared/texts/language.ts'
+import type { RefusalText } from '../../shared/texts/refusals.ts'
+import { killTree } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import type { AgentConnection, Bridge } from './connections.ts'
 import { questionsChanged } from './permissions.ts'
+
+export const NOT_STARTED = 'Kivo CLI n’a pas pu démarrer.' satisfies RefusalText
 
 /** The time an agent has to save the conversation after its input closed. */
 const STOP_GRACE_MS = 3000
@@ -19,7 +24,7 @@ export function end(
   if (conn.done) return exited.promise
   conn.reason ??= reason
   child.stdin.end()
-  const limit = setTimeout(() => deps.killTree(child), graceMs).unref()
+  const limit = setTimeout(() => killTree(child), graceMs).unref()
   return exited.promise.finally(() => clearTimeout(limit))
 }
 
@@ -46,7 +51,7 @@ export function ended(bridge: Bridge, conn: AgentConnection, how: ProcessEnd): v
   deps.dropApprovals(id)
 
   const info = exitInfo(conn, how)
-  info.message &&= deps.localize(info.message)
+  info.message &&= deps.localize(asWritten(info.message))
   const login = info.reason === 'signed_out' ? [loginReason(conn.stderr) ?? 'ancienne phrase'] : []
   const { skipped } = conn.decoder
   const lost = skipped > 0 ? [skipped, 'lignes ignorées'] : []
@@ -59,7 +64,7 @@ export function ended(bridge: Bridge, conn: AgentConnection, how: ProcessEnd): v
 function exitInfo({ reason, stderr }: AgentConnection, how: ProcessEnd): CodeExitInfo {
   if ('error' in how) {
     if (reason) return { code: null, reason }
-    return { code: null, reason: 'spawn_failed', message: 'Kivo CLI n’a pas pu démarrer.' }
+    return { code: null, reason: 'spawn_failed', message: NOT_STARTED }
   }
   const { code } = how
   if (reason) return { code, reason }

@@ -8,10 +8,9 @@ import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
-import { killTree } from '../core/killTree.ts'
 import { CodeBridge } from './codeBridge.ts'
 import type { CodeBridgeDeps, PermissionQuestion } from './connections.ts'
-import { canPinFolder, type LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
+import { type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
 
 /** An agent bridge at work with the development agent, for tests: its pages, its person, and what it was told. */
 
@@ -65,18 +64,12 @@ export class Desk {
     this.bridge = new CodeBridge({
       localize: (text) => text,
       findKivo: () => this.agent,
-      readVersion: readKivoVersion,
-      canPinFolder,
-      readStatus: async () => ({ state: 'error' }),
       spawnAgent: (...args) => {
         const child = spawnOther(...args)
         this.#pids.push(child.pid)
         return child
       },
-      useWorkspace: async () => ({ ok: true, message: '' }),
-      killTree,
       signIn: yes,
-      signOut: yes,
       unrestrictedUnlocked: () => false,
       trust: { isTrusted: (dir) => this.trusted.has(dir) },
       askTrust: async () => false,

@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import type { FolderView } from '../../shared/agent/codeBridge.ts'
 import { forgetFolderIn, keepOpenFolders, replaceFolder } from '../../shared/agent/codeFolders.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
+import type { RefusalText } from '../../shared/texts/refusals.ts'
 import { isRoot } from '../../shared/trust/folderTrust.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { type AgentConnection, type Bridge, isLive, nowOf, presence } from './connections.ts'
@@ -40,7 +41,7 @@ async function chooseFolder(bridge: Bridge, owner: number): Promise<string | nul
   return dir
 }
 
-function gestureRequired(message: string): CodeBridgeError {
+function gestureRequired(message: RefusalText): CodeBridgeError {
   return new CodeBridgeError('gesture_required', message)
 }
 

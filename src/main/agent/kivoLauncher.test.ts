@@ -83,7 +83,7 @@ test('a test can name the agent or take it away, never in an installed build', (
   assert.equal(testKivoCommand(named(''), false), undefined)
   assert.equal(testKivoCommand({ KIVOAI_KIVO_COMMAND: 'none' }, false), undefined)
 
-  assert.deepEqual(devKivoBin({ KIVOAI_KIVO_BIN: AGENT }, false), { file: AGENT, args: [] })
+  assert.deepEqual(devKivoBin({ KIVOAI_KIVO_BIN: AGENT }, false), { file: AGENT, args: [], inDevelopment: true })
   assert.equal(devKivoBin({ KIVOAI_KIVO_BIN: AGENT }, true), undefined)
   assert.equal(devKivoBin({ KIVOAI_KIVO_BIN: 'dev/agent/kivo' }, false), undefined)
   assert.equal(devKivoBin({ KIVOAI_KIVO_BIN: home }, false), undefined)
@@ -169,8 +169,8 @@ test('the version and the account are read, whatever the age of the agent', asyn
 test('an old agent can be held to a folder only when a probe shows it', async () => {
   assert.equal(await canPinFolder(program('process.exit(1)'), '0.3.0'), true)
   assert.equal(await canPinFolder(kivo(), '0.2.9'), false)
-  assert.equal(await canPinFolder(kivo(), '0.2.9', true), true)
-  assert.equal(await canPinFolder(kivo('words'), '0.2.9', true), false)
+  assert.equal(await canPinFolder({ ...kivo(), inDevelopment: true }, '0.2.9'), true)
+  assert.equal(await canPinFolder({ ...kivo('words'), inDevelopment: true }, '0.2.9'), false)
   assert.deepEqual(readdirSync(tmpdir()), [])
 })
 

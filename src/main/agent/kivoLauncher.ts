@@ -13,7 +13,9 @@ import {
   plainText,
   versionAtLeast,
 } from '../../shared/agent/kivoFacts.ts'
-import { alongPath, type Environment, ensureGitOnPath, isFile } from '../core/findPrograms.ts'
+import { childEnv } from '../core/childEnv.ts'
+import { alongPath, type Environment, isFile } from '../core/findPrograms.ts'
+import { ensureGitOnPath } from '../core/git.ts'
 import { CHILD_OPTIONS, killTreeNow } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { runProgram } from '../core/runProgram.ts'
@@ -22,6 +24,8 @@ import { runProgram } from '../core/runProgram.ts'
 export interface LauncherCommand {
   file: string
   args: readonly string[]
+  /** A developer works on it: its version number may be older than what it can do. */
+  inDevelopment?: true
 }
 
 export interface KivoRunResult {
@@ -78,7 +82,13 @@ function readTexts(json: string): string[] {
 /** The agent that a developer works with. */
 export function devKivoBin(env: Environment, packaged: boolean): LauncherCommand | undefined {
   const file = env.KIVOAI_KIVO_BIN
-  return !packaged && file && isAbsolute(file) && isFile(file) ? { file, args: [] } : undefined
+  return !packaged && file && isAbsolute(file) && isFile(file) ? { file, args: [], inDevelopment: true } : undefined
+}
+
+/** The agent to run; looked up at every call, since the person may install one meanwhile. */
+export function kivoCommand(installed: boolean, env: Environment = process.env): LauncherCommand | null {
+  const named = testKivoCommand(env, installed)
+  return named !== undefined ? named : (devKivoBin(env, installed) ?? findKivo(env))
 }
 
 // What the agent inherits
@@ -95,25 +105,15 @@ const TEST_VARIABLES = new Set([
   'XDG_CACHE_HOME',
 ])
 
-const OWN_PREFIXES = ['ELECTRON_', 'KIVOAI_DESKTOP_']
-const OWN_VARIABLES = new Set([
-  'NODE_OPTIONS',
-  'NODE_DEBUG',
-  'KIVOAI_KIVO_COMMAND',
-  'KIVOAI_KIVO_BIN',
-  'OPENCODE_SERVER_PASSWORD',
-  'KIVO_APP_CONFIRM_KEY',
-  'KIVO_UNRESTRICTED',
-])
-
 /** The environment of an agent child: the application's own, without what is meant for the application alone. */
 export function kivoEnvFor(source: Environment, installed: boolean, extra: Environment = {}): NodeJS.ProcessEnv {
-  const passed = Object.entries(source).filter(([name]) => {
-    const upper = name.toUpperCase()
-    if (OWN_VARIABLES.has(upper) || OWN_PREFIXES.some((prefix) => upper.startsWith(prefix))) return false
-    return !(installed && TEST_VARIABLES.has(upper))
-  })
-  return { ...Object.fromEntries(passed), NO_COLOR: '1', FORCE_COLOR: '0', ...extra }
+  const passed = Object.entries(childEnv(source)).filter(
+    ([name]) => !installed || !TEST_VARIABLES.has(name.toUpperCase()),
+  )
+  // The agent signs in where the site is.
+  const { KIVOAI_SITE } = source
+  const site = KIVOAI_SITE === undefined ? {} : { KIVOAI_SITE }
+  return { ...Object.fromEntries(passed), ...site, NO_COLOR: '1', FORCE_COLOR: '0', ...extra }
 }
 
 let installedBuild = false
@@ -167,12 +167,12 @@ export async function readKivoStatus(cmd: LauncherCommand, knownVersion?: string
 }
 
 /**
- * Whether the agent can be held to one folder. An agent in development may carry an old version number: with `probe`
- * it is judged by what it answers, in an empty profile that touches no real account.
+ * Whether the agent can be held to one folder. One in development is judged by what it answers, in an empty profile that
+ * touches no real account.
  */
-export async function canPinFolder(cmd: LauncherCommand, version: string, probe = false): Promise<boolean> {
+export async function canPinFolder(cmd: LauncherCommand, version: string): Promise<boolean> {
   if (versionAtLeast(version, MIN_PIN_FOLDER_VERSION)) return true
-  if (!probe) return false
+  if (!cmd.inDevelopment) return false
   const folder = mkdtempSync(join(tmpdir(), 'kivoai-kivo-probe-'))
   try {
     const { stdout } = await runKivo(cmd, ['whoami', '--json'], VERSION_TIMEOUT_MS, {

@@ -5,6 +5,7 @@ import { MAX_AGENT_LINE, MAX_CONNS, MAX_CONNS_PER_FOLDER, MAX_CONNS_PER_PAGE } f
 import { UNTRUSTED_MESSAGE, UPDATE_REQUIRED_MESSAGE } from '../../shared/agent/codeErrors.ts'
 import { MIN_ACP_WORKSPACE_VERSION, MIN_UNRESTRICTED_VERSION, versionAtLeast } from '../../shared/agent/kivoFacts.ts'
 import { LineDecoder } from '../../shared/agent/lines.ts'
+import { asWritten } from '../../shared/texts/language.ts'
 import { signalRest } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
@@ -12,7 +13,7 @@ import { type AgentConnection, type Bridge, isLive, type LauncherInfo } from './
 import { ended } from './end.ts'
 import { folderId, remember } from './folders.ts'
 import { fromAgent } from './fromAgent.ts'
-import type { LauncherCommand } from './kivoLauncher.ts'
+import { canPinFolder, kivoUseWorkspace, type LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
 const MAX_STDERR = 8000
 /**
@@ -39,8 +40,8 @@ export async function launcherInfo(bridge: Bridge, cmd: LauncherCommand): Promis
   const { deps, launcher } = bridge
   const key = commandKey(cmd)
   if (launcher?.key === key) return launcher
-  const version = await deps.readVersion(cmd)
-  const pinFolder = version !== null && (await deps.canPinFolder(cmd, version).catch(() => false))
+  const version = await (deps.readVersion ?? readKivoVersion)(cmd)
+  const pinFolder = version !== null && (await canPinFolder(cmd, version).catch(() => false))
   bridge.launcher = { key, version, pinFolder }
   return bridge.launcher
 }
@@ -96,9 +97,9 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
   const { owner, dir, workspace, cmd, version, wanted } = order
   const takesWorkspace = versionAtLeast(version, MIN_ACP_WORKSPACE_VERSION)
   if (workspace !== undefined && !takesWorkspace) {
-    const { ok, message } = await deps.useWorkspace(cmd, workspace).catch(() => ({ ok: false, message: '' }))
+    const { ok, message } = await kivoUseWorkspace(cmd, workspace)
     const fallback = 'Kivo CLI n’a pas pu passer au workspace ouvert dans Kivo AI.'
-    if (!ok) throw new CodeBridgeError('workspace', message || fallback)
+    if (!ok) throw new CodeBridgeError('workspace', message ? asWritten(message) : fallback)
   }
 
   // From here to the entry in `conns` nothing may wait: what is checked must still hold when the agent runs.
@@ -107,7 +108,8 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
   if (!deps.trust.isTrusted(dir)) throw new CodeBridgeError('untrusted', UNTRUSTED_MESSAGE)
   const appKey = randomBytes(32).toString('hex')
   const unrestricted = deps.unrestrictedUnlocked() && versionAtLeast(version, MIN_UNRESTRICTED_VERSION)
-  const child = deps.spawnAgent(cmd, dir, takesWorkspace ? workspace : undefined, appKey, unrestricted)
+  const spawn = deps.spawnAgent ?? spawnAgent
+  const child = spawn(cmd, dir, takesWorkspace ? workspace : undefined, appKey, unrestricted)
   const conn: AgentConnection = {
     id: order.id ?? newConnId(),
     owner,

@@ -17,6 +17,7 @@ import {
 } from '../../shared/agent/codeSettings.ts'
 import type { AgentMode } from '../../shared/approvals/kinds.ts'
 import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
+import type { RefusalText } from '../../shared/texts/refusals.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, isLive, nowOf, refuse, rpcIdKey, write } from './connections.ts'
 import { folderId } from './folders.ts'
@@ -200,7 +201,7 @@ interface Decision {
 
 const REFUSALS: Record<
   'keep' | 'blur',
-  Record<Exclude<Outcome, 'confirmed'>, readonly [code: number, text: string]>
+  Record<Exclude<Outcome, 'confirmed'>, readonly [code: number, text: RefusalText]>
 > = {
   keep: {
     refused: [RPC.cancelled, 'Mode non gardé : refusé dans l’appli.'],

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { hasEnded, signalRest } from '../core/killTree.ts'
+import { hasEnded, killTree, signalRest } from '../core/killTree.ts'
 import type { Bridge } from './connections.ts'
 import { end } from './end.ts'
 import { dropWaiting } from './waiting.ts'
@@ -43,6 +43,6 @@ export function killNow(bridge: Bridge): void {
   for (const conn of bridge.conns.values()) {
     conn.reason ??= 'app_quit'
     if (hasEnded(conn.child)) signalRest(conn.child, 'SIGKILL')
-    else bridge.deps.killTree(conn.child, true)
+    else killTree(conn.child, true)
   }
 }

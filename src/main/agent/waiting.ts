@@ -3,7 +3,7 @@ import { CODE_IPC } from '../../shared/channels.ts'
 import { log } from '../core/log.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { type Bridge, type DormantConnection, isLive, liveConn, presence } from './connections.ts'
-import { end } from './end.ts'
+import { end, NOT_STARTED } from './end.ts'
 import { remember } from './folders.ts'
 import { trustQuestion } from './grants.ts'
 import { cancelledStart, launch, newConnId, usableAgent } from './launch.ts'
@@ -72,7 +72,7 @@ async function upgrade(bridge: Bridge, dormant: DormantConnection): Promise<void
     log.warn('onglet Code : Kivo CLI pas lancé après la confiance', known?.code ?? error)
     deps.onConnEnd(id, owner)
     if (page.aborted) return
-    const message = deps.localize(known?.message ?? 'Kivo CLI n’a pas pu démarrer.')
+    const message = deps.localize(known?.message ?? NOT_STARTED)
     const info: CodeExitInfo = upgrading.cancelled
       ? { code: null, reason: 'stopped' }
       : { code: null, reason: 'spawn_failed', message }

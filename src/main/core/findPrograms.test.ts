@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { alongPath, ensureGitOnPath } from './findPrograms.ts'
+import { alongPath } from './findPrograms.ts'
+import { ensureGitOnPath } from './git.ts'
 
 test('no project folder can provide a program through the search path', () => {
   assert.deepEqual(alongPath('git', { PATH: ':.:bin:/usr/bin:/b c' }, 'linux'), ['/usr/bin/git', '/b c/git'])

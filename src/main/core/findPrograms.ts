@@ -13,7 +13,7 @@ export function isFile(path: string): boolean {
 }
 
 /** The name of the variable that holds the search path: Windows writes it in any letter case. */
-function searchPathName(env: Environment, platform: NodeJS.Platform): string {
+export function searchPathName(env: Environment, platform: NodeJS.Platform): string {
   if (platform !== 'win32') return 'PATH'
   return Object.keys(env).find((name) => name.toLowerCase() === 'path') ?? 'Path'
 }
@@ -25,28 +25,4 @@ export function alongPath(name: string, env: Environment, platform: NodeJS.Platf
     .split(delimiter)
     .filter((entry) => isAbsolute(entry))
     .map((entry) => join(entry, name))
-}
-
-/** Where the installer of git puts it on Windows. */
-export function windowsGitCandidates(env: Environment): string[] {
-  const { ProgramW6432, ProgramFiles, LOCALAPPDATA } = env
-  return [ProgramW6432, ProgramFiles, LOCALAPPDATA && win32.join(LOCALAPPDATA, 'Programs')].flatMap((folder) =>
-    folder ? [win32.join(folder, 'Git', 'cmd', 'git.exe')] : [],
-  )
-}
-
-/**
- * On Windows, puts an installed git in front of the search path that lacks one. With the application's own environment,
- * every program started from then on finds it.
- */
-export function ensureGitOnPath(
-  env: NodeJS.ProcessEnv = process.env,
-  platform = process.platform,
-  test: (path: string) => boolean = isFile,
-): void {
-  if (platform !== 'win32' || alongPath('git.exe', env, platform).some(test)) return
-  const git = windowsGitCandidates(env).find(test)
-  if (git === undefined) return
-  const name = searchPathName(env, platform)
-  env[name] = `${win32.dirname(git)};${env[name] ?? ''}`
 }

@@ -27,3 +27,8 @@ export function confirmOptions(message: string, detail: string, yes: string, no:
     noLink: true,
   }
 }
+
+/** A box that only tells something. */
+export function noticeOptions(message: string, detail: string, ok: string): NativeQuestion {
+  return { ...confirmOptions(message, detail, ok, ok), type: 'warning', buttons: [ok], defaultId: 0, cancelId: 0 }
+}

@@ -71,16 +71,17 @@ test('without git the person learns how to get it on their system', async () => 
 })
 
 test('git is found in the places of each system', async () => {
-  for (const [platform, code, files, file] of [
-    ['linux', 0, ['/usr/bin/git'], '/usr/bin/git'],
-    // Apple's tools are there, so their git is too.
-    ['darwin', 0, ['/opt/homebrew/bin/git'], '/usr/bin/git'],
-    ['darwin', 2, ['/usr/bin/git', '/usr/local/bin/git'], '/usr/local/bin/git'],
-    ['win32', 0, [GIT], GIT],
-    ['win32', 0, [GIT, 'C:\\Windows\\git.exe'], 'C:\\Windows\\git.exe'],
+  for (const [platform, files, file] of [
+    ['linux', ['/usr/bin/git'], '/usr/bin/git'],
+    ['linux', ['/usr/local/bin/git'], '/usr/local/bin/git'],
+    ['darwin', ['/usr/bin/git', '/var/db/xcode_select_link'], '/usr/bin/git'],
+    // Without Apple's tools the first one only offers to install them.
+    ['darwin', ['/usr/bin/git', '/usr/local/bin/git'], '/usr/local/bin/git'],
+    ['win32', [GIT], GIT],
+    ['win32', [GIT, 'C:\\Windows\\git.exe'], 'C:\\Windows\\git.exe'],
   ] as const) {
     const env = platform === 'win32' ? windows() : { PATH: '/bin' }
-    const found = await detectGit(env, platform, computer([...files], { code }))
+    const found = await detectGit(env, platform, computer([...files]))
     assert.deepEqual(found, { state: 'present', version: '2.51.0', file })
   }
 })

@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process'
 import { lstatSync, readFileSync } from 'node:fs'
 import { win32 } from 'node:path'
 import { GIT_PAGE, GIT_PAGE_WINDOWS } from '../../shared/config.ts'
-import { alongPath, type Environment, ensureGitOnPath, isFile, windowsGitCandidates } from '../core/findPrograms.ts'
+import { alongPath, type Environment, isFile } from '../core/findPrograms.ts'
+import { ensureGitOnPath, locateGit } from '../core/git.ts'
 import { runProgram } from '../core/runProgram.ts'
 
 export type GitDetection =
@@ -76,7 +77,7 @@ export async function detectGit(
   platform = process.platform,
   computer = thisComputer,
 ): Promise<GitDetection> {
-  const file = await findInstalledGit(env, platform, computer)
+  const file = locateGit({ ...env }, platform, computer.isFile, computer.exists)
   if (file !== undefined) {
     const { out } = await computer.run(file, ['--version'], PROBE_TIMEOUT_MS)
     return { state: 'present', version: parseGitVersion(out), file }
@@ -88,20 +89,6 @@ export async function detectGit(
   if (platform === 'darwin') return { state: 'missing', install: 'xcode', url: GIT_PAGE }
   const command = linuxGitCommand(attempt(() => computer.read('/etc/os-release'), ''))
   return { state: 'missing', install: 'manual', command, url: GIT_PAGE }
-}
-
-async function findInstalledGit(
-  env: Environment,
-  platform: NodeJS.Platform,
-  computer: Computer,
-): Promise<string | undefined> {
-  if (platform === 'win32') {
-    return [...alongPath('git.exe', env, platform), ...windowsGitCandidates(env)].find(computer.isFile)
-  }
-  if (platform !== 'darwin') return [...alongPath('git', env, platform), '/usr/bin/git'].find(computer.isFile)
-  // A Mac without Apple's tools has a /usr/bin/git too, which only offers to install them.
-  const { code } = await computer.run('/usr/bin/xcode-select', ['-p'], PROBE_TIMEOUT_MS)
-  return code === 0 ? '/usr/bin/git' : ['/opt/homebrew/bin/git', '/usr/local/bin/git'].find(computer.isFile)
 }
 
 function parseGitVersion(output: string): string | null {

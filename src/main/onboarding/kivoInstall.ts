@@ -16,6 +16,7 @@ import { homedir, tmpdir } from 'node:os'
 import { dirname, join, posix, win32 } from 'node:path'
 import { parseVersion } from '../../shared/agent/kivoFacts.ts'
 import { messageOf } from '../../shared/core/messageOf.ts'
+import { childEnv } from '../core/childEnv.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import {
   compareKivoVersions,
@@ -98,8 +99,7 @@ const PROBE_TIMEOUT_MS = 20_000
 
 /** The environment in which an agent only tells its version: nothing of the application reaches it, and it updates nothing. */
 export function quietEnv(env: Environment): NodeJS.ProcessEnv {
-  const kept = Object.entries(env).filter(([name]) => !/^(?:ELECTRON_|KIVOAI_|NODE_OPTIONS$)/i.test(name))
-  return { ...Object.fromEntries(kept), KIVO_DISABLE_AUTOUPDATE: '1', NO_COLOR: '1', FORCE_COLOR: '0' }
+  return { ...childEnv(env), KIVO_DISABLE_AUTOUPDATE: '1', NO_COLOR: '1', FORCE_COLOR: '0' }
 }
 
 export function binaryVersion(file: string, env: Environment): string | null {

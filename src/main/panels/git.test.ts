@@ -17,7 +17,8 @@ import { homedir, tmpdir } from 'node:os'
 import { dirname, join, win32 } from 'node:path'
 import { after, test } from 'node:test'
 import type { GitState } from '../../shared/panels/git.ts'
-import { findGit, GitService, gitEnv, locateGit, runGit } from './git.ts'
+import { findGit, locateGit } from '../core/git.ts'
+import { GitService, gitEnv, runGit } from './git.ts'
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-git-')))
 after(() => rmSync(home, { recursive: true, force: true }))

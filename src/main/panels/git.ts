@@ -1,7 +1,5 @@
-import { existsSync } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
-import { homedir } from 'node:os'
-import { basename, dirname, join, resolve, win32 } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { PanelError } from '../../shared/panels/contract.ts'
 import {
   type GitCommit,
@@ -20,7 +18,9 @@ import {
   WOULD_OVERWRITE,
   worktreeDirName,
 } from '../../shared/panels/git.ts'
-import { alongPath, type Environment, ensureGitOnPath, isFile, windowsGitCandidates } from '../core/findPrograms.ts'
+import { childEnv } from '../core/childEnv.ts'
+import type { Environment } from '../core/findPrograms.ts'
+import { findGit } from '../core/git.ts'
 import { runProgram } from '../core/runProgram.ts'
 
 // Running git
@@ -62,14 +62,14 @@ export async function runGit(
   return { code, stdout, stderr: stderr.toString() }
 }
 
-/** Meant for this application alone, or naming another repository than the one that git shall work in. */
-const NOT_FOR_GIT =
-  /^(?:ELECTRON_.*|KIVOAI_.*|NODE_OPTIONS|NODE_DEBUG|GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|CEILING_DIRECTORIES))$/is
+/** These name another repository than the one that git shall work in. */
+const OTHER_REPOSITORY =
+  /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|CEILING_DIRECTORIES)$/is
 
 /** The environment in which git asks nobody, opens no editor, and complains in English. */
 export function gitEnv(source: Environment = process.env): NodeJS.ProcessEnv {
   return {
-    ...Object.fromEntries(Object.entries(source).filter(([name]) => !NOT_FOR_GIT.test(name))),
+    ...Object.fromEntries(Object.entries(childEnv(source)).filter(([name]) => !OTHER_REPOSITORY.test(name))),
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     GIT_EDITOR: ':',
@@ -78,49 +78,6 @@ export function gitEnv(source: Environment = process.env): NodeJS.ProcessEnv {
     LANGUAGE: 'C',
     LC_MESSAGES: 'C',
   }
-}
-
-// Finding git
-
-/** Without Apple's tools, `/usr/bin/git` only offers to install them. The last one is there when they lie elsewhere. */
-const APPLE_TOOLS = [
-  '/Library/Developer/CommandLineTools/usr/bin/git',
-  '/Applications/Xcode.app',
-  '/var/db/xcode_select_link',
-]
-
-/** The git to run, looked up on the disk. On Windows its folder joins that environment's search path. */
-export function locateGit(
-  env: NodeJS.ProcessEnv = process.env,
-  platform = process.platform,
-  test: (path: string) => boolean = isFile,
-  exists: (path: string) => boolean = existsSync,
-): string | undefined {
-  if (platform === 'win32') {
-    ensureGitOnPath(env, platform, test)
-    const usual = windowsGitCandidates({
-      ...env,
-      ProgramFiles: env.ProgramFiles || 'C:\\Program Files',
-      LOCALAPPDATA: env.LOCALAPPDATA || win32.join(homedir(), 'AppData', 'Local'),
-    })
-    return [...alongPath('git.exe', env, platform), ...usual].find(test)
-  }
-  const places = [...alongPath('git', env, platform), '/opt/homebrew/bin/git', '/usr/local/bin/git', '/usr/bin/git']
-  const works = (file: string) => platform !== 'darwin' || file !== '/usr/bin/git' || APPLE_TOOLS.some(exists)
-  return places.find((file) => test(file) && works(file))
-}
-
-const FOUND_MS = 60_000
-const NOT_FOUND_MS = 5_000
-let located: { file: string | undefined; at: number } | undefined
-
-/** As `locateGit`, which it asks now and then. */
-export function findGit(env: NodeJS.ProcessEnv = process.env): string | undefined {
-  const age = Date.now() - (located?.at ?? 0)
-  if (!located || age >= (located.file === undefined ? NOT_FOUND_MS : FOUND_MS)) {
-    located = { file: locateGit(env), at: Date.now() }
-  }
-  return located.file
 }
 
 // The git view's operations

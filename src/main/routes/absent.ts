@@ -1,7 +1,7 @@
 import { CODE_IPC, DESKTOP_IPC } from '../../shared/channels.ts'
 import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
-import { refused, route } from './road.ts'
+import { type Ipc, refused } from './ipc.ts'
 
 /** Requests that the site knows and nothing answers yet. A component takes its own from here. */
 const ABSENT = [
@@ -47,10 +47,12 @@ const ABSENT = [
   DESKTOP_IPC.openSetup,
 ]
 
-export const absentRoutes = ABSENT.map((channel) =>
-  route(channel, {
-    run: () => {
-      throw refused()
-    },
-  }),
-)
+export function refuseAbsent(ipc: Ipc): void {
+  for (const channel of ABSENT) {
+    ipc.handle(channel, {
+      run: () => {
+        throw refused()
+      },
+    })
+  }
+}

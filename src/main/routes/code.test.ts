@@ -1,29 +1,20 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { CODE_STARTS } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
-import { RateLimit } from '../core/rateLimit.ts'
-import { type CodeBridgeOfPages, registerCodeRoutes } from './code.ts'
-import { type BridgeReply, type Message, Road } from './road.ts'
+import { SitePages } from '../app/sitePages.ts'
+import type { Application } from '../application.ts'
+import { checksOf } from './checks.ts'
+import { registerCodeRoutes } from './code.ts'
+import { SITE, testIpc } from './fixture.ts'
 
-const SITE = 'https://chat.example'
 const [CODE, CHAT, QUICK] = [1, 2, 3]
 
 /** Page 1 shows the Code page, page 2 a conversation, page 3 is in the quick window. Each click serves once. */
 function desk() {
   const seen: string[] = []
-  const answers = new Map<string, (message: Message) => Promise<unknown>>()
-  const words = new Map<string, (message: Message) => void>()
   const clicks = new Set<string>()
-  const hand = { gesture: true, clicks, copied: '', copyFails: false }
-  const road = new Road({
-    lang: 'en',
-    allowedOrigins: [SITE],
-    isSitePage: () => true,
-    onRequest: (channel, answer) => void answers.set(channel, answer),
-    onWord: (channel, hear) => void words.set(channel, hear),
-  })
-  const bridge = new Proxy({} as CodeBridgeOfPages, {
+  const hand = { gesture: true, copied: '', copyFails: false }
+  const codeBridge = new Proxy({} as Application['codeBridge'], {
     get:
       (_, name) =>
       (...args: unknown[]) => {
@@ -31,33 +22,23 @@ function desk() {
         return name === 'folderPath' && args[0] !== 'known' ? null : '/home/me/shop'
       },
   })
-  const starts = new RateLimit(CODE_STARTS)
-  registerCodeRoutes(road, {
-    lang: 'en',
-    bridge,
-    isMainPage: (owner) => owner !== QUICK,
-    isCodePage: (owner) => owner === CODE,
-    recentGesture: () => hand.gesture,
-    takeGesture: (_, purpose) => clicks.delete(purpose),
-    allowStart: (owner) => starts.allow(owner, hand.gesture),
-    copyText: async (text) => {
-      if (hand.copyFails) throw new Error('No clipboard')
-      hand.copied = text
+  const application = {
+    context: { lang: 'en', site: { allowedOrigins: [SITE] } },
+    codeBridge,
+    gestures: { recent: () => hand.gesture, take: (_: number, purpose: string) => clicks.delete(purpose) },
+    windows: { windowOf: (page: number) => (page === QUICK ? undefined : {}) },
+    platform: {
+      addressOf: (page: number) => (page === CODE ? `${SITE}/code?local=f` : `${SITE}/c/1`),
+      copyText: async (text: string) => {
+        if (hand.copyFails) throw new Error('No clipboard')
+        hand.copied = text
+      },
     },
-  })
-  const message = (sender: number, payload?: unknown): Message => ({
-    sender,
-    frameUrl: `${SITE}/`,
-    isMainFrame: true,
-    payload,
-  })
-  const ask = async (channel: string, sender: number, payload?: unknown) => {
-    const reply = (await answers.get(channel)?.(message(sender, payload))) as BridgeReply
-    // Names stay on one line.
-    return reply.ok ? 'ok' : `${reply.code}: ${reply.message.replaceAll('\u00A0', ' ')}`
-  }
-  const tell = (channel: string, sender: number, payload?: unknown) => words.get(channel)?.(message(sender, payload))
-  return { seen, hand, ask, tell }
+  } as unknown as Application
+  Object.assign(application, { pages: new SitePages(application) })
+  const { ipc, askInShort: ask, tell } = testIpc('en')
+  registerCodeRoutes(ipc, application, checksOf(application))
+  return { seen, hand, clicks, ask, tell }
 }
 
 test('only the Code page reaches the agents, but a page that left it may still end them', async () => {
@@ -65,20 +46,20 @@ test('only the Code page reaches the agents, but a page that left it may still e
   for (const page of [CHAT, QUICK]) {
     assert.equal(await ask(CODE_IPC.status, page), 'refused: Open the Code page to use Kivo CLI.')
     assert.match(await ask(CODE_IPC.start, page), /^refused/)
-    tell(CODE_IPC.send, page, { connId: 'c', text: '{}' })
+    tell(CODE_IPC.send, { sender: page, payload: { connId: 'c', text: '{}' } })
   }
   assert.match(await ask(CODE_IPC.stop, QUICK), /^refused/)
   assert.deepEqual(seen, [])
   assert.equal(await ask(CODE_IPC.stop, CHAT, { connId: 'c' }), 'ok')
-  tell(CODE_IPC.connectorRecorded, CHAT, { connId: 'c', requestId: 7, ok: true })
-  tell(CODE_IPC.send, CODE, { connId: 'c', text: '{}' })
+  tell(CODE_IPC.connectorRecorded, { sender: CHAT, payload: { connId: 'c', requestId: 7, ok: true } })
+  tell(CODE_IPC.send, { sender: CODE, payload: { connId: 'c', text: '{}' } })
   assert.deepEqual(seen, ['stop [2,"c"]', 'connectorRecorded [2,"c",7,true]', 'send [1,"c","{}"]'])
 })
 
 test('what needs a click gets it once, and a path that was not copied is not said to be', async () => {
-  const { seen, hand, ask } = desk()
+  const { seen, hand, clicks, ask } = desk()
   const copy = (folderId: string) => {
-    hand.clicks.add('copy-folder-path')
+    clicks.add('copy-folder-path')
     return ask(CODE_IPC.copyFolderPath, CODE, { folderId })
   }
   assert.equal(await ask(CODE_IPC.signIn, CODE), 'gesture_required: Link Kivo CLI with a click in the page.')
@@ -91,7 +72,7 @@ test('what needs a click gets it once, and a path that was not copied is not sai
   assert.match(await copy('known'), /^error: /)
 
   seen.length = 0
-  hand.clicks.add('forget-folder')
+  clicks.add('forget-folder')
   for (let at = 0; at < 2; at++) await ask(CODE_IPC.forgetFolder, CODE, { folderId: 'f' })
   assert.deepEqual(seen, ['forgetFolder ["f",true]', 'forgetFolder ["f",false]'])
 })

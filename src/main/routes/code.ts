@@ -1,126 +1,70 @@
 import { CODE_IPC } from '../../shared/channels.ts'
 import { readMembers } from '../../shared/core/payload.ts'
-import type { Lang } from '../../shared/texts/language.ts'
-import { type MessageKey, t } from '../../shared/texts/messages.ts'
-import { log } from '../core/log.ts'
-import { BridgeError, type Check, type Message, type Road, route, type Steps } from './road.ts'
+import type { Application } from '../application.ts'
+import type { Checks } from './checks.ts'
+import { found } from './checks.ts'
+import type { Ipc } from './ipc.ts'
 
-/** What the Code page may ask of the agent bridge, which reads the values that come from the page itself. */
-export interface CodeBridgeOfPages {
-  status(): unknown
-  signIn(owner: number): unknown
-  signOut(): unknown
-  pickFolder(owner: number): unknown
-  recentFoldersChecked(): unknown
-  forgetFolder(folderId: unknown, gesture: boolean): unknown
-  relocateFolder(owner: number, folderId: unknown, gesture: boolean): unknown
-  folderPath(folderId: unknown): string | null
-  start(owner: number, folderId: unknown, workspaceId: unknown, options: { allowUntrusted: unknown }): unknown
-  stop(owner: number, connId: unknown): unknown
-  requestTrust(owner: number, connId: unknown): unknown
-  send(owner: number, connId: unknown, text: unknown): unknown
-  connectorRecorded(owner: number, connId: unknown, requestId: unknown, ok: unknown): unknown
-}
+/** The agent bridge reads the values itself. */
+const read = (payload: unknown) => readMembers(payload) ?? {}
 
-export interface CodeRoutesDeps {
-  readonly lang: Lang
-  readonly bridge: CodeBridgeOfPages
-  /** Whether that is the site's page of a main window, and whether it shows the Code page now. */
-  isMainPage(owner: number): boolean
-  isCodePage(owner: number): boolean
-  recentGesture(owner: number): boolean
-  /** True once for each purpose after the person clicked in the page. */
-  takeGesture(owner: number, purpose: string): boolean
-  /** Whether the page may start another agent now. */
-  allowStart(owner: number): boolean
-  copyText(text: string): Promise<void>
-}
+/** What the site's Code page may ask and tell of the agents. */
+export function registerCodeRoutes(ipc: Ipc, { codeBridge, gestures, platform }: Application, checks: Checks): void {
+  const { clicked, clickedFor, codePage: page, mayStartAgent, pageOfCode } = checks
 
-type Fields = Readonly<Record<string, unknown>>
+  ipc.handle(CODE_IPC.status, { page, run: () => codeBridge.status() })
+  ipc.handle(CODE_IPC.signIn, {
+    page,
+    person: clickedFor('sign-in', 'code.signInGesture'),
+    run: (_, { sender }) => codeBridge.signIn(sender),
+  })
+  ipc.handle(CODE_IPC.signOut, { page, run: () => codeBridge.signOut() })
 
-/** What the site's Code page may ask and tell. */
-export function registerCodeRoutes(road: Road, deps: CodeRoutesDeps): void {
-  const { bridge, lang, takeGesture } = deps
-  const refusal = (code: string, key: MessageKey) => new BridgeError(code, t(lang, key))
+  ipc.handle(CODE_IPC.pickFolder, { page, run: (_, { sender }) => codeBridge.pickFolder(sender) })
+  ipc.handle(CODE_IPC.recentFolders, { page, run: () => codeBridge.recentFoldersChecked() })
+  ipc.handle(CODE_IPC.forgetFolder, {
+    page,
+    read,
+    run: ({ folderId }, { sender }) => codeBridge.forgetFolder(folderId, gestures.take(sender, 'forget-folder')),
+  })
+  ipc.handle(CODE_IPC.relocateFolder, {
+    page,
+    read,
+    run: ({ folderId }, { sender }) =>
+      codeBridge.relocateFolder(sender, folderId, gestures.take(sender, 'relocate-folder')),
+  })
+  ipc.handle(CODE_IPC.copyFolderPath, {
+    page,
+    read,
+    person: clickedFor('copy-folder-path', 'code.copyPathGesture'),
+    run: ({ folderId }) => {
+      const path = codeBridge.folderPath(folderId)
+      return platform.copyText(found(path, 'unknown_folder', 'Dossier inconnu : choisissez-le à nouveau.'))
+    },
+  })
 
-  const fromCodePage: Check = ({ sender }) => {
-    if (!deps.isCodePage(sender)) throw refusal('refused', 'code.onlyCodePage')
-  }
-  const fromMainPage: Check = ({ sender }) => {
-    if (!deps.isMainPage(sender)) throw refusal('refused', 'code.onlyCodePage')
-  }
-  const clicked =
-    (key: MessageKey): Check =>
-    ({ sender }) => {
-      if (!deps.recentGesture(sender)) throw refusal('gesture_required', key)
-    }
-  const clickedFor =
-    (purpose: string, key: MessageKey): Check =>
-    ({ sender }) => {
-      if (!takeGesture(sender, purpose)) throw refusal('gesture_required', key)
-    }
-  const mayStart: Check = ({ sender }) => {
-    if (deps.allowStart(sender)) return
-    log.warn('onglet Code : trop de lancements de Kivo CLI pour cette page, refusé')
-    throw refusal('busy', 'code.tooManyStarts')
-  }
-
-  const row = (channel: string, run: Steps<Fields>['run'], person?: Check, page = fromCodePage) => {
-    const guarded: Check = (message) => {
-      try {
-        page(message)
-      } catch (error) {
-        log.warn('Code : appel refusé hors de la page Code', channel)
-        throw error
-      }
-    }
-    return route(channel, {
-      page: guarded,
-      read: (payload) => readMembers(payload) ?? {},
-      ...(person && { person }),
-      run,
-    })
-  }
-  const copyPath = async ({ folderId }: Fields) => {
-    const path = bridge.folderPath(folderId)
-    if (path === null) throw new BridgeError('unknown_folder', 'Dossier inconnu : choisissez-le à nouveau.')
-    await deps.copyText(path)
-  }
-  const start = ({ folderId, workspaceId, allowUntrusted }: Fields, { sender }: Message) =>
-    bridge.start(sender, folderId, workspaceId, { allowUntrusted })
-
-  road.answer([
-    row(CODE_IPC.status, () => bridge.status()),
-    row(CODE_IPC.signIn, (_, { sender }) => bridge.signIn(sender), clickedFor('sign-in', 'code.signInGesture')),
-    row(CODE_IPC.signOut, () => bridge.signOut()),
-    row(CODE_IPC.pickFolder, (_, { sender }) => bridge.pickFolder(sender)),
-    row(CODE_IPC.recentFolders, () => bridge.recentFoldersChecked()),
-    row(CODE_IPC.forgetFolder, ({ folderId }, { sender }) =>
-      bridge.forgetFolder(folderId, takeGesture(sender, 'forget-folder')),
-    ),
-    row(CODE_IPC.relocateFolder, ({ folderId }, { sender }) =>
-      bridge.relocateFolder(sender, folderId, takeGesture(sender, 'relocate-folder')),
-    ),
-    row(CODE_IPC.copyFolderPath, copyPath, clickedFor('copy-folder-path', 'code.copyPathGesture')),
-    row(CODE_IPC.start, start, mayStart),
-    row(
-      CODE_IPC.requestTrust,
-      ({ connId }, { sender }) => bridge.requestTrust(sender, connId),
-      clicked('code.trustGesture'),
-    ),
-    // A page that has left the Code page may still end what it started there.
-    row(CODE_IPC.stop, ({ connId }, { sender }) => bridge.stop(sender, connId), undefined, fromMainPage),
-  ])
-  road.hearSite([
-    route(CODE_IPC.send, {
-      page: fromCodePage,
-      read: readMembers,
-      run: ({ connId, text }, { sender }) => bridge.send(sender, connId, text),
-    }),
-    route(CODE_IPC.connectorRecorded, {
-      page: fromMainPage,
-      read: readMembers,
-      run: ({ connId, requestId, ok }, { sender }) => bridge.connectorRecorded(sender, connId, requestId, ok),
-    }),
-  ])
+  ipc.handle(CODE_IPC.start, {
+    page,
+    read,
+    person: mayStartAgent,
+    run: ({ folderId, workspaceId, allowUntrusted }, { sender }) =>
+      codeBridge.start(sender, folderId, workspaceId, { allowUntrusted }),
+  })
+  ipc.handle(CODE_IPC.requestTrust, {
+    page,
+    read,
+    person: clicked('code.trustGesture'),
+    run: ({ connId }, { sender }) => codeBridge.requestTrust(sender, connId),
+  })
+  ipc.handle(CODE_IPC.stop, {
+    page: pageOfCode,
+    read,
+    run: ({ connId }, { sender }) => codeBridge.stop(sender, connId),
+  })
+  ipc.on(CODE_IPC.send, { page, read, run: ({ connId, text }, { sender }) => codeBridge.send(sender, connId, text) })
+  ipc.on(CODE_IPC.connectorRecorded, {
+    page: pageOfCode,
+    read,
+    run: ({ connId, requestId, ok }, { sender }) => codeBridge.connectorRecorded(sender, connId, requestId, ok),
+  })
 }

@@ -3,7 +3,6 @@ import { BrowserWindow, type Session, type WebContents } from 'electron'
 import { SHELL_ORIGIN } from '../../shared/config.ts'
 import { classifyNavigation, isLoopbackCallback, windowOpenDecision } from '../../shared/site/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
-import { openExternal } from './openExternal.ts'
 import { openViewer, type ViewerOptions } from './viewer.ts'
 
 export interface GuardContext extends ViewerOptions {
@@ -19,6 +18,7 @@ export interface GuardContext extends ViewerOptions {
   loopbackCallbackPort(contents: WebContents): number | undefined
   /** Whether that page may make something open outside now. */
   allowExternal(contents: WebContents): boolean
+  openExternal(address: string): void
 }
 
 const DENY = { action: 'deny' } as const
@@ -41,7 +41,7 @@ interface Leaving {
 function guardSiteContents(contents: WebContents, context: GuardContext): void {
   const { origin, allowedOrigins } = context
   const openOutside = (url: string) => {
-    if (context.allowExternal(contents)) openExternal(url)
+    if (context.allowExternal(contents)) context.openExternal(url)
   }
 
   const onLeaving = (event: Leaving) => {

@@ -1,12 +1,11 @@
 import { type Session, systemPreferences, type WebContents } from 'electron'
 
 import { isRelaySocket } from '../../shared/agent/codeRemote.ts'
+import type { MediaDevice } from '../../shared/core/settings.ts'
 import { isAppUrl } from '../../shared/site/urls.ts'
 import { buildUserAgent } from '../../shared/site/userAgent.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { log } from '../core/log.ts'
-
-export type MediaDevice = 'microphone' | 'camera'
 
 export interface SiteSessionOptions {
   readonly lang: Lang

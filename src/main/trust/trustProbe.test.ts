@@ -14,8 +14,9 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
+import { plainRealPath } from '../../shared/core/pathRules.ts'
 import { findRepo, requiredPaths } from '../../shared/trust/folderTrust.ts'
-import { diskProbe, plainRealPath } from './trustProbe.ts'
+import { diskProbe } from './trustProbe.ts'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-trust-')))
 after(() => rmSync(root, { recursive: true }))

@@ -9,6 +9,7 @@ import {
   realpathSync,
   statSync,
 } from 'node:fs'
+import { plainRealPath } from '../../shared/core/pathRules.ts'
 import type { HeadRead, TrustProbe } from '../../shared/trust/folderTrust.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
 
@@ -46,11 +47,6 @@ function readHead(path: string): HeadRead {
   if (entry.isDirectory()) return { kind: 'dir' }
   const start = entry.isFile() ? readStart(path, HEAD_BYTES, constants.O_NOFOLLOW ?? 0) : undefined
   return start ? { kind: 'file', start: start.toString('latin1') } : { kind: 'unreadable' }
-}
-
-/** Windows names some real paths in its long form; everything else here uses the plain one. */
-export function plainRealPath(path: string): string {
-  return path.replace(/^\\\\\?\\UNC\\/i, '\\\\').replace(/^\\\\\?\\(?=[A-Za-z]:)/, '')
 }
 
 /** The disk of this computer, looked at anew for every question. */

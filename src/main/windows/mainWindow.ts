@@ -9,7 +9,7 @@ import type { Palette } from '../../shared/windows/palette.ts'
 import { type PageTitleBar, type TitleAction, type TitleClick, titleEventFor } from '../../shared/windows/titleBar.ts'
 import { ApprovalHost } from './approvalHost.ts'
 import { createLocalView, loadLocalPage } from './localView.ts'
-import type { MainWindowOperations, MainWindowOptions, PreviewHost, RemoteIndicator } from './options.ts'
+import type { MainWindowOptions, PreviewHost, RemoteIndicator } from './options.ts'
 import { SiteLoader } from './siteLoader.ts'
 import { SiteNavigation } from './siteNavigation.ts'
 import { SiteOverlay } from './siteOverlay.ts'
@@ -21,10 +21,11 @@ import { WindowFrame } from './windowFrame.ts'
 import { isQuestionShown, pageOf, type WindowState } from './windowState.ts'
 
 /**
- * A window with the chat site under the application's own title strip. It is built hidden and loads the site at once. Each
- * area of what it does has a file of its own; they share one `WindowState`.
+ * A window with the chat site under the application's own title strip. It is built hidden and loads the site at once. Once
+ * it is closed every operation does nothing and answers none or false. Each area of what it does has a file of its own; they
+ * share one `WindowState`.
  */
-export class MainWindow implements MainWindowOperations {
+export class MainWindow {
   readonly win: BaseWindow
   readonly site: WebContentsView
   readonly title: WebContentsView
@@ -145,6 +146,7 @@ export class MainWindow implements MainWindowOperations {
     return !this.win.isDestroyed() && this.win.isFocused()
   }
 
+  /** Where the window stands when it is not maximised. */
   get bounds(): Rect | undefined {
     return this.#frame.bounds
   }
@@ -157,10 +159,12 @@ export class MainWindow implements MainWindowOperations {
     this.#frame.primary = on
   }
 
+  /** Shows the window unless it was shown before. */
   firstShow(): void {
     this.#frame.firstShow()
   }
 
+  /** The same for when nobody asked for the window: after a start in the background that is no reason to appear. */
   showByItself(): void {
     this.#frame.showByItself()
   }
@@ -174,22 +178,31 @@ export class MainWindow implements MainWindowOperations {
     if (!this.win.isDestroyed()) this.win.hide()
   }
 
+  /** Closes for good, whatever the close rules say. */
   close(): void {
     this.#frame.close()
   }
 
+  /** From now on the close button closes for good. */
   prepareQuit(): void {
     this.#frame.prepareQuit()
   }
 
+  /** Gives the keyboard to the question on screen, else to the site, else to the problem that covers it. */
   focusContent(): void {
     this.#stack.focusContent()
+  }
+
+  /** Gives the content of the window the keyboard that a click or a menu left in the title strip. */
+  handKeyboardBack(): void {
+    if (pageOf(this.title)?.isFocused()) this.focusContent()
   }
 
   colors(): Palette {
     return paletteOf(this.#window)
   }
 
+  /** The id under which everything of the site's page is kept; none when the page is gone. */
   get siteContentsId(): number | undefined {
     return pageOf(this.site)?.id
   }
@@ -198,6 +211,7 @@ export class MainWindow implements MainWindowOperations {
     return this.siteContentsId === id
   }
 
+  /** Whether that is the title strip or the overlay of this window. */
   isShellContents(id: number): boolean {
     return this.isTitleContents(id) || this.isOverlayContents(id)
   }
@@ -218,10 +232,12 @@ export class MainWindow implements MainWindowOperations {
     return this.#stack.previewHost()
   }
 
+  /** Lays a view above the site and its previews, under the title strip. */
   attachAboveSite(view: View): void {
     this.#stack.attachAboveSite(view)
   }
 
+  /** Shows or updates the question, or removes it with `null`. */
   showApproval(state: ApprovalViewState | null): void {
     this.#approval.show(state)
   }
@@ -230,31 +246,41 @@ export class MainWindow implements MainWindowOperations {
     return isQuestionShown(this.#window)
   }
 
+  /** The site's address, as long as the site is what the page shows. */
   currentAppUrl(): string | undefined {
     return this.#loader.currentAppUrl()
   }
 
+  /** The last load failed: what the page says now, it does not say for the site. */
   get showsErrorPage(): boolean {
     return this.#window.isErrorPage
   }
 
+  /**
+   * The window loads the site again though nobody asked. Where a network sends it elsewhere then, that address must not
+   * open in the browser each time.
+   */
   get loadsUnasked(): boolean {
     return this.#loader.loadsUnasked
   }
 
+  /** The site says that its own start screen is gone. */
   siteReady(): void {
     this.#loader.siteReady()
   }
 
+  /** A page of the application in this window has mounted and wants its state. */
   shellReady(senderId: number): void {
     if (this.isOverlayContents(senderId)) this.#overlay.ready()
     if (this.isTitleContents(senderId)) this.#strip.push()
   }
 
+  /** Loads again what could not be loaded. */
   retry(): void {
     this.#loader.retry()
   }
 
+  /** Opens a path or address of the site, without a reload where the site can change page by itself. */
   async navigate(raw: string): Promise<void> {
     const path = this.#navigation.pathOf(raw)
     if (path === undefined) return
@@ -262,6 +288,7 @@ export class MainWindow implements MainWindowOperations {
     await this.#navigation.open(path)
   }
 
+  /** Opens it only without a reload, and says whether that worked. */
   async openInPage(raw: string): Promise<boolean> {
     const path = this.#navigation.pathOf(raw)
     this.showAndFocus()
@@ -272,10 +299,12 @@ export class MainWindow implements MainWindowOperations {
     this.navigate('/')
   }
 
+  /** The caller has asked the person when something runs. */
   reload(hard: boolean): void {
     this.#navigation.reload(hard)
   }
 
+  /** One step in or out, or back to the normal size with 0. */
   zoom(direction: -1 | 0 | 1): void {
     this.#navigation.zoom(direction)
   }
@@ -300,6 +329,7 @@ export class MainWindow implements MainWindowOperations {
     this.#strip.setSiteTheme(theme)
   }
 
+  /** A short line in the title strip. */
   showNotice(text: string, ms: number): void {
     this.#strip.showNotice(text, ms)
   }
@@ -316,6 +346,7 @@ export class MainWindow implements MainWindowOperations {
     this.#strip.setPageBar(bar)
   }
 
+  /** The page shows a window of its own, and the title strip does nothing else for it. */
   get pageModal(): boolean {
     return this.#window.pageBar?.modal === true
   }
@@ -332,6 +363,7 @@ export class MainWindow implements MainWindowOperations {
     this.#strip.setKivoActivity(activity)
   }
 
+  /** Does what a click in the title strip asks of the window, and answers what the site's page must be told. */
   titleClick(click: TitleClick): TitleAction | null {
     if (this.pageModal) return null
     if (click.kind === 'back') this.goBack()
@@ -340,6 +372,7 @@ export class MainWindow implements MainWindowOperations {
     return titleEventFor(click, this.#window.pageBar, pageOf(this.site)?.getZoomFactor() ?? 1)
   }
 
+  /** The number on the taskbar button; the title strip's page draws it. */
   badgeImage(text: string): Promise<NativeImage | null> {
     return this.#strip.badgeImage(text)
   }

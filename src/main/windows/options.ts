@@ -1,13 +1,7 @@
-import type { BaseWindow, NativeImage, Session, View, WebContents, WebContentsView } from 'electron'
-import type { KivoActivity } from '../../shared/agent/kivoActivity.ts'
-import type { ApprovalViewState } from '../../shared/approvals/kinds.ts'
+import type { BaseWindow, Session, View, WebContents } from 'electron'
 import type { Rect } from '../../shared/site/desktop.ts'
 import type { Site } from '../../shared/site/site.ts'
-import type { SiteTheme } from '../../shared/site/siteReaders.ts'
 import type { Lang } from '../../shared/texts/language.ts'
-import type { RecordingLight } from '../../shared/windows/localPage.ts'
-import type { Palette } from '../../shared/windows/palette.ts'
-import type { PageTitleBar, TitleAction, TitleClick } from '../../shared/windows/titleBar.ts'
 import type { AppPaths } from '../core/paths.ts'
 import type { SettingsStore } from '../core/settingsStore.ts'
 
@@ -71,96 +65,4 @@ export interface RemoteIndicator {
   readonly state: '' | 'waiting' | 'reconnecting' | 'attached' | 'confirming'
   readonly client?: string
   readonly notice?: string
-}
-
-/**
- * A window with the chat site under the application's own title strip. Once it is closed every operation does nothing and
- * answers none or false.
- */
-export interface MainWindowOperations {
-  readonly win: BaseWindow
-  readonly site: WebContentsView
-  readonly title: WebContentsView
-
-  readonly visible: boolean
-  readonly focused: boolean
-  /** Where the window stands when it is not maximised. */
-  readonly bounds: Rect | undefined
-  readonly isPrimary: boolean
-  setPrimary(on: boolean): void
-  /** Shows the window unless it was shown before. */
-  firstShow(): void
-  /** The same for when nobody asked for the window: after a start in the background that is no reason to appear. */
-  showByItself(): void
-  showAndFocus(): void
-  hide(): void
-  /** Closes for good, whatever the close rules say. */
-  close(): void
-  /** From now on the close button closes for good. */
-  prepareQuit(): void
-  /** Gives the keyboard to the question on screen, else to the site, else to the problem that covers it. */
-  focusContent(): void
-  colors(): Palette
-
-  /** The id under which everything of the site's page is kept; none when the page is gone. */
-  readonly siteContentsId: number | undefined
-  isWindowSite(id: number): boolean
-  /** Whether that is the title strip or the overlay of this window. */
-  isShellContents(id: number): boolean
-  isOverlayContents(id: number): boolean
-  isTitleContents(id: number): boolean
-  isApprovalContents(id: number): boolean
-
-  previewHost(): PreviewHost
-  /** Lays a view above the site and its previews, under the title strip. */
-  attachAboveSite(view: View): void
-  /** Shows or updates the question, or removes it with `null`. */
-  showApproval(state: ApprovalViewState | null): void
-  approvalShown(): boolean
-
-  /** The site's address, as long as the site is what the page shows. */
-  currentAppUrl(): string | undefined
-  /** The last load failed: what the page says now, it does not say for the site. */
-  readonly showsErrorPage: boolean
-  /**
-   * The window loads the site again though nobody asked. Where a network sends it elsewhere then, that address must not
-   * open in the browser each time.
-   */
-  readonly loadsUnasked: boolean
-  /** The site says that its own start screen is gone. */
-  siteReady(): void
-  /** A page of the application in this window has mounted and wants its state. */
-  shellReady(senderId: number): void
-  /** Loads again what could not be loaded. */
-  retry(): void
-
-  /** Opens a path or address of the site, without a reload where the site can change page by itself. */
-  navigate(raw: string): Promise<void>
-  /** Opens it only without a reload, and says whether that worked. */
-  openInPage(raw: string): Promise<boolean>
-  newChat(): void
-  /** The caller has asked the person when something runs. */
-  reload(hard: boolean): void
-  /** One step in or out, or back to the normal size with 0. */
-  zoom(direction: -1 | 0 | 1): void
-  goBack(): void
-  goForward(): void
-  toggleFullscreen(): void
-  openDevTools(): void
-
-  setSiteTheme(theme: SiteTheme): void
-  /** A short line in the title strip. */
-  showNotice(text: string, ms: number): void
-  setMenuOpen(open: boolean): void
-  setUpdateReady(version: string): void
-  setPageTitleBar(bar: PageTitleBar | null): void
-  /** The page shows a window of its own, and the title strip does nothing else for it. */
-  readonly pageModal: boolean
-  setRecording(light: RecordingLight | null): void
-  setRemote(indicator: RemoteIndicator): void
-  setKivoActivity(activity: KivoActivity): void
-  /** Does what a click in the title strip asks of the window, and answers what the site's page must be told. */
-  titleClick(click: TitleClick): TitleAction | null
-  /** The number on the taskbar button; the title strip's page draws it. */
-  badgeImage(text: string): Promise<NativeImage | null>
 }

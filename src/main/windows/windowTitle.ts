@@ -1,7 +1,7 @@
 import { PRODUCT_NAME } from '../../shared/config.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
-import type { RecordingLight, TitleState } from '../../shared/windows/localPage.ts'
+import { type RecordingLight, TITLE_LABELS, type TitleLabel, type TitleState } from '../../shared/windows/localPage.ts'
 
 const MAX_TITLE = 120
 
@@ -21,41 +21,13 @@ export function windowTitle(raw: unknown): string {
   return title === PRODUCT_NAME ? PRODUCT_NAME : `${title} · ${PRODUCT_NAME}`
 }
 
-const LABELS = [
-  'menu',
-  'update',
-  'updateShort',
-  'back',
-  'forward',
-  'sidebarShow',
-  'sidebarHide',
-  'surface',
-  'chat',
-  'code',
-  'kivoWorking',
-  'kivoWaiting',
-  'kivoFolders',
-  'kivoPlaceWorking',
-  'kivoPlaceWaiting',
-  'kivoAwake',
-  'remoteWaiting',
-  'remoteAttached',
-  'remoteAttachedBy',
-  'remoteReconnecting',
-  'remoteStop',
-  'remoteHint',
-  'remoteConfirming',
-] as const
-
 /** The texts of the title strip; its page fills their placeholders. */
 export function titleLabels(lang: Lang, light: RecordingLight | null): TitleState['labels'] {
   const isSound = light === 'sound'
-  return {
-    ...(Object.fromEntries(LABELS.map((key) => [key, t(lang, `title.${key}`)])) as Record<
-      (typeof LABELS)[number],
-      string
-    >),
+  const labels: Partial<Record<TitleLabel, string>> = {
     recording: t(lang, isSound ? 'meeting.sound' : 'meeting.recording'),
     recordingStop: t(lang, isSound ? 'meeting.turnOff' : 'meeting.stopShort'),
   }
+  for (const key of TITLE_LABELS) labels[key] = t(lang, `title.${key}`)
+  return labels as TitleState['labels']
 }

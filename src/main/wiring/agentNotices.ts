@@ -1,11 +1,10 @@
 import { NOTIFY_SETTING, shouldNotifyCode } from '../../shared/agent/codeNotify.ts'
 import type { AgentNoticesDeps } from '../agent/notices.ts'
-import type { Slots } from '../slots.ts'
-import { openCodePlace } from './openFolder.ts'
+import type { Application } from '../application.ts'
 
-export function agentNoticesDeps(slots: Slots): AgentNoticesDeps {
-  const { windows } = slots
-  const { lang, settings } = slots.basis
+export function agentNoticesDeps(application: Application): AgentNoticesDeps {
+  const { folders, notifications, windows } = application
+  const { lang, settings } = application.context
   return {
     lang,
     wants: (event, owner) => {
@@ -14,14 +13,14 @@ export function agentNoticesDeps(slots: Slots): AgentNoticesDeps {
       const { notifications, [NOTIFY_SETTING[event]]: when } = settings.get()
       return shouldNotifyCode(notifications, when, watched)
     },
-    notice: (notice) => slots.notifications.notice({ ...notice, silent: !settings.get().notificationSound }),
+    notice: (notice) => notifications.notice({ ...notice, silent: !settings.get().notificationSound }),
     flash: (owner) => {
       const window = windows.windowOf(owner)
       if (window && !window.focused) window.win.flashFrame(true)
     },
-    openPlace: (...place) => openCodePlace(slots, ...place),
-    isBusy: (connId) => slots.codeBridge.connBusy(connId),
-    siteShowed: (...titles) => slots.notifications.siteShowedRecently(...titles),
-    holdSite: (...titles) => slots.notifications.suppressSite(...titles),
+    openPlace: (...place) => folders.openPlace(...place),
+    isBusy: (connId) => application.codeBridge.connBusy(connId),
+    siteShowed: (...titles) => notifications.siteShowedRecently(...titles),
+    holdSite: (...titles) => notifications.suppressSite(...titles),
   }
 }

@@ -1,9 +1,9 @@
+import type { Application } from '../application.ts'
 import type { ApprovalQueueDeps } from '../approvals/approvalQueue.ts'
-import type { Slots } from '../slots.ts'
 
-export function approvalQueueDeps({ basis, gestures, windows }: Slots): ApprovalQueueDeps {
+export function approvalQueueDeps({ context, gestures, windows }: Application): ApprovalQueueDeps {
   return {
-    lang: basis.lang,
+    lang: context.lang,
     hostOf: (owner) => windows.windowOf(owner),
     lastGesture: (view) => gestures.lastAt(view),
     lastMove: (view) => gestures.lastMoveAt(view),

@@ -1,15 +1,13 @@
-import { shell } from 'electron'
-
 import { AUTH_SESSION_TIMEOUT_MS } from '../../shared/config.ts'
 import { authSessionUrlAllowed } from '../../shared/site/urls.ts'
+import type { Application } from '../application.ts'
 import type { AuthSessionsDeps } from '../site/authSessions.ts'
-import type { Basis } from '../slots.ts'
 
-export function authSessionsDeps({ site }: Basis): AuthSessionsDeps {
+export function authSessionsDeps({ context, platform }: Application): AuthSessionsDeps {
   return {
     // Not the guarded way out, which would hide from the page that no browser could be opened.
-    openExternal: (address) => shell.openExternal(address),
-    isAllowedUrl: (address) => authSessionUrlAllowed(address, site.allowedOrigins),
+    openExternal: (address) => platform.openBrowser(address),
+    isAllowedUrl: (address) => authSessionUrlAllowed(address, context.site.allowedOrigins),
     timeoutMs: AUTH_SESSION_TIMEOUT_MS,
   }
 }

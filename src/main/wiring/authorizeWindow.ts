@@ -1,14 +1,14 @@
+import type { Application } from '../application.ts'
 import { windowIconPath } from '../core/paths.ts'
 import type { AuthorizeWindowDeps } from '../site/authorizeWindow.ts'
-import type { Slots } from '../slots.ts'
 
-export function authorizeWindowDeps({ basis, windows, kivoLogin }: Slots): AuthorizeWindowDeps {
+export function authorizeWindowDeps({ context, windows, kivoLogin }: Application): AuthorizeWindowDeps {
   return {
-    lang: basis.lang,
-    allowedOrigins: basis.site.allowedOrigins,
-    devtools: basis.devtools,
-    siteSession: basis.siteSession,
-    icon: windowIconPath(basis.paths, process.platform),
+    lang: context.lang,
+    allowedOrigins: context.site.allowedOrigins,
+    devtools: context.devtools,
+    siteSession: context.siteSession,
+    icon: windowIconPath(context.paths, process.platform),
     parent: () => windows.current()?.win,
     onGivenUp: () => kivoLogin.cancel(),
   }

@@ -1,11 +1,12 @@
 import { app, utilityProcess } from 'electron'
+
 import { PRODUCT_NAME } from '../../shared/config.ts'
+import type { AppContext } from '../application.ts'
 import type { InstallQueueDeps } from '../onboarding/installQueue.ts'
 import { KIVO_RELEASE_KEYS } from '../onboarding/kivoRelease.ts'
 import { bundleDirFor } from '../onboarding/setupActions.ts'
-import type { Basis } from '../slots.ts'
 
-export function installQueueDeps({ installed, paths }: Pick<Basis, 'installed' | 'paths'>): InstallQueueDeps {
+export function installQueueDeps({ installed, paths }: Pick<AppContext, 'installed' | 'paths'>): InstallQueueDeps {
   return {
     packaged: installed,
     bundleDir: bundleDirFor(installed, process.resourcesPath, app.getAppPath(), process.platform),

@@ -1,24 +1,27 @@
-import { Notification, webContents } from 'electron'
+import { Notification } from 'electron'
 
 import { SITE } from '../../shared/channels.ts'
+import type { Application } from '../application.ts'
 import { notificationIconPath } from '../core/paths.ts'
 import type { NotificationCenterDeps } from '../site/notifications.ts'
-import type { Slots } from '../slots.ts'
-import { mainWindow, showMain } from './actions.ts'
 
-export function notificationCenterDeps(slots: Slots): NotificationCenterDeps {
-  const { basis, quietHours } = slots
-  const icon = notificationIconPath(basis.paths)
+export function notificationCenterDeps({
+  context,
+  lifecycle,
+  platform,
+  quietHours,
+}: Application): NotificationCenterDeps {
+  const icon = notificationIconPath(context.paths)
   return {
-    enabled: () => basis.settings.get().notifications,
+    enabled: () => context.settings.get().notifications,
     quiet: () => quietHours.quiet(Date.now()),
     onActivate: (path) => {
-      if (path === undefined) showMain(slots)
-      else mainWindow(slots)?.navigate(path)
+      if (path === undefined) lifecycle.showMain()
+      else lifecycle.mainWindow()?.navigate(path)
     },
     isSupported: () => Notification.isSupported(),
     create: (content) => new Notification({ ...content, icon }),
-    tell: (page, event) => webContents.fromId(page)?.send(SITE.notificationEvent, event),
+    tell: (page, event) => platform.send(page, SITE.notificationEvent, event),
     platform: process.platform,
   }
 }

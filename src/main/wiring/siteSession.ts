@@ -1,18 +1,17 @@
+import type { Application } from '../application.ts'
 import type { SiteSessionOptions } from '../site/siteSession.ts'
-import type { Slots } from '../slots.ts'
-import { askSitePermission } from './sitePermission.ts'
 
-export function siteSessionOptions(slots: Slots): SiteSessionOptions {
-  const { basis, gestures, authorizeWindow } = slots
-  const { settings } = basis
+export function siteSessionOptions(application: Application): SiteSessionOptions {
+  const { authorizeWindow, context, devicePermissions, gestures } = application
+  const { settings } = context
   return {
-    lang: basis.lang,
-    appVersion: basis.appVersion,
-    allowedOrigins: basis.site.allowedOrigins,
+    lang: context.lang,
+    appVersion: context.appVersion,
+    allowedOrigins: context.site.allowedOrigins,
     notificationsOn: () => settings.get().notifications,
     mayReachLoopback: ({ id }) => authorizeWindow.portOf(id) !== undefined,
     remembered: (device) => settings.get().sitePermissions[device],
-    ask: (devices, contents) => askSitePermission(slots, devices, contents),
+    ask: (devices, { id }) => devicePermissions.ask(devices, id),
     recentGesture: ({ id }) => gestures.recent(id),
   }
 }

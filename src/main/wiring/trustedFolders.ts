@@ -1,19 +1,19 @@
 import { t } from '../../shared/texts/messages.ts'
+import type { Application } from '../application.ts'
 import { windowIconPath } from '../core/paths.ts'
-import type { Slots } from '../slots.ts'
-import { TrustedFoldersView } from '../trust/trustedFolders.ts'
+import type { TrustedFoldersViewDeps } from '../trust/trustedFolders.ts'
 import { LocalWindow } from '../windows/localWindow.ts'
 import { paletteOf } from '../windows/windowColors.ts'
 
-export function createTrustedFolders(slots: Slots): TrustedFoldersView {
-  const { lang, settings, paths, shellSession, devtools } = slots.basis
+export function trustedFoldersDeps({ context, folderTrust, windows }: Application): TrustedFoldersViewDeps {
+  const { lang, settings, paths, shellSession, devtools } = context
   const colors = () => paletteOf(settings.get())
-  return new TrustedFoldersView({
+  return {
     lang,
     colors,
-    list: () => slots.folderTrust.list(),
-    remove: (path) => slots.folderTrust.remove(path),
-    clear: () => slots.folderTrust.clear(),
+    list: () => folderTrust.list(),
+    remove: (path) => folderTrust.remove(path),
+    clear: () => folderTrust.clear(),
     window: (content) =>
       new LocalWindow({
         ...content,
@@ -26,7 +26,7 @@ export function createTrustedFolders(slots: Slots): TrustedFoldersView {
         title: t(lang, 'trusted.title'),
         size: { width: 600, height: 520, minWidth: 420, minHeight: 320 },
         colors,
-        parent: () => slots.windows.current()?.win,
+        parent: () => windows.current()?.win,
       }),
-  })
+  }
 }

@@ -2,17 +2,18 @@
 import { fileURLToPath } from 'node:url'
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { isInsideRoot, rulesOf } from '../core/pathRules.ts'
+import type { RefusalText } from '../texts/refusals.ts'
 import { RPC } from './codeBridge.ts'
 
 /** Messages that say in which folder the agent works, and those that also bring it outside tools. */
 const MCP_METHODS = ['session/new', 'session/load', 'session/resume', 'session/fork']
 const CWD_METHODS = [...MCP_METHODS, 'session/list']
 
-export type Confined = { ok: true; message: JsonRecord } | { ok: false; code: number; error: string }
+export type Confined = { ok: true; message: JsonRecord } | { ok: false; code: number; error: RefusalText }
 
 /**
  * A page's message as the agent may see it: bound to the folder of its connection, whatever the page wrote. The page's
- * own object stays as it is; a refusal is in French.
+ * own object stays as it is.
  */
 export function confineToFolder(message: JsonRecord, folder: string): Confined {
   const { method } = message
@@ -47,7 +48,7 @@ export function keptElicitation(clientCapabilities: unknown): { form: JsonRecord
   return isRecord(elicitation) && isRecord(elicitation.form) ? { form: {} } : undefined
 }
 
-function promptRefusal(prompt: unknown, folder: string): string | null {
+function promptRefusal(prompt: unknown, folder: string): RefusalText | null {
   if (!Array.isArray(prompt)) return 'Message invalide.'
   for (const block of prompt) {
     const refusal = promptBlockRefusal(block, folder)
@@ -57,7 +58,7 @@ function promptRefusal(prompt: unknown, folder: string): string | null {
 }
 
 /** Why a part of a prompt may not reach the agent, or null. */
-export function promptBlockRefusal(block: unknown, folder: string): string | null {
+export function promptBlockRefusal(block: unknown, folder: string): RefusalText | null {
   if (!isRecord(block)) return 'Bloc de message invalide.'
   const { type, data, uri } = block
   if (type === 'image' || type === 'audio') {

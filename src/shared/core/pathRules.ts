@@ -17,3 +17,8 @@ export function insideReal(folder: string, target: string, rules: PlatformPath):
   const [root, place] = [rules.resolve(folder), rules.resolve(target)]
   return place === root || place.startsWith(root.endsWith(rules.sep) ? root : root + rules.sep)
 }
+
+/** Windows names some real paths in its long form; everything else here uses the plain one. */
+export function plainRealPath(path: string): string {
+  return path.replace(/^\\\\\?\\UNC\\/i, '\\\\').replace(/^\\\\\?\\(?=[A-Za-z]:)/, '')
+}

@@ -19,6 +19,8 @@ export const QUICK_SHORTCUT_FALLBACKS = ['Alt+Shift+M', 'Alt+Shift+K', 'Alt+Shif
 export const MAX_CODE_FOLDERS = 12
 
 /** True and false are remembered answers; null means that the person is asked. */
+export type MediaDevice = keyof SitePermissions
+
 export interface SitePermissions {
   readonly microphone: boolean | null
   readonly camera: boolean | null

@@ -8,6 +8,15 @@ export type TextTable = Readonly<Record<string, Text>>
 export type PlaceholderOf<S> = S extends `${string}{${infer Name}}${infer Rest}` ? Name | PlaceholderOf<Rest> : never
 export type Values<Name extends string = string> = Readonly<Partial<Record<Name, string | number>>>
 
+declare const translated: unique symbol
+/** A text in the language of the interface, or one that is told as it came. */
+export type Translated = string & { readonly [translated]: true }
+
+/** What somebody else wrote, to be told in their own words. */
+export function asWritten(text: string): Translated {
+  return text as Translated
+}
+
 export const NBSP = '\u00a0'
 
 /** The language of the first French or English tag; French when there is none. */

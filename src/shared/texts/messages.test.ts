@@ -96,7 +96,7 @@ test('both languages say every text, with the same values and their own signs', 
     assert.doesNotMatch(en, / [:;!?]|[«»]/, `${key}: English puts no space before a mark`)
     assert.ok(fr && en, `${key}: say it in both languages`)
   }
-  for (const text of [...ENGLISH_REFUSALS].flat()) assert.doesNotMatch(text, /['"\u00a0]/, text)
+  for (const text of Object.entries(ENGLISH_REFUSALS).flat()) assert.doesNotMatch(text, /['"\u00a0]/, text)
 })
 
 test('a refusal is put into the language of the interface once', () => {
@@ -112,10 +112,12 @@ test('a refusal is put into the language of the interface once', () => {
       'Code needs Kivo CLI 0.3.0 or later: update it.',
       'Code demande Kivo CLI 0.3.0 ou plus récent~: mettez-le à jour.',
     ],
+    ['Kivo CLI n’a pas pu démarrer.', 'Kivo CLI could not start.', 'Kivo CLI n’a pas pu démarrer.'],
     ['constructor', 'constructor', 'constructor'],
   ] as const) {
     assert.equal(localizeMessage('en', french), english)
     assert.equal(localizeMessage('en', english), english)
+    assert.equal(localizeMessage('en', spaced(shown)), english, 'set in French already')
     assert.equal(localizeMessage('fr', french), spaced(shown))
     assert.equal(localizeMessage('fr', spaced(shown)), spaced(shown))
   }

@@ -3,7 +3,17 @@ import { captureTexts } from './capture.ts'
 import { codeTexts } from './code.ts'
 import { documentTexts } from './documents.ts'
 import { kivobotTexts } from './kivobot.ts'
-import { fillText, frenchSpaces, keepNames, type Lang, type PlaceholderOf, type Text, type Values } from './language.ts'
+import {
+  asWritten,
+  fillText,
+  frenchSpaces,
+  keepNames,
+  type Lang,
+  type PlaceholderOf,
+  type Text,
+  type Translated,
+  type Values,
+} from './language.ts'
 import { menuTexts } from './menus.ts'
 import { noticeTexts } from './notices.ts'
 import { settingsTexts } from './settings.ts'
@@ -29,10 +39,10 @@ type ValuesOf<K extends MessageKey> = Values<PlaceholderOf<(typeof MESSAGES)[K][
  * The text of a key. A placeholder without a value stays as written: some pages are given their labels so,
  * and fill them themselves.
  */
-export function t<K extends MessageKey>(lang: Lang, key: K, values?: ValuesOf<K>): string {
+export function t<K extends MessageKey>(lang: Lang, key: K, values?: ValuesOf<K>): Translated {
   const text: Text | undefined = Object.hasOwn(MESSAGES, key) ? MESSAGES[key] : undefined
   // A key made from a code that nobody foresaw shows itself rather than failing its caller.
-  if (!text) return key
+  if (!text) return asWritten(key)
   const filled = fillText(text[lang], values)
-  return keepNames(lang === 'fr' ? frenchSpaces(filled) : filled)
+  return asWritten(keepNames(lang === 'fr' ? frenchSpaces(filled) : filled))
 }

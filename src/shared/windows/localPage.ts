@@ -23,32 +23,33 @@ interface Coloured {
   readonly colors: Palette
 }
 
-export type TitleLabel =
-  | 'menu'
-  | 'update'
-  | 'updateShort'
-  | 'back'
-  | 'forward'
-  | 'sidebarShow'
-  | 'sidebarHide'
-  | 'surface'
-  | 'chat'
-  | 'code'
-  | 'kivoWorking'
-  | 'kivoWaiting'
-  | 'kivoFolders'
-  | 'kivoPlaceWorking'
-  | 'kivoPlaceWaiting'
-  | 'kivoAwake'
-  | 'recording'
-  | 'recordingStop'
-  | 'remoteWaiting'
-  | 'remoteAttached'
-  | 'remoteAttachedBy'
-  | 'remoteReconnecting'
-  | 'remoteStop'
-  | 'remoteHint'
-  | 'remoteConfirming'
+/** The texts of the title strip that say the same at all times. */
+export const TITLE_LABELS = [
+  'menu',
+  'update',
+  'updateShort',
+  'back',
+  'forward',
+  'sidebarShow',
+  'sidebarHide',
+  'surface',
+  'chat',
+  'code',
+  'kivoWorking',
+  'kivoWaiting',
+  'kivoFolders',
+  'kivoPlaceWorking',
+  'kivoPlaceWaiting',
+  'kivoAwake',
+  'remoteWaiting',
+  'remoteAttached',
+  'remoteAttachedBy',
+  'remoteReconnecting',
+  'remoteStop',
+  'remoteHint',
+  'remoteConfirming',
+] as const
+export type TitleLabel = (typeof TITLE_LABELS)[number] | 'recording' | 'recordingStop'
 
 /** The light of a recording, or of the computer's sound given to a page. */
 export type RecordingLight = 'recording' | 'sound'

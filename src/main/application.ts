@@ -1,7 +1,5 @@
 import type { BaseWindow, ContextMenuParams, Input, Session, WebContents } from 'electron'
 
-import { CODE_STARTS } from '../shared/agent/codeBridge.ts'
-import { OPEN_FOLDER_RATE } from '../shared/app/openFolder.ts'
 import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
@@ -9,34 +7,49 @@ import type { Lang } from '../shared/texts/language.ts'
 import type { RecordingLight } from '../shared/windows/localPage.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
+import { AgentSignIn } from './app/agentSignIn.ts'
+import { Badge } from './app/badge.ts'
+import { DevicePermissions } from './app/devicePermissions.ts'
+import { ExplorerEntries } from './app/explorerEntries.ts'
+import { FolderOpening } from './app/folderOpening.ts'
+import { KivoPlaces } from './app/kivoPlaces.ts'
+import { Lifecycle } from './app/lifecycle.ts'
+import { Links } from './app/links.ts'
+import { MeetingNotes } from './app/meetingNotes.ts'
+import { MoveOffer } from './app/moveOffer.ts'
+import { SiteLanguage } from './app/siteLanguage.ts'
+import { SitePages } from './app/sitePages.ts'
+import { WindowKeys } from './app/windowKeys.ts'
+import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
 import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
-import { RateLimit } from './core/rateLimit.ts'
 import type { SettingsStore } from './core/settingsStore.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
-import type { FolderTrust } from './trust/folderTrust.ts'
-import type { TrustedFoldersView } from './trust/trustedFolders.ts'
+import { type Platform, platform } from './system/platform.ts'
+import { FolderTrust } from './trust/folderTrust.ts'
+import { TrustedFoldersView } from './trust/trustedFolders.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
 import { authSessionsDeps } from './wiring/authSessions.ts'
 import { codeBridgeDeps } from './wiring/codeBridge.ts'
-import { createFolderTrust } from './wiring/folderTrust.ts'
+import { explorerMenu } from './wiring/explorerMenu.ts'
+import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
-import { createTrustedFolders } from './wiring/trustedFolders.ts'
+import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
 
 /** What is settled before anything is built, and holds as long as the process lives. */
-export interface Basis {
+export interface AppContext {
   readonly lang: Lang
   readonly site: Site
   /** Runs from an installed package, not from a developer's folder. */
@@ -63,48 +76,47 @@ export interface ContextMenuOptions {
 }
 
 /**
- * What the parts of the application reach each other through. `start()` fills the members that may be missing, in its own
- * order; closures read them when they are called, never before, and leave out what is missing. The types of components to
- * come are written out here as far as others need them; each gives way to the component's class.
+ * Every component of the application, through which they reach each other. The constructor only builds them; `start()`
+ * sets them going. A function that fills a component's dependencies takes at once only what was built before it, and reads
+ * everything else when it is called.
+ *
+ * The members that may be missing belong to components that do not exist yet. Their types are written out as far as others
+ * need them, and give way to the component's class.
  */
-export class Slots {
-  readonly basis: Basis
-  readonly windows: WindowRegistry<MainWindow>
-  readonly leave: LeaveQuestions<MainWindow>
-  readonly authorizeWindow: AuthorizeWindow
+export class Application {
+  readonly context: AppContext
+  readonly platform: Platform = platform
   readonly gestures = new Gestures()
-  /** How often a page may make something open. */
-  readonly pageOpens = new RateLimit({ withGesture: 6, withoutGesture: 1, windowMs: 10_000 })
-  readonly agentStarts = new RateLimit(CODE_STARTS)
-  /** How often a folder may come from outside, whoever sends it. */
-  readonly folderOpens = new RateLimit({
-    withGesture: OPEN_FOLDER_RATE.max,
-    withoutGesture: OPEN_FOLDER_RATE.max,
-    windowMs: OPEN_FOLDER_RATE.windowMs,
-  })
   readonly quietHours = new QuietHoursBoard()
   readonly kivoLogin = new KivoLogin()
-  readonly installQueue: InstallQueue
+
+  readonly lifecycle: Lifecycle
+  readonly pages: SitePages
+  readonly badge: Badge
+  readonly siteLanguage: SiteLanguage
+  readonly devicePermissions: DevicePermissions
+  readonly links: Links
+  readonly folders: FolderOpening
+  readonly windowKeys: WindowKeys
+  readonly windowWork: WindowWork
+  readonly kivoPlaces: KivoPlaces
+  readonly agentSignIn: AgentSignIn
+  readonly meetingNotes: MeetingNotes
+  readonly moveOffer: MoveOffer
+  readonly explorerEntries: ExplorerEntries
+
+  readonly windows: WindowRegistry<MainWindow>
+  readonly leave: LeaveQuestions<MainWindow>
   readonly notifications: NotificationCenter
   readonly folderTrust: FolderTrust
-  readonly authSessions: AuthSessions
   readonly trustedFolders: TrustedFoldersView
   readonly approvals: ApprovalQueue
+  readonly authSessions: AuthSessions
+  readonly authorizeWindow: AuthorizeWindow
   readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
-
-  /** Set once a quit begins and never cleared: from then on no window hides or minimises instead of closing. */
-  quitting = false
-  /** The site's number of unread conversations. */
-  siteBadge = 0
-  /** The person is being told why a folder was not opened. */
-  folderNoticeOpen = false
-  /** When the person last reloaded each page through the application. */
-  readonly reloadedAt = new Map<number, number>()
-  /** The questions about the microphone and the camera that are open, by the devices they are about. */
-  readonly permissionAsks = new Map<string, Promise<boolean>>()
-
+  readonly installQueue: InstallQueue
   /** Only where the Windows Explorer can have entries of this application. */
-  explorerMenu?: ExplorerMenu
+  readonly explorerMenu: ExplorerMenu | undefined
 
   tray?: { readonly available: boolean; rebuild(): void; setBadge(count: number): void; destroy(): void }
   menus?: {
@@ -149,17 +161,33 @@ export class Slots {
   dictation?: { onKeyUp(press: Input): void }
   onboarding?: { gestureSeen(gesture: 'palette'): void }
 
-  constructor(basis: Basis) {
-    this.basis = basis
+  constructor(context: AppContext) {
+    this.context = context
+    this.lifecycle = new Lifecycle(this)
+    this.pages = new SitePages(this)
+    this.badge = new Badge(this)
+    this.siteLanguage = new SiteLanguage(this)
+    this.devicePermissions = new DevicePermissions(this)
+    this.links = new Links(this)
+    this.folders = new FolderOpening(this)
+    this.windowKeys = new WindowKeys(this)
+    this.windowWork = new WindowWork(this)
+    this.kivoPlaces = new KivoPlaces(this)
+    this.agentSignIn = new AgentSignIn(this)
+    this.meetingNotes = new MeetingNotes(this)
+    this.moveOffer = new MoveOffer(this)
+    this.explorerEntries = new ExplorerEntries(this)
+
     this.windows = new WindowRegistry((start) => createMainWindow(this, start))
     this.leave = new LeaveQuestions(leaveQuestionsDeps(this))
-    this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
-    this.installQueue = new InstallQueue(installQueueDeps(basis))
     this.notifications = new NotificationCenter(notificationCenterDeps(this))
-    this.folderTrust = createFolderTrust(basis)
-    this.authSessions = new AuthSessions(authSessionsDeps(basis))
-    this.trustedFolders = createTrustedFolders(this)
+    this.folderTrust = new FolderTrust(folderTrustOptions(context))
+    this.trustedFolders = new TrustedFoldersView(trustedFoldersDeps(this))
     this.approvals = new ApprovalQueue(approvalQueueDeps(this))
+    this.authSessions = new AuthSessions(authSessionsDeps(this))
+    this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
+    this.installQueue = new InstallQueue(installQueueDeps(context))
+    this.explorerMenu = explorerMenu(context)
   }
 }

@@ -1,0 +1,45 @@
+import type { MediaDevice } from '../../shared/core/settings.ts'
+import { t } from '../../shared/texts/messages.ts'
+import type { Application } from '../application.ts'
+import { log } from '../core/log.ts'
+import { confirmOptions } from '../core/native.ts'
+
+/** Asks the person whether the site may use the microphone or the camera, and keeps the answer. */
+export class DevicePermissions {
+  readonly #application: Application
+  /** The open questions, by the devices they are about. */
+  readonly #open = new Map<string, Promise<boolean>>()
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  /** Pages that ask the same at once share the question. */
+  ask(devices: readonly MediaDevice[], page: number): Promise<boolean> {
+    const key = [...new Set(devices)].sort().join('+')
+    const running = this.#open.get(key)
+    if (running) return running
+    const answer = this.#ask(key, devices, page).finally(() => this.#open.delete(key))
+    this.#open.set(key, answer)
+    return answer
+  }
+
+  async #ask(key: string, devices: readonly MediaDevice[], page: number): Promise<boolean> {
+    const { context, menus, pages, platform } = this.#application
+    const { lang, settings } = context
+    const camera = devices.includes('camera')
+    const both = camera && devices.includes('microphone')
+    const question = confirmOptions(
+      t(lang, both ? 'permission.micCamTitle' : camera ? 'permission.camTitle' : 'permission.micTitle'),
+      t(lang, 'permission.body'),
+      t(lang, 'permission.allow'),
+      t(lang, 'permission.deny'),
+    )
+    const allowed = (await platform.showQuestion(pages.windowFor(page), question)) === 0
+    const answers = Object.fromEntries(devices.map((device) => [device, allowed]))
+    settings.set('sitePermissions', { ...settings.get().sitePermissions, ...answers }, { quiet: true })
+    menus?.refresh()
+    log.info('autorisation du site', key, allowed ? 'accordée' : 'refusée')
+    return allowed
+  }
+}

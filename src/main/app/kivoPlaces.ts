@@ -1,0 +1,37 @@
+import { TITLE_BAR_HEIGHT } from '../../shared/config.ts'
+import { t } from '../../shared/texts/messages.ts'
+import type { TitleAnchor } from '../../shared/windows/titleBar.ts'
+import type { Application } from '../application.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+
+/** Leads to where the agent works in a window: at once when it is plain where the person wants to go, else by a menu. */
+export class KivoPlaces {
+  readonly #application: Application
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  show(window: MainWindow, anchor: TitleAnchor | null): void {
+    const { codeBridge, context, folders, platform } = this.#application
+    const owner = window.siteContentsId
+    if (owner === undefined) return
+    const places = codeBridge.placesFor(owner)
+    const waiting = places.filter(({ state }) => state === 'waiting')
+    const [only, ...others] = waiting.length === 1 ? waiting : places
+    if (!only) return
+    const open = ({ folderId, sessionId }: typeof only) => folders.openPlace(owner, folderId, sessionId)
+    if (others.length === 0) {
+      open(only)
+      return
+    }
+    const entries = places.map((place) => ({
+      label: t(context.lang, place.state === 'waiting' ? 'title.kivoPlaceWaiting' : 'title.kivoPlaceWorking', {
+        folder: place.name,
+      }),
+      click: () => open(place),
+    }))
+    const at = { x: Math.max(0, Math.round(anchor?.x ?? 0)), y: TITLE_BAR_HEIGHT }
+    platform.popUpMenu(window.win, at, entries, () => window.handKeyboardBack())
+  }
+}

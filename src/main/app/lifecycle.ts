@@ -1,0 +1,45 @@
+import type { Application } from '../application.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+
+/** Brings the application forward and ends it, for menus, keys, pages and the system alike. */
+export class Lifecycle {
+  readonly #application: Application
+  #quitting = false
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  /** True from the beginning of a quit on: no window hides or minimises any more instead of closing. */
+  get quitting(): boolean {
+    return this.#quitting
+  }
+
+  /** The window to act on now, or a new one; none while the application ends, which a new window would keep from ending. */
+  mainWindow(): MainWindow | undefined {
+    const { windows } = this.#application
+    return this.#quitting ? undefined : (windows.current() ?? windows.open())
+  }
+
+  showMain(): void {
+    this.mainWindow()?.showAndFocus()
+  }
+
+  /** From now on every window closes for good, without asking. */
+  prepareQuit(): void {
+    this.#quitting = true
+    for (const window of this.#application.windows.all) window.prepareQuit()
+  }
+
+  async quit(): Promise<void> {
+    const { leave, platform } = this.#application
+    if (!(await leave.confirmLeave('quit'))) return
+    this.prepareQuit()
+    platform.quit()
+  }
+
+  async installUpdate(): Promise<void> {
+    const { leave, updater } = this.#application
+    if (updater?.readyVersion && (await leave.confirmLeave('update'))) updater.install()
+  }
+}

@@ -1,0 +1,21 @@
+import { reducedTrustNotice } from '../../shared/trust/reducedTrust.ts'
+import type { Application } from '../application.ts'
+
+const NOTICE_AFTER_MS = 3000
+const NOTICE_MS = 60_000
+
+/** Tells the person, soon after they first see the application, that broad folders are trusted no further than themselves. */
+export function tellReducedTrust({ context, folderTrust, notifications, windows }: Application): void {
+  const { lang, settings } = context
+  const reduced = folderTrust.takeReduced()
+  const win = windows.current()?.win
+  if (reduced.length === 0 || !win) return
+  const tell = () => {
+    const { title, body, short } = reducedTrustNotice(lang, reduced)
+    if (settings.get().notifications) notifications.notice({ title, body })
+    for (const window of windows.all) window.showNotice(short, NOTICE_MS)
+  }
+  const tellSoon = () => void setTimeout(tell, NOTICE_AFTER_MS)
+  if (win.isVisible()) tellSoon()
+  else win.once('show', tellSoon)
+}

@@ -1,0 +1,73 @@
+import { TITLE_BAR_HEIGHT } from '../../shared/config.ts'
+import type { KeyAction } from '../../shared/windows/keys.ts'
+import type { Application } from '../application.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+
+const MENU_X = 8
+
+type Contents = MainWindow['site']['webContents']
+
+/** What a key of the application does, depending on the window that has the keyboard. */
+export class WindowKeys {
+  readonly #application: Application
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  inMainWindow(window: MainWindow, action: KeyAction): void {
+    const { lifecycle, menus, pages, windows } = this.#application
+    const acts: Record<KeyAction, () => unknown> = {
+      'new-window': () => windows.open(),
+      reload: () => pages.reload(window),
+      'reload-hard': () => pages.reload(window, true),
+      'zoom-in': () => window.zoom(1),
+      'zoom-out': () => window.zoom(-1),
+      'zoom-reset': () => window.zoom(0),
+      fullscreen: () => window.toggleFullscreen(),
+      // As its close button does, not for good.
+      'close-window': () => window.win.close(),
+      quit: () => lifecycle.quit(),
+      devtools: () => window.openDevTools(),
+      back: () => window.goBack(),
+      forward: () => window.goForward(),
+      menu: () => menus?.popup(window, MENU_X, TITLE_BAR_HEIGHT),
+      settings: () => window.openInPage('/settings'),
+    }
+    acts[action]()
+  }
+
+  /** The quick window keeps few keys for itself; its page has the others. */
+  inQuickWindow(contents: Contents, action: KeyAction): (() => void) | undefined {
+    const { lifecycle, quickWindow } = this.#application
+    if (action === 'reload' || action === 'reload-hard') return () => quickWindow?.reload()
+    if (action === 'close-window') return () => quickWindow?.hide()
+    if (action === 'devtools') return () => contents.openDevTools({ mode: 'detach' })
+    return action === 'quit' ? () => void lifecycle.quit() : undefined
+  }
+
+  /** Windows that only read a page of the site, and the one with the agent's sign-in, act on themselves. */
+  inViewer(contents: Contents, action: KeyAction): void {
+    const { lifecycle, platform, windows } = this.#application
+    const window = platform.windowAround(contents.id)
+    const history = contents.navigationHistory
+    const zoomBy = (step: number) => contents.setZoomLevel(contents.getZoomLevel() + step)
+    const acts: Record<KeyAction, () => unknown> = {
+      'new-window': () => windows.open(),
+      reload: () => contents.reload(),
+      'reload-hard': () => contents.reload(),
+      'zoom-in': () => zoomBy(0.5),
+      'zoom-out': () => zoomBy(-0.5),
+      'zoom-reset': () => contents.setZoomLevel(0),
+      fullscreen: () => window?.setFullScreen(!window.isFullScreen()),
+      'close-window': () => window?.close(),
+      quit: () => lifecycle.quit(),
+      devtools: () => contents.openDevTools({ mode: 'detach' }),
+      back: () => history.canGoBack() && history.goBack(),
+      forward: () => history.canGoForward() && history.goForward(),
+      menu: () => {},
+      settings: () => {},
+    }
+    acts[action]()
+  }
+}

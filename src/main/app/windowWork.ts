@@ -1,0 +1,67 @@
+import { type LeaveWork, NO_WORK } from '../../shared/core/leave.ts'
+import { t } from '../../shared/texts/messages.ts'
+import type { Application } from '../application.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+
+/** What runs in a window, and what becomes of it when the window is hidden or its page is over. */
+export class WindowWork {
+  readonly #application: Application
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  /** What would stop with the page of that window. */
+  of({ siteContentsId: owner }: MainWindow): LeaveWork {
+    const { codeBridge, codePanels } = this.#application
+    if (owner === undefined) return NO_WORK
+    return { kivo: codeBridge.workingFor(owner), terminals: codePanels?.liveTerminals(owner) ?? 0 }
+  }
+
+  /** Lets a window finish unseen. */
+  toBackground(window: MainWindow): void {
+    window.site.setVisible(false)
+    window.hide()
+    this.#tellOfBackground(window)
+  }
+
+  /** Tells that the agent goes on in a window that was just hidden, and how to find it again. */
+  #tellOfBackground(window: MainWindow): void {
+    const { context, notifications } = this.#application
+    const { lang } = context
+    notifications.notice({
+      title: t(lang, 'notify.backgroundTitle'),
+      body: t(lang, process.platform === 'darwin' ? 'notify.backgroundBodyMac' : 'notify.backgroundBody'),
+      onClick: () => window.showAndFocus(),
+    })
+  }
+
+  /** The close button hid the window: the person learns, once or while something runs, that it is still there. */
+  onHidden(window: MainWindow): void {
+    const { context, lifecycle, notifications } = this.#application
+    const { lang, settings } = context
+    window.site.setVisible(false)
+    if (this.of(window).kivo > 0 && settings.get().notifications) {
+      this.#tellOfBackground(window)
+      return
+    }
+    if (process.platform === 'darwin' || settings.get().trayHintShown) return
+    settings.set('trayHintShown', true, { quiet: true })
+    notifications.notice({
+      title: t(lang, 'notify.trayHint'),
+      body: t(lang, 'notify.trayHintBody'),
+      onClick: () => lifecycle.showMain(),
+    })
+  }
+
+  /** Drops all that belongs to a page that is over. Its questions go first: nobody may still say yes to them. */
+  forgetPage(owner: number): void {
+    const { approvals, background, codeBridge, codePanels, meetings, previews } = this.#application
+    approvals.dropOwner(owner)
+    previews?.closeOwner(owner)
+    codePanels?.closeOwner(owner)
+    codeBridge.stopOwner(owner)
+    background?.forget(owner)
+    meetings?.pageGone(owner)
+  }
+}

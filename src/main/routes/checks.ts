@@ -1,0 +1,57 @@
+import { type MessageKey, t } from '../../shared/texts/messages.ts'
+import type { RefusalText } from '../../shared/texts/refusals.ts'
+import type { Application } from '../application.ts'
+import { log } from '../core/log.ts'
+import { BridgeError, type Check, refused } from './ipc.ts'
+
+export type Checks = ReturnType<typeof checksOf>
+
+/** Who may send a request, and what the person must have done for it: the rows of the routes name these. */
+export function checksOf({ context, gestures, pages }: Application) {
+  const refuse = (code: string, key: MessageKey) => new BridgeError(code, t(context.lang, key))
+  const require = (holds: (sender: number) => boolean, refusal: () => BridgeError): Check => {
+    return ({ sender }) => {
+      if (!holds(sender)) throw refusal()
+    }
+  }
+  const outsideCode = () => {
+    log.warn('Code : appel refusé hors de la page Code')
+    return refuse('refused', 'code.onlyCodePage')
+  }
+
+  return {
+    /** Any page of the site in a main window. */
+    mainWindow: require((sender) => pages.isInMainWindow(sender), refused),
+    /** The Code page of a main window. */
+    codePage: require((sender) => pages.showsCode(sender), outsideCode),
+    /** A page that has left the Code page may still end what it started there. */
+    pageOfCode: require((sender) => pages.isInMainWindow(sender), outsideCode),
+    /** The page with the settings of this application. */
+    settingsPage: require((sender) => pages.showsSettings(sender), () => refuse('refused', 'settings.notHere')),
+
+    clicked: (key: MessageKey): Check =>
+      require((sender) => gestures.recent(sender), () => refuse('gesture_required', key)),
+    /** One click serves once for each purpose. */
+    clickedFor: (purpose: string, key: MessageKey, code = 'gesture_required'): Check =>
+      require((sender) => gestures.take(sender, purpose), () => refuse(code, key)),
+    /** The page may make something open now. */
+    mayOpen: require((sender) => pages.mayOpen(sender), refused),
+    mayStartAgent: require((sender) => pages.mayStartAgent(sender), () => {
+      log.warn('onglet Code : trop de lancements de Kivo CLI pour cette page, refusé')
+      return refuse('busy', 'code.tooManyStarts')
+    }),
+  }
+}
+
+/** What must hold one after the other. */
+export const all =
+  (...checks: readonly Check[]): Check =>
+  (message) => {
+    for (const check of checks) check(message)
+  }
+
+/** A value, or a refusal when there is none. */
+export function found<Value>(value: Value | null | undefined, code: string, message: RefusalText): Value {
+  if (value === null || value === undefined) throw new BridgeError(code, message)
+  return value
+}

@@ -1,0 +1,139 @@
+import { SHELL_ORIGIN } from '../../shared/config.ts'
+import { CodedError } from '../../shared/core/codedError.ts'
+import { isTrustedSender } from '../../shared/core/sender.ts'
+import type { Answers } from '../../shared/site/kivoAI.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { localizeMessage } from '../../shared/texts/refusals.ts'
+import { log, safeUrl } from '../core/log.ts'
+
+/** What a page sent, and who really sent it: read as it arrives, for the frame may be gone a moment later. */
+export interface Message {
+  /** The page's id, under which everything of it is kept. */
+  readonly sender: number
+  /** The address of the frame that sent, not of its page; none when the frame is gone. */
+  readonly frameUrl: string | undefined
+  readonly isMainFrame: boolean
+  readonly payload: unknown
+}
+
+export type BridgeReply =
+  | { readonly ok: true; readonly value?: unknown }
+  | { readonly ok: false; readonly code: string; readonly message: string }
+
+/** How a route refuses a request. */
+export class BridgeError extends CodedError {}
+
+export const refused = () => new BridgeError('refused', 'Demande refusée.')
+
+/** Lets a message pass, or throws a `BridgeError`. */
+export type Check = (message: Message) => void
+
+/** What becomes of one kind of message, in the order of these members. */
+export interface Steps<Value, Answer = unknown> {
+  /** Which pages may send it, beyond what holds for every sender. */
+  readonly page?: Check
+  /** The payload as a clean value; nothing when it does not read. Without a reader `run` gets none of it. */
+  readonly read?: (payload: unknown) => Value | null | undefined
+  /** What the person must have done for it, or how often it may come. */
+  readonly person?: Check
+  /** Hands it to the component that does it. */
+  readonly run: (value: Value, message: Message) => Answer | Promise<Answer>
+}
+
+/** A request without a value may be answered with anything: the page gets nothing of it. */
+type AnswerOf<Channel extends keyof Answers> = Answers[Channel] extends undefined ? unknown : Answers[Channel]
+
+async function take<Value, Answer>(steps: Steps<Value, Answer>, message: Message): Promise<Answer> {
+  steps.page?.(message)
+  const value = steps.read?.(message.payload) ?? undefined
+  if (steps.read && value === undefined) throw new BridgeError('invalid', 'Demande invalide.')
+  steps.person?.(message)
+  return steps.run(value as Value, message)
+}
+
+export interface IpcDeps {
+  readonly lang: Lang
+  readonly allowedOrigins: readonly string[]
+  /** Whether that is the site's page in a main window or in the quick window. */
+  isSitePage(id: number): boolean
+  /** The platform's side: a request gets one answer, other messages get none. */
+  handle(channel: string, answer: (message: Message) => Promise<unknown>): void
+  on(channel: string, listener: (message: Message) => void): void
+}
+
+/** Where the messages of all pages come in: who sent them is checked here, and how they are answered. */
+export class Ipc {
+  readonly #deps: IpcDeps
+
+  constructor(deps: IpcDeps) {
+    this.#deps = deps
+  }
+
+  #isFrom(origins: readonly string[], { sender, frameUrl, isMainFrame }: Message): boolean {
+    return isTrustedSender({ senderId: sender, expectedId: sender, frameUrl, isMainFrame }, origins)
+  }
+
+  readonly #fromSite = (message: Message): boolean =>
+    this.#deps.isSitePage(message.sender) && this.#isFrom(this.#deps.allowedOrigins, message)
+
+  readonly #fromShellPage = (message: Message): boolean => this.#isFrom([SHELL_ORIGIN], message)
+
+  /** A request of the site's pages. It is answered with one `BridgeReply`, never with the platform's own error. */
+  handle<Channel extends keyof Answers, Value = undefined>(
+    channel: Channel,
+    steps: Steps<Value, AnswerOf<Channel>>,
+  ): void {
+    this.#deps.handle(channel, async (message): Promise<BridgeReply> => {
+      try {
+        if (!this.#fromSite(message)) {
+          log.warn('pont : appel refusé (origine)', channel, safeUrl(message.frameUrl ?? ''))
+          throw refused()
+        }
+        return { ok: true, value: await take(steps, message) }
+      } catch (error) {
+        return this.#failure(channel, error)
+      }
+    })
+  }
+
+  #failure(channel: string, error: unknown): BridgeReply {
+    const { lang } = this.#deps
+    if (error instanceof CodedError) {
+      return { ok: false, code: error.code, message: localizeMessage(lang, error.message) }
+    }
+    log.warn('pont : demande en échec', channel, error)
+    return { ok: false, code: 'error', message: localizeMessage(lang, 'Une erreur est survenue.') }
+  }
+
+  /** A request of the site's pages that is answered with its value alone, and with `refusal` in place of any refusal. */
+  handlePlainly<Value, Answer>(channel: string, refusal: Answer, steps: Steps<Value, Answer>): void {
+    this.#deps.handle(channel, async (message) => {
+      try {
+        return this.#fromSite(message) ? await take(steps, message) : refusal
+      } catch (error) {
+        this.#drop(channel, error)
+        return refusal
+      }
+    })
+  }
+
+  /** A message of the site's pages that nobody answers. They do not learn of a refusal either. */
+  on<Value = undefined>(channel: string, steps: Steps<Value>): void {
+    this.#on(channel, steps, this.#fromSite)
+  }
+
+  /** The same for the application's own pages. The sender is one of them; each route knows which of them it is for. */
+  onShell<Value = undefined>(channel: string, steps: Steps<Value>): void {
+    this.#on(channel, steps, this.#fromShellPage)
+  }
+
+  #on<Value>(channel: string, steps: Steps<Value>, mayTell: (message: Message) => boolean): void {
+    this.#deps.on(channel, (message) => {
+      if (mayTell(message)) take(steps, message).catch((error) => this.#drop(channel, error))
+    })
+  }
+
+  #drop(channel: string, error: unknown): void {
+    if (!(error instanceof CodedError)) log.warn('pont : demande en échec', channel, error)
+  }
+}

@@ -1,0 +1,18 @@
+import type { Application } from '../application.ts'
+import { refuseAbsent } from './absent.ts'
+import { checksOf } from './checks.ts'
+import { registerCodeRoutes } from './code.ts'
+import { registerDesktopRoutes } from './desktop.ts'
+import type { Ipc } from './ipc.ts'
+import { registerShellRoutes } from './shell.ts'
+import { registerSiteRoutes } from './site.ts'
+
+/** Answers the messages of every page. */
+export function registerRoutes(ipc: Ipc, application: Application): void {
+  const checks = checksOf(application)
+  registerSiteRoutes(ipc, application, checks)
+  registerShellRoutes(ipc, application)
+  registerCodeRoutes(ipc, application, checks)
+  registerDesktopRoutes(ipc, application, checks)
+  refuseAbsent(ipc)
+}

@@ -1,0 +1,81 @@
+import {
+  app,
+  type BaseWindow,
+  BrowserWindow,
+  clipboard,
+  dialog,
+  Menu,
+  type MenuItemConstructorOptions,
+  type OpenDialogOptions,
+  shell,
+  webContents,
+} from 'electron'
+
+import { externalUrl } from '../../shared/site/urls.ts'
+import { log, safeUrl } from '../core/log.ts'
+import type { NativeQuestion } from '../core/native.ts'
+
+/** What the application asks of the platform by a plain call. A test gives the record its own. */
+export const platform = {
+  quit: () => app.quit(),
+
+  /** The address that a page shows; "" when it is gone. */
+  addressOf: (page: number): string => webContents.fromId(page)?.getURL() ?? '',
+  /** The window that the platform made around a page. Main windows and the quick window lay their pages out themselves. */
+  windowAround: (page: number): BaseWindow | undefined => {
+    const contents = webContents.fromId(page)
+    return (contents && BrowserWindow.fromWebContents(contents)) ?? undefined
+  },
+  /** Tells a page something, as long as what it shows is meant. One that is just going may throw, and needs to hear nothing. */
+  send(page: number, channel: string, payload?: unknown, isMeant: (address: string) => boolean = () => true): void {
+    try {
+      const contents = webContents.fromId(page)
+      if (contents && !contents.isDestroyed() && isMeant(contents.getURL())) contents.send(channel, payload)
+    } catch {}
+  },
+
+  copyText: (text: string) => clipboard.writeText(text),
+  /** Opens an address in the browser, or fails when there is none. Whoever calls it has judged the address. */
+  openBrowser: (address: string) => shell.openExternal(address),
+  /** Hands a web or mail address to the system; the one way for any other address to leave the application. */
+  openExternal(address: string): void {
+    const url = externalUrl(address)
+    if (url) shell.openExternal(url).catch((error) => log.warn('ouverture du navigateur en échec', error))
+    else log.warn('lien externe refusé', safeUrl(address))
+  },
+
+  /** Shows the question over that window, or free when the window is gone, and answers with the place of the button. */
+  async showQuestion(parent: BaseWindow | undefined, question: NativeQuestion): Promise<number> {
+    if (!parent || parent.isDestroyed()) return (await dialog.showMessageBox(question)).response
+    if (parent.isMinimized()) parent.restore()
+    return (await dialog.showMessageBox(parent, question)).response
+  },
+
+  /** Has the person choose a folder, which they may also make there. */
+  async chooseFolder(
+    parent: BaseWindow | undefined,
+    texts: Pick<OpenDialogOptions, 'title' | 'buttonLabel'>,
+  ): Promise<string | undefined> {
+    const options: OpenDialogOptions = { ...texts, properties: ['openDirectory', 'createDirectory'] }
+    const isThere = parent && !parent.isDestroyed()
+    const { canceled, filePaths } = await (isThere
+      ? dialog.showOpenDialog(parent, options)
+      : dialog.showOpenDialog(options))
+    return canceled ? undefined : filePaths[0]
+  },
+
+  popUpMenu(
+    window: BaseWindow,
+    at: { x: number; y: number },
+    entries: MenuItemConstructorOptions[],
+    onClosed: () => void,
+  ) {
+    Menu.buildFromTemplate(entries).popup({ window, ...at, callback: onClosed })
+  },
+
+  /** On a Mac, an installed application that runs from elsewhere than its folder of applications. */
+  runsElsewhere: () => process.platform === 'darwin' && app.isPackaged && !app.isInApplicationsFolder(),
+  moveToApplications: () => app.moveToApplicationsFolder(),
+}
+
+export type Platform = typeof platform
