@@ -115,6 +115,22 @@ test('a file cut off in the middle is kept aside when the defaults take its plac
   assert.equal(readFileSync(`${file}.unreadable`, 'utf8'), '', 'only the last one is kept')
 })
 
+test('a file that another program held at the start keeps what it says, with the changes made since on top', (t) => {
+  const { dir, file, read, warnings } = place(t)
+  mkdirSync(file, { recursive: true })
+  const store = new SettingsStore(dir)
+  const told: string[] = []
+  store.onChange((_, key) => told.push(key))
+  store.set('badge', false)
+  rmSync(file, { recursive: true })
+  writeFileSync(file, JSON.stringify({ badge: true, keepAwake: false, codeSalt: 'ab'.repeat(16) }))
+  store.flush()
+  const expected = { ...defaultSettings(), badge: false, keepAwake: false, codeSalt: 'ab'.repeat(16) }
+  assert.deepEqual([read(), store.get()], [expected, expected])
+  assert.deepEqual([...told].sort(), ['badge', 'codeSalt', 'keepAwake'])
+  assert.deepEqual([readdirSync(dir), warnings().length], [['settings.json'], 1])
+})
+
 test('a file that can be read is replaced without a copy, whatever it holds', (t) => {
   const { dir, read, warnings } = place(t, '{"badge": false, "keepAwake": "no", "other": 1}')
   new SettingsStore(dir).flush()

@@ -1,4 +1,3 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import {
   defaultSettings,
@@ -8,6 +7,7 @@ import {
   updateSetting,
 } from '../../shared/core/settings.ts'
 import { log } from './log.ts'
+import { StateFile } from './wholeFile.ts'
 
 export interface SetOptions {
   /** How long the file may wait. There is one timer: the last change decides for all that are not yet written. */
@@ -18,41 +18,26 @@ export interface SetOptions {
 
 type Listener = (settings: Settings, key: SettingKey) => void
 
-function isMissing(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && error.code === 'ENOENT'
-}
-
 /** Every reader holds the same record, so a change in place would reach them all without being checked or saved. */
 function frozen<T>(value: T): T {
   if (typeof value === 'object' && value !== null) Object.values(Object.freeze(value)).forEach(frozen)
   return value
 }
 
-/** The one live record of the settings and its file, which is always replaced whole. */
+/** The one live record of the settings, and its file. */
 export class SettingsStore {
-  readonly #dir: string
-  readonly #file: string
+  readonly #file: StateFile
   readonly #listeners = new Set<Listener>()
+  /** The keys that were set since the start. */
+  readonly #changed = new Set<SettingKey>()
   #settings: Settings
-  #unreadable = false
   #timer: NodeJS.Timeout | undefined
 
   constructor(dir: string) {
-    this.#dir = dir
-    this.#file = join(dir, 'settings.json')
-    this.#settings = frozen(this.#load())
-  }
-
-  #load(): Settings {
-    try {
-      return sanitizeSettings(JSON.parse(readFileSync(this.#file, 'utf8')))
-    } catch (error) {
-      if (!isMissing(error)) {
-        this.#unreadable = true
-        log.warn('réglages illisibles, valeurs par défaut', error)
-      }
-      return defaultSettings()
-    }
+    this.#file = new StateFile(join(dir, 'settings.json'))
+    const loaded = this.#file.load()
+    if ('error' in loaded) log.warn('réglages illisibles, valeurs par défaut', loaded.error)
+    this.#settings = frozen('content' in loaded ? sanitizeSettings(loaded.content) : defaultSettings())
   }
 
   get(): Settings {
@@ -62,9 +47,13 @@ export class SettingsStore {
   /** A value that the record refuses becomes the key's default. */
   set<Key extends SettingKey>(key: Key, value: Settings[Key], { delayMs = 0, quiet = false }: SetOptions = {}): void {
     this.#settings = frozen(updateSetting(this.#settings, key, value))
+    this.#changed.add(key)
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => this.flush(), delayMs)
-    if (quiet) return
+    if (!quiet) this.#tell(key)
+  }
+
+  #tell(key: SettingKey): void {
     // A listener may set again: those after it must not be left with the record from before.
     for (const listener of this.#listeners) listener(this.#settings, key)
   }
@@ -73,28 +62,28 @@ export class SettingsStore {
     this.#listeners.add(listener)
   }
 
-  /** Writes now. A process that ends on the way leaves the former file or the new one, never half of one. */
+  /** Writes now. */
   flush(): void {
     clearTimeout(this.#timer)
-    const next = `${this.#file}.tmp`
+    const restored: SettingKey[] = []
     try {
-      mkdirSync(this.#dir, { recursive: true })
-      writeFileSync(next, `${JSON.stringify(this.#settings, null, 2)}\n`)
-      this.#setUnreadableAside()
-      renameSync(next, this.#file)
+      this.#file.save(
+        () => this.#settings,
+        (content) => restored.push(...this.#restore(content)),
+      )
     } catch (error) {
       log.warn('réglages non enregistrés', error)
     }
+    for (const key of restored) this.#tell(key)
   }
 
-  /** A file that another program held at start may be sound: the defaults must not take its place for good. */
-  #setUnreadableAside(): void {
-    if (!this.#unreadable) return
-    try {
-      renameSync(this.#file, `${this.#file}.unreadable`)
-    } catch (error) {
-      if (!isMissing(error)) throw error
-    }
-    this.#unreadable = false
+  /** Takes back the settings that could not be read at the start, but for what was changed since. Gives the keys that differ. */
+  #restore(content: unknown): SettingKey[] {
+    const before = this.#settings
+    const changes = Object.fromEntries([...this.#changed].map((key) => [key, before[key]]))
+    this.#settings = frozen({ ...sanitizeSettings(content), ...changes })
+    log.info('réglages relus')
+    const keys = Object.keys(before) as SettingKey[]
+    return keys.filter((key) => JSON.stringify(before[key]) !== JSON.stringify(this.#settings[key]))
   }
 }

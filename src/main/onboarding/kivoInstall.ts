@@ -10,7 +10,6 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
-  writeFileSync,
 } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, posix, win32 } from 'node:path'
@@ -18,6 +17,7 @@ import { parseVersion } from '../../shared/agent/kivoFacts.ts'
 import { messageOf } from '../../shared/core/messageOf.ts'
 import { childEnv } from '../core/childEnv.ts'
 import type { Environment } from '../core/findPrograms.ts'
+import { writeWhole } from '../core/wholeFile.ts'
 import {
   compareKivoVersions,
   parseManifest,
@@ -141,17 +141,13 @@ function patiently(work: () => void): void {
   work()
 }
 
-/** Writes a file so that it is there whole or not at all. */
+/** Writes a file whole, also while two installations run. */
 export function writeAtomic(file: string, data: string | Uint8Array, mode?: number): void {
-  const part = `${file}.part-${process.pid}`
-  mkdirSync(dirname(file), { recursive: true })
-  try {
-    writeFileSync(part, data, { flush: true, ...(mode === undefined ? {} : { mode }) })
-    patiently(() => renameSync(part, file))
-  } catch (error) {
-    attempt(() => rmSync(part, { force: true }))
-    throw error
-  }
+  writeWhole(file, data, {
+    ...(mode !== undefined && { mode }),
+    beside: `${file}.part-${process.pid}`,
+    place: (from, to) => patiently(() => renameSync(from, to)),
+  })
 }
 
 /** Makes `src` the program that the person starts. When that fails, the earlier one is still there. */

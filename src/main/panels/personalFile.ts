@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { chmod, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import {
   MAX_INSTRUCTIONS_BYTES,
@@ -10,6 +10,7 @@ import {
   type WriteResult,
 } from '../../shared/panels/contract.ts'
 import { encodeText, fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
+import { writeWhole } from '../core/wholeFile.ts'
 import { readResult, readUpTo, saveConflict } from './workspace.ts'
 
 const TOO_BIG = 'Fichier de consignes trop gros (1 Mo au plus).'
@@ -61,27 +62,16 @@ export class PersonalFile {
     const info = await this.#info()
     // A file that came into being since is another program's: it falls to the exclusive creation below.
     if (current && info) {
-      await this.#replace(bytes, info.mode & 0o7777)
+      const beside = `${this.abs}.kivo-${randomBytes(6).toString('hex')}.tmp`
+      writeWhole(this.abs, bytes, { mode: info.mode & 0o7777, beside })
       return { ok: true, fingerprint: fingerprint(bytes) }
     }
     try {
-      await writeFile(this.abs, bytes, { flag: 'wx' })
+      await writeFile(this.abs, bytes, { flag: 'wx', flush: true })
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') return { ok: false, conflict: 'changed' }
       throw error
     }
     return { ok: true, fingerprint: fingerprint(bytes) }
-  }
-
-  async #replace(bytes: Uint8Array, mode: number): Promise<void> {
-    const sibling = `${this.abs}.kivo-${randomBytes(6).toString('hex')}.tmp`
-    try {
-      await writeFile(sibling, bytes, { flag: 'wx', mode })
-      if (process.platform !== 'win32') await chmod(sibling, mode).catch(() => {})
-      await rename(sibling, this.abs)
-    } catch (error) {
-      await rm(sibling, { force: true }).catch(() => {})
-      throw error
-    }
   }
 }

@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -187,6 +196,19 @@ test('a damaged file trusts nothing and lets no migration run', (t) => {
   rmSync(dir, { recursive: true })
   mkdirSync(file, { recursive: true })
   assert.deepEqual(store().migrate([folder('app')]), [])
+})
+
+test('a list that another program held at the start comes back with the first change', (t) => {
+  const { dir, file, folder, store } = place(t)
+  mkdirSync(file, { recursive: true })
+  const trust = store()
+  rmSync(file, { recursive: true })
+  const entry = { path: folder('old'), at: 1, how: 'question' }
+  writeFileSync(file, JSON.stringify({ version: 1, migrated: true, folders: [entry] }))
+  trust.trust(folder('new'), 'worktree')
+  for (const each of [trust, store()])
+    assert.deepEqual([each.isTrusted(folder('old')), each.isTrusted(folder('new'))], [true, true])
+  assert.ok(!existsSync(join(dir, 'code-trust.json.unreadable')))
 })
 
 test('with 500 entries the oldest makes room', (t) => {

@@ -1,4 +1,3 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import {
   type BroadPlaces,
@@ -21,6 +20,7 @@ import {
   tooBroadForGit,
 } from '../../shared/trust/folderTrust.ts'
 import { log } from '../core/log.ts'
+import { StateFile } from '../core/wholeFile.ts'
 import { diskProbe } from './trustProbe.ts'
 
 export interface FolderTrustOptions {
@@ -55,8 +55,7 @@ function codeOf(error: unknown): string {
  * is now: nothing is remembered about a folder but that the person trusts its path.
  */
 export class FolderTrust {
-  readonly #dir: string
-  readonly #file: string
+  readonly #file: StateFile
   readonly #broad: BroadPlaces
   readonly #platform: string
   readonly #probe: TrustProbe
@@ -67,8 +66,7 @@ export class FolderTrust {
   #unsaved = false
 
   constructor({ dir, broad, platform, probe, now }: FolderTrustOptions) {
-    this.#dir = dir
-    this.#file = join(dir, TRUST_FILE)
+    this.#file = new StateFile(join(dir, TRUST_FILE))
     this.#broad = broad ?? { others: [] }
     this.#platform = platform ?? process.platform
     this.#probe = probe ?? diskProbe
@@ -78,34 +76,34 @@ export class FolderTrust {
   }
 
   #load(): TrustData {
-    const nothing = (migrated: boolean): TrustData => ({ version: 1, migrated, folders: [] })
-    let text: string
-    try {
-      text = readFileSync(this.#file, 'utf8')
-    } catch (error) {
-      const code = codeOf(error)
-      if (code === 'ENOENT') return nothing(false)
-      log.warn('confiance des dossiers : fichier illisible', code)
-      return nothing(true)
-    }
-    try {
-      return readTrustData(JSON.parse(text))
-    } catch {
-      log.warn('confiance des dossiers : fichier abîmé, confiance remise à zéro')
-      return nothing(true)
-    }
+    const loaded = this.#file.load()
+    if ('missing' in loaded) return { version: 1, migrated: false, folders: [] }
+    if ('content' in loaded) return readTrustData(loaded.content)
+    log.warn('confiance des dossiers : fichier illisible', codeOf(loaded.error))
+    return { version: 1, migrated: true, folders: [] }
   }
 
   #save(): void {
     try {
-      mkdirSync(this.#dir, { recursive: true })
-      writeFileSync(`${this.#file}.tmp`, `${JSON.stringify(this.#data, null, 2)}\n`)
-      renameSync(`${this.#file}.tmp`, this.#file)
+      this.#file.save(
+        () => this.#data,
+        (content) => this.#restore(content),
+      )
       this.#unsaved = false
     } catch (error) {
       this.#unsaved = true
       log.warn('confiance des dossiers : non enregistrée', codeOf(error))
     }
+  }
+
+  /** Takes back the list that could not be read at the start, before what was added since. */
+  #restore(content: unknown): void {
+    const { folders } = readTrustData(content)
+    const isNew = ({ path }: TrustEntry) =>
+      !this.#data.folders.some((entry) => samePath(entry.path, path, this.#platform))
+    this.#data.folders.unshift(...folders.filter(isNew))
+    this.#reduceBroadEntries()
+    log.info('confiance des dossiers : liste relue')
   }
 
   /** Call it when the application quits: a folder that is no longer trusted must not be so again at the next start. */

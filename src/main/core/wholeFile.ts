@@ -1,0 +1,71 @@
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+export interface WholeFileOptions {
+  /** The rights that the file gets, whatever the process takes from new files. */
+  readonly mode?: number
+  /** Where it is written first: a name of its own where several processes may write the file. */
+  readonly beside?: string
+  /** Puts it in its place; for whoever must wait until another program lets go of the old one. */
+  place?(from: string, to: string): void
+}
+
+/**
+ * Writes a file so that the former one or the new one is there whole, whatever ends the process or the power on the way.
+ * Without the flush a file system may keep the rename and lose the content.
+ */
+export function writeWhole(file: string, data: string | Uint8Array, options: WholeFileOptions = {}): void {
+  const { mode, beside = `${file}.tmp`, place = renameSync } = options
+  mkdirSync(dirname(file), { recursive: true })
+  try {
+    writeFileSync(beside, data, { flush: true, ...(mode === undefined ? {} : { mode }) })
+    if (mode !== undefined && process.platform !== 'win32') chmodSync(beside, mode)
+    place(beside, file)
+  } catch (error) {
+    rmSync(beside, { force: true })
+    throw error
+  }
+}
+
+function isMissing(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && error.code === 'ENOENT'
+}
+
+/** What a state file held: its content, nothing because there was none, or why it could not be read. */
+export type LoadedState = { readonly content: unknown } | { readonly missing: true } | { readonly error: unknown }
+
+/** One JSON file with a part of the application's state. Nobody else writes it. */
+export class StateFile {
+  readonly #file: string
+  #unread = false
+
+  constructor(file: string) {
+    this.#file = file
+  }
+
+  load(): LoadedState {
+    this.#unread = false
+    try {
+      return { content: JSON.parse(readFileSync(this.#file, 'utf8')) }
+    } catch (error) {
+      if (isMissing(error)) return { missing: true }
+      this.#unread = true
+      return { error }
+    }
+  }
+
+  /**
+   * Writes the state, or throws. A file that could not be read is read once more before it is replaced, for another program
+   * may have held it for a moment: `late` is then given its content, to put the changes made since on top. One that still
+   * does not read is set aside.
+   */
+  save(state: () => unknown, late: (content: unknown) => void): void {
+    if (this.#unread) {
+      const again = this.load()
+      if ('content' in again) late(again.content)
+      if ('error' in again) renameSync(this.#file, `${this.#file}.unreadable`)
+      this.#unread = false
+    }
+    writeWhole(this.#file, `${JSON.stringify(state(), null, 2)}\n`)
+  }
+}
