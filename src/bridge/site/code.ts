@@ -1,8 +1,9 @@
 import { isRpcId, MAX_SEND_BYTES, readWorkspaceId, utf8Length } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import { isRecord, recordOf } from '../../shared/core/json.ts'
+import type { CodeApi } from '../../shared/site/kivoAI.ts'
 import { CODE_BRIDGE_VERSION } from '../../shared/site/siteBridge.ts'
-import { ask, type Family, hear, order, tell, textOr } from './members.ts'
+import { ask, type FamilyOf, hear, order, tell, textOr } from './members.ts'
 import { panelsFamily } from './panels.ts'
 import { previewFamily } from './preview.ts'
 
@@ -66,7 +67,7 @@ function readAddedText(message: unknown) {
 }
 
 /** What the site's Code page does with the local coding agent. */
-export const codeFamily: Family = {
+export const codeFamily: FamilyOf<CodeApi> = {
   version: CODE_BRIDGE_VERSION,
   approvalsInApp: true,
   confirmsSessionDelete: true,

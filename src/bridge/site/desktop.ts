@@ -1,7 +1,8 @@
 import { DESKTOP_IPC, SITE } from '../../shared/channels.ts'
 import { isRecord } from '../../shared/core/json.ts'
+import type { DesktopApi } from '../../shared/site/kivoAI.ts'
 import { type BridgeConfig, DESKTOP_BRIDGE_VERSION, TITLE_BAR_VERSION } from '../../shared/site/siteBridge.ts'
-import { ask, type Family, hearSilently, order, tell, textOr } from './members.ts'
+import { ask, type FamilyOf, hearSilently, order, tell, textOr } from './members.ts'
 
 const MAX_STEP_NAME = 32
 /** The JSON text of what a page declares for the title strip. */
@@ -20,14 +21,14 @@ function declaration(state: unknown) {
 }
 
 /** The page's part of the application's title strip. */
-const titleBar: Family = {
+const titleBar: FamilyOf<NonNullable<DesktopApi['titleBar']>> = {
   version: TITLE_BAR_VERSION,
   set: tell(SITE.titleBar, declaration),
   onAction: hearSilently(SITE.titleAction, (action) => (isRecord(action) ? [action] : undefined)),
 }
 
 /** What the site does with the computer and with the application itself. */
-export function desktopFamily({ os, surface }: Pick<BridgeConfig, 'os' | 'surface'>): Family {
+export function desktopFamily({ os, surface }: Pick<BridgeConfig, 'os' | 'surface'>): FamilyOf<DesktopApi> {
   return {
     version: DESKTOP_BRIDGE_VERSION,
     surface,

@@ -1,3 +1,4 @@
+import type { Answers } from '../../shared/site/kivoAI.ts'
 import type { Crossing, PageMember } from './world.ts'
 
 /**
@@ -7,11 +8,13 @@ import type { Crossing, PageMember } from './world.ts'
 
 type Payload = (...args: unknown[]) => unknown
 
-export interface Request extends Omit<PageMember, 'member'> {
+export interface Request<Answer = unknown> extends Omit<PageMember, 'member'> {
   readonly way: 'ask'
   readonly channel: string
   readonly payload: Payload
   readonly gives: 'value' | 'nothing' | 'reply'
+  /** Never there: by it the compiler holds a member to what its channel answers. */
+  readonly answer?: Answer
 }
 
 export interface Telling extends Omit<PageMember, 'member'> {
@@ -40,6 +43,17 @@ export interface Family {
   readonly [name: string]: string | number | boolean | readonly string[] | Member | Family
 }
 
+/** What must be written down for a family of `KivoAI`: each of its members, with the channel that gives its answer. */
+export type FamilyOf<Api> = Family & {
+  readonly [Name in keyof Api]: NonNullable<Api[Name]> extends (...args: never[]) => Promise<infer Answer>
+    ? Request<Answer>
+    : NonNullable<Api[Name]> extends (...args: never[]) => unknown
+      ? Telling | Hearing | Local
+      : Api[Name] extends string | number | boolean | readonly string[] | undefined
+        ? Api[Name]
+        : FamilyOf<NonNullable<Api[Name]>>
+}
+
 const nothing = () => undefined
 
 function takes(payload: Payload, ways: readonly Crossing[]): readonly Crossing[] {
@@ -47,12 +61,20 @@ function takes(payload: Payload, ways: readonly Crossing[]): readonly Crossing[]
 }
 
 /** A request that resolves with the value of the answer. */
-export function ask(channel: string, payload: Payload = nothing, ...ways: Crossing[]): Request {
+export function ask<Channel extends keyof Answers>(
+  channel: Channel,
+  payload: Payload = nothing,
+  ...ways: Crossing[]
+): Request<Answers[Channel]> {
   return { way: 'ask', takes: takes(payload, ways), channel, payload, gives: 'value' }
 }
 
+type NothingAnswered = {
+  [Channel in keyof Answers]: Answers[Channel] extends undefined ? Channel : never
+}[keyof Answers]
+
 /** A request that resolves with nothing. */
-export function order(channel: string, payload: Payload = nothing, ...ways: Crossing[]): Request {
+export function order(channel: NothingAnswered, payload: Payload = nothing, ...ways: Crossing[]): Request<undefined> {
   return { ...ask(channel, payload, ...ways), gives: 'nothing' }
 }
 

@@ -1,7 +1,8 @@
 import { isRecord, recordOf } from '../../shared/core/json.ts'
 import { toNumber } from '../../shared/core/payload.ts'
 import { CODE_PANELS_IPC, PANELS_VERSION } from '../../shared/panels/channels.ts'
-import { ask, type Family, hear, order, tell, textOr } from './members.ts'
+import type { PanelsApi } from '../../shared/site/kivoAI.ts'
+import { ask, type FamilyOf, hear, order, tell, textOr } from './members.ts'
 
 const MAX_ACCEPTS = 16
 const MAX_ACCEPT_NAME = 32
@@ -46,7 +47,7 @@ function openFile(connId: unknown, path: unknown, options: unknown) {
 }
 
 /** The panels that the application lays over the Code page. */
-export const panelsFamily: Family = {
+export const panelsFamily: FamilyOf<PanelsApi> = {
   version: PANELS_VERSION,
   mount: ask(CODE_PANELS_IPC.mount, mount, 'rect'),
   setBounds: tell(

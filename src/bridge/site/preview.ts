@@ -1,6 +1,7 @@
 import { isRecord } from '../../shared/core/json.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
-import { ask, type Family, hear, order, tell, textOr } from './members.ts'
+import type { PreviewApi } from '../../shared/site/kivoAI.ts'
+import { ask, type FamilyOf, hear, order, tell, textOr } from './members.ts'
 
 const preview = (previewId: unknown) => ({ previewId })
 
@@ -10,7 +11,7 @@ function readEvent(message: unknown) {
 }
 
 /** The previews that the application lays over the Code page. It passes everything on: their manager decides. */
-export const previewFamily: Family = {
+export const previewFamily: FamilyOf<PreviewApi> = {
   show: ask(PREVIEW_IPC.show, (options) => options),
   setBounds: tell(PREVIEW_IPC.setBounds, (previewId, bounds) => ({ previewId: textOr(previewId), bounds })),
   navigate: order(PREVIEW_IPC.navigate, (previewId, target) => ({ previewId, target })),

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import * as channels from '../../shared/channels.ts'
 import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
+import { PanelError } from '../../shared/panels/contract.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { asWritten } from '../../shared/texts/language.ts'
 import type { Application } from '../application.ts'
@@ -12,7 +13,7 @@ import { registerRoutes } from './routes.ts'
 import { registerSiteRoutes } from './site.ts'
 
 const { CODE_IPC, DESKTOP_IPC } = channels
-const [ASK, TELL] = [CODE_IPC.stop, CODE_IPC.send]
+const [ASK, TELL, PLAIN] = [CODE_IPC.stop, CODE_IPC.send, channels.SITE.authSession]
 
 const strangers: readonly Partial<Message>[] = [
   { sender: 20 },
@@ -27,10 +28,10 @@ test('only the main frame of a page of the site is served, and every refusal rea
   const seen: unknown[] = []
   ipc.handle(ASK, { run: () => seen.push('asked') })
   ipc.on(TELL, { run: () => seen.push('told') })
-  ipc.handlePlainly('plain', 'no', { run: () => `${seen.push('plain')}` })
+  ipc.handlePlainly(PLAIN, { outcome: 'error' }, { run: () => ({ outcome: seen.push('plain') ? 'closed' : 'error' }) })
   for (const stranger of strangers) {
     assert.deepEqual(await ask(ASK, stranger), { ok: false, code: 'refused', message: 'Demande refusée.' })
-    assert.equal(await ask('plain', stranger), 'no')
+    assert.deepEqual(await ask(PLAIN, stranger), { outcome: 'error' })
     tell(TELL, stranger)
   }
   assert.deepEqual(seen, [])
@@ -67,6 +68,15 @@ test('a failure that nobody foresaw tells the page nothing of itself', async () 
   const { ipc, ask } = testIpc('en')
   ipc.handle(ASK, { run: () => Promise.reject(Object.assign(new Error('/home/me/secret'), { code: 'ENOENT' })) })
   assert.deepEqual(await ask(ASK), { ok: false, code: 'error', message: 'Something went wrong.' })
+})
+
+test('what a panel refuses reaches the site in the language of the interface', async () => {
+  const { ipc, ask } = testIpc('en')
+  ipc.handle(ASK, {
+    run: () => Promise.reject(new PanelError('Chemin refusé : il n’est pas dans le dossier du projet.')),
+  })
+  const message = 'Path refused: it is not in the project folder.'
+  assert.deepEqual(await ask(ASK), { ok: false, code: 'panel', message })
 })
 
 test('an error page in place of the site’s does not colour the application', () => {

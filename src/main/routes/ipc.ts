@@ -106,7 +106,11 @@ export class Ipc {
   }
 
   /** A request of the site's pages that is answered with its value alone, and with `refusal` in place of any refusal. */
-  handlePlainly<Value, Answer>(channel: string, refusal: Answer, steps: Steps<Value, Answer>): void {
+  handlePlainly<Channel extends keyof Answers, Value = undefined>(
+    channel: Channel,
+    refusal: Answers[Channel],
+    steps: Steps<Value, Answers[Channel]>,
+  ): void {
     this.#deps.handle(channel, async (message) => {
       try {
         return this.#fromSite(message) ? await take(steps, message) : refusal

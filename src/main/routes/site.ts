@@ -42,7 +42,7 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
     application.codePanels?.applyTheme()
   }
 
-  ipc.handlePlainly<string, AuthOutcome>(
+  ipc.handlePlainly(
     SITE.authSession,
     { outcome: 'error' },
     { read: readUrlPayload, person: mayOpen, run: (address, { sender }) => signIn(address, sender) },

@@ -1,12 +1,13 @@
-import { frenchSpaces } from '../texts/language.ts'
+import { CodedError } from '../core/codedError.ts'
+import { asWritten, frenchSpaces } from '../texts/language.ts'
 import type { TextEncoding } from './text.ts'
 
-/** The refusal of a panel operation: a French message that the person reads unchanged. Other errors never reach them. */
-export class PanelError extends Error {
+/** The refusal of a panel operation: a French message, which the panels show as it is. Other errors never reach them. */
+export class PanelError extends CodedError<'panel'> {
   override readonly name = 'PanelError'
 
   constructor(message: string) {
-    super(frenchSpaces(message))
+    super('panel', asWritten(frenchSpaces(message)))
   }
 }
 

@@ -1,5 +1,5 @@
 import type { CodeExitInfo, FolderView, RpcId } from '../agent/codeBridge.ts'
-import type { CODE_IPC, DESKTOP_IPC } from '../channels.ts'
+import type { AuthOutcome, CODE_IPC, DESKTOP_IPC, SITE } from '../channels.ts'
 import type { DesktopPatch, DesktopSettingsView, SetupStep } from '../core/desktopSettings.ts'
 import type { JsonRecord } from '../core/json.ts'
 import type { QuietHours } from '../core/settingsGuard.ts'
@@ -72,6 +72,9 @@ export interface UpdateStatus {
 
 /** The value of each request, by its channel; `undefined` where the page gets none. */
 export interface Answers {
+  /** The one answer that comes without an envelope. */
+  [SITE.authSession]: AuthOutcome
+
   [CODE_IPC.status]: CodeStatus
   [CODE_IPC.signIn]: { signedIn: boolean }
   [CODE_IPC.signOut]: { signedIn: boolean }
@@ -143,6 +146,17 @@ type Listen<Args extends unknown[]> = (listener: (...args: Args) => void) => () 
 /** The agents of this computer, for the site's Code page. */
 export interface CodeApi {
   readonly version: number
+  /** The application asks the person itself, and the page shows no question of its own: */
+  readonly approvalsInApp: true
+  readonly confirmsSessionDelete: true
+  readonly announcesQuestions: true
+  readonly confirmsCodeSettings: true
+  /** What it can do beyond the first version: */
+  readonly followsWorkspace: true
+  readonly trustsFolders: true
+  readonly forgetsFolders: true
+  readonly sharesRemote: true
+
   status: Ask<typeof CODE_IPC.status>
   signIn: Ask<typeof CODE_IPC.signIn>
   signOut: Ask<typeof CODE_IPC.signOut>
@@ -271,7 +285,7 @@ export interface KivoAI {
   readonly appVersion: string
   readonly capabilities: readonly string[]
   openExternal(address: string): void
-  openAuthSession(address: string): Promise<{ outcome: 'return'; url: string } | { outcome: 'closed' | 'error' }>
+  openAuthSession: Ask<typeof SITE.authSession, [address: string]>
   setBadge(count: number): void
   appHydrated(): void
   readonly code: CodeApi
