@@ -1,19 +1,6 @@
+import type { CodeStatus } from '../../shared/site/kivoAI.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { kivoLogout, type LauncherCommand, readKivoStatus } from './kivoLauncher.ts'
-
-/** What the Code page and the welcome assistant learn of the agent. */
-export type CodeStatus =
-  | { installed: false; signedIn: false }
-  | { installed: true; signedIn: false; updateRequired: false }
-  | {
-      installed: true
-      version: string
-      updateRequired: boolean
-      signedIn: boolean
-      account?: string
-      accountId?: string
-      cliStatus?: string
-    }
 
 export interface AgentAccountDeps {
   findKivo(): LauncherCommand | null

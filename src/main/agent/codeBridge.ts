@@ -1,5 +1,6 @@
 import type { FolderView, RpcId } from '../../shared/agent/codeBridge.ts'
-import { AgentAccount, type CodeStatus } from './account.ts'
+import type { CodeStatus } from '../../shared/site/kivoAI.ts'
+import { AgentAccount } from './account.ts'
 import * as activity from './activity.ts'
 import { type Bridge, type CodeBridgeDeps, newBridge } from './connections.ts'
 import * as changes from './folderChanges.ts'
