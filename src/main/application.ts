@@ -1,8 +1,11 @@
-import type { BaseWindow, ContextMenuParams, Input, Session, WebContents } from 'electron'
+import type { BaseWindow, ContextMenuParams, Input, MenuItemConstructorOptions, Session, WebContents } from 'electron'
 
+import type { DesktopPatch, DesktopSettingsView } from '../shared/core/desktopSettings.ts'
 import type { JsonRecord } from '../shared/core/json.ts'
+import type { SettingKey } from '../shared/core/settings.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
+import type { PinnedChat } from '../shared/system/pinned.ts'
 import type { Lang } from '../shared/texts/language.ts'
 import type { RecordingLight } from '../shared/windows/localPage.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
@@ -35,6 +38,7 @@ import { type Platform, platform } from './system/platform.ts'
 import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
+import type { RemoteIndicator } from './windows/options.ts'
 import { WindowRegistry } from './windows/registry.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
@@ -118,16 +122,48 @@ export class Application {
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  tray?: { readonly available: boolean; rebuild(): void; setBadge(count: number): void; destroy(): void }
+  tray?: {
+    /** The person can bring the application back by it. */
+    readonly available: boolean
+    rebuild(): void
+    setActivity(line: string | null): void
+    setBadge(count: number): void
+    setRemote(state: RemoteIndicator['state']): void
+    setUpdateReady(version: string): void
+    destroy(): void
+  }
   menus?: {
     refresh(): void
     popup(window: MainWindow, x: number, y: number): void
     showContextMenu(contents: WebContents, params: ContextMenuParams, options: ContextMenuOptions): void
   }
+  /** The menus of the application's icon: Jump List, Dock, and the tray's pinned chats. */
+  iconMenu?: {
+    apply(): void
+    setPinned(list: readonly PinnedChat[]): void
+    trayItems(): MenuItemConstructorOptions | undefined
+  }
+  /** Where every change of a setting takes effect. */
+  settingsFlow?: {
+    view(): DesktopSettingsView
+    /** Fails with a `CodedError`. */
+    apply(patch: DesktopPatch): Promise<void>
+    /** A change from a menu; it never fails. */
+    applyFromMenu(key: SettingKey, value: unknown): Promise<void>
+  }
   shortcuts?: { sync(): void; release(): void }
+  /** The windows with the version, the licences and the shortcuts. */
+  about?: { open(): void; licenses(): void; shortcuts(): void; contact(): void }
   updater?: { readonly readyVersion: string | undefined; readonly installsOnQuit: boolean; install(): void }
-  background?: { readonly updateReady: string | undefined; forget(owner: number): void }
-  keepAwake?: { release(): void }
+  background?: {
+    /** The version of an update that the person was told of. */
+    readonly announcedUpdate: string | undefined
+    updateReady(version: string): void
+    /** False when the page's list does not read. */
+    update(page: number, list: unknown): boolean
+    forget(page: number): void
+  }
+  keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
   quickWindow?: {
     readonly window: BaseWindow | undefined
     isQuickSite(id: number): boolean

@@ -7,7 +7,16 @@ import { start } from '../../src/main/start.ts'
 launch((launched) => {
   const application = start(launched)
   if (process.env.STORY_TRAY) {
-    application.tray = { available: true, rebuild() {}, setBadge() {}, destroy: () => console.log('tray: gone') }
+    const nothing = () => {}
+    application.tray = {
+      available: true,
+      rebuild: nothing,
+      setActivity: nothing,
+      setBadge: nothing,
+      setRemote: nothing,
+      setUpdateReady: nothing,
+      destroy: () => console.log('tray: gone'),
+    }
   }
   Object.defineProperty(application.codeBridge, 'busy', { value: true })
   Object.assign(application.codeBridge, {

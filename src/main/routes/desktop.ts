@@ -34,7 +34,7 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
       appVersion: context.appVersion,
       platform: platformName(process.platform),
       [RUNTIME_NAME]: process.versions[RUNTIME_NAME] ?? '',
-      updateReady: application.background?.updateReady ?? null,
+      updateReady: application.background?.announcedUpdate ?? null,
     }),
   })
   ipc.handle(DESKTOP_IPC.setQuietHours, {
