@@ -52,7 +52,15 @@ async function buildPages(out: string, folder: string): Promise<void> {
     const beside = pages.map((page) => page.replace(/\.html$/, ending)).filter((file) => existsSync(file))
     const entryPoints = named([...beside, ...sources(`src/${folder}/*-boot${ending}`)])
     if (Object.keys(entryPoints).length === 0) continue
-    await bundle({ ...common, entryPoints, outdir: target, format: 'iife', platform: 'browser' })
+    await bundle({
+      ...common,
+      entryPoints,
+      outdir: target,
+      format: 'iife',
+      platform: 'browser',
+      loader: { '.woff2': 'file' },
+      assetNames: 'fonts/[name]',
+    })
   }
 }
 
