@@ -121,6 +121,16 @@ class App extends EventEmitter {
     return { openAtLogin: false, wasOpenedAtLogin: false }
   }
 
+  /** There is no launcher here that could show it. */
+  setBadgeCount(_count?: number): boolean {
+    return false
+  }
+
+  /** Links of a scheme lead to an installed program, and this one is none. */
+  setAsDefaultProtocolClient(_protocol: string, _path?: string, _args?: string[]): boolean {
+    return false
+  }
+
   getPreferredSystemLanguages(): string[] {
     return systemLanguages()
   }

@@ -15,7 +15,8 @@ const OURS: Record<string, string> = {
 }
 
 /** What the application calls on other systems alone. */
-const ELSEWHERE = /'(isInApplicationsFolder|moveToApplicationsFolder|dock|askForMediaAccess|getMediaAccessStatus)'/
+const ELSEWHERE =
+  /'(setLoginItemSettings|setOverlayIcon|isInApplicationsFolder|moveToApplicationsFolder|dock|askForMediaAccess|getMediaAccessStatus)'/
 
 /** The names that the application and this runtime import from Electron. */
 function importedNames(): Set<string> {

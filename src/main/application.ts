@@ -1,8 +1,6 @@
 import type { BaseWindow, ContextMenuParams, Input, MenuItemConstructorOptions, Session, WebContents } from 'electron'
 
-import type { DesktopPatch, DesktopSettingsView } from '../shared/core/desktopSettings.ts'
 import type { JsonRecord } from '../shared/core/json.ts'
-import type { SettingKey } from '../shared/core/settings.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { PinnedChat } from '../shared/system/pinned.ts'
@@ -15,11 +13,13 @@ import { Badge } from './app/badge.ts'
 import { DevicePermissions } from './app/devicePermissions.ts'
 import { ExplorerEntries } from './app/explorerEntries.ts'
 import { FolderOpening } from './app/folderOpening.ts'
+import { GlobalShortcuts } from './app/globalShortcuts.ts'
 import { KivoPlaces } from './app/kivoPlaces.ts'
 import { Lifecycle } from './app/lifecycle.ts'
 import { Links } from './app/links.ts'
 import { MeetingNotes } from './app/meetingNotes.ts'
 import { MoveOffer } from './app/moveOffer.ts'
+import { SettingsFlow } from './app/settingsFlow.ts'
 import { SiteLanguage } from './app/siteLanguage.ts'
 import { SitePages } from './app/sitePages.ts'
 import { WindowKeys } from './app/windowKeys.ts'
@@ -29,11 +29,14 @@ import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
 import type { SettingsStore } from './core/settingsStore.ts'
+import { ShortcutSlots } from './core/shortcutSlots.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
+import { applyBadge } from './system/badge.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
+import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
 import { type Platform, platform } from './system/platform.ts'
 import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
@@ -108,6 +111,12 @@ export class Application {
   readonly meetingNotes: MeetingNotes
   readonly moveOffer: MoveOffer
   readonly explorerEntries: ExplorerEntries
+  readonly settingsFlow: SettingsFlow
+  readonly shortcuts: GlobalShortcuts
+
+  readonly shortcutSlots = new ShortcutSlots(platform.globalShortcut)
+  readonly applyBadge = applyBadge
+  readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
 
   readonly windows: WindowRegistry<MainWindow>
   readonly leave: LeaveQuestions<MainWindow>
@@ -143,18 +152,20 @@ export class Application {
     setPinned(list: readonly PinnedChat[]): void
     trayItems(): MenuItemConstructorOptions | undefined
   }
-  /** Where every change of a setting takes effect. */
-  settingsFlow?: {
-    view(): DesktopSettingsView
-    /** Fails with a `CodedError`. */
-    apply(patch: DesktopPatch): Promise<void>
-    /** A change from a menu; it never fails. */
-    applyFromMenu(key: SettingKey, value: unknown): Promise<void>
-  }
-  shortcuts?: { sync(): void; release(): void }
   /** The windows with the version, the licences and the shortcuts. */
   about?: { open(): void; licenses(): void; shortcuts(): void; contact(): void }
-  updater?: { readonly readyVersion: string | undefined; readonly installsOnQuit: boolean; install(): void }
+  updater?: {
+    readonly readyVersion: string | undefined
+    readonly installsOnQuit: boolean
+    install(): void
+    setEnabled(on: boolean): void
+  }
+  /** The agent's own updates. */
+  agentUpdates?: { check(reason: string): Promise<unknown> }
+  /** The mode in which the agent asks for nothing. */
+  unrestricted?: { toggle(on: boolean): Promise<void> }
+  /** The person's other programs that can open a folder. */
+  openers?: { readonly editors: readonly string[] }
   background?: {
     /** The version of an update that the person was told of. */
     readonly announcedUpdate: string | undefined
@@ -164,12 +175,17 @@ export class Application {
     forget(page: number): void
   }
   keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
+  /** What goes to the quick window from elsewhere. */
+  quickHandOver?: { capture(): void; clipboard(): void }
   quickWindow?: {
     readonly window: BaseWindow | undefined
+    readonly siteContentsId: number | undefined
     isQuickSite(id: number): boolean
     isQuickBar(id: number): boolean
     show(pending?: { text?: string }): void
+    toggle(): void
     hide(): void
+    applyAlwaysOnTop(): void
     reload(): void
     pushBar(): void
     applyTheme(): void
@@ -191,11 +207,19 @@ export class Application {
   meetings?: {
     readonly light: RecordingLight | null
     stopRecording(): void
+    /** Puts the light on the window's taskbar button where there is one; false otherwise. */
+    overlay(window: MainWindow): boolean
     pageGone(owner: number): void
   }
   kivoBotPc?: { shutdown(): void; killNow(): void }
-  dictation?: { onKeyUp(press: Input): void }
-  onboarding?: { gestureSeen(gesture: 'palette'): void }
+  dictation?: { onKeyUp(press: Input): void; start(fromShortcut: boolean): void }
+  onboarding?: {
+    /** It opens without being asked at this start. */
+    readonly opensByItself: boolean
+    /** The person wants the application's links to lead to it. */
+    readonly protocolWanted: boolean
+    gestureSeen(gesture: 'palette' | 'quick'): void
+  }
 
   constructor(context: AppContext) {
     this.context = context
@@ -213,6 +237,8 @@ export class Application {
     this.meetingNotes = new MeetingNotes(this)
     this.moveOffer = new MoveOffer(this)
     this.explorerEntries = new ExplorerEntries(this)
+    this.settingsFlow = new SettingsFlow(this)
+    this.shortcuts = new GlobalShortcuts(this)
 
     this.windows = new WindowRegistry((start) => createMainWindow(this, start))
     this.leave = new LeaveQuestions(leaveQuestionsDeps(this))

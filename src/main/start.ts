@@ -15,7 +15,8 @@ import { registerQuit } from './quit.ts'
 import { Ipc } from './routes/ipc.ts'
 import { registerRoutes } from './routes/routes.ts'
 import { setupSiteSession } from './site/siteSession.ts'
-import { launchedHidden } from './system/launchAtLogin.ts'
+import { registerLinkScheme } from './system/linkScheme.ts'
+import { launchedHidden } from './system/loginItem.ts'
 import { serveShell } from './system/shellPages.ts'
 import { migrateRecentFolders } from './trust/folderTrust.ts'
 import { watchNetworkDrives, watchNetworkMounts } from './trust/networkLocations.ts'
@@ -51,6 +52,7 @@ export function start(launched: Launched): Application {
   const { codeBridge, explorerEntries, folderTrust, moveOffer, trustedFolders, windows } = application
   setupSiteSession(context.siteSession, siteSessionOptions(application))
   takeOverTrust(application)
+  readLoginItem(application)
   folderTrust.onChange(() => {
     codeBridge.trustChanged()
     application.codePanels?.trustChanged()
@@ -64,7 +66,9 @@ export function start(launched: Launched): Application {
   windows.open('/', { prelude: gateUrl, hidden: startsHidden(application) })
   tellReducedTrust(application)
   registerRoutes(new Ipc(ipcDeps(application)), application)
+  application.shortcuts.start()
   explorerEntries.start()
+  if (application.onboarding?.protocolWanted ?? true) void registerLinkScheme()
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => application.lifecycle.showMain()
@@ -87,6 +91,15 @@ function takeOverTrust({ context: { settings }, folderTrust }: Application): voi
   const recent = settings.get().codeFolders.map(({ path }) => path)
   const taken = migrateRecentFolders(folderTrust, record, recent)
   if (taken.length > 0) log.info('confiance des dossiers : dossiers récents repris', taken.length)
+}
+
+/** On two systems the person can change the start at login in the system's own settings. */
+function readLoginItem({ context: { installed, settings }, login }: Application): void {
+  if (!installed || process.platform === 'linux') return
+  try {
+    const on = login.read()
+    if (on !== settings.get().launchAtLogin) settings.set('launchAtLogin', on, { quiet: true })
+  } catch {}
 }
 
 function settleContext({ installed, site }: Launched): AppContext {

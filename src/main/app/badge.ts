@@ -1,3 +1,4 @@
+import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 
 /** The site's number of unread conversations, wherever the system has a place for it. */
@@ -15,7 +16,19 @@ export class Badge {
   }
 
   refresh(): void {
-    const { context, tray } = this.#application
-    tray?.setBadge(context.settings.get().badge ? this.#count : 0)
+    const { applyBadge, context, meetings, tray, windows } = this.#application
+    const { lang, settings } = context
+    const count = settings.get().badge ? this.#count : 0
+    tray?.setBadge(count)
+    for (const window of windows.all) {
+      // The taskbar button has one place, and the light of a recording comes first.
+      if (meetings?.overlay(window)) continue
+      void applyBadge(
+        count,
+        window.win,
+        (text) => window.badgeImage(text),
+        (n) => t(lang, 'tray.tooltipBadge', { count: n }),
+      )
+    }
   }
 }

@@ -34,8 +34,6 @@ const ABSENT = [
   DESKTOP_IPC.quickHide,
   DESKTOP_IPC.quickContinue,
   DESKTOP_IPC.quickTakePending,
-  DESKTOP_IPC.settingsGet,
-  DESKTOP_IPC.settingsSet,
   DESKTOP_IPC.checkUpdates,
   DESKTOP_IPC.setActivity,
   DESKTOP_IPC.setPinned,

@@ -12,7 +12,7 @@ import { BridgeError, type Check, type Ipc, refused } from './ipc.ts'
 
 /** The desktop features that the site's pages may ask for. */
 export function registerDesktopRoutes(ipc: Ipc, application: Application, checks: Checks): void {
-  const { context, folders, gestures, pages, quietHours, trustedFolders, windows } = application
+  const { context, folders, gestures, pages, quietHours, settingsFlow, trustedFolders, windows } = application
   const clickedToOpen: Check = ({ sender }) => {
     if (gestures.recent(sender) && pages.mayOpen(sender)) return
     log.warn('nouvelle fenêtre refusée : aucun geste récent de la personne dans la page')
@@ -36,6 +36,10 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
       [RUNTIME_NAME]: process.versions[RUNTIME_NAME] ?? '',
       updateReady: application.background?.announcedUpdate ?? null,
     }),
+  })
+  ipc.handle(DESKTOP_IPC.settingsGet, { run: () => settingsFlow.view() })
+  ipc.handle(DESKTOP_IPC.settingsSet, {
+    run: (_, { payload, sender }) => settingsFlow.changeFromPage(payload, sender),
   })
   ipc.handle(DESKTOP_IPC.setQuietHours, {
     read: (payload) => readQuietHours(payload, Date.now()),

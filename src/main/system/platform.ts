@@ -4,6 +4,7 @@ import {
   BrowserWindow,
   clipboard,
   dialog,
+  globalShortcut,
   Menu,
   type MenuItemConstructorOptions,
   type OpenDialogOptions,
@@ -17,6 +18,7 @@ import type { NativeQuestion } from '../core/native.ts'
 
 /** What the application asks of the platform by a plain call. A test gives the record its own. */
 export const platform = {
+  globalShortcut,
   quit: () => app.quit(),
 
   /** The address that a page shows; "" when it is gone. */

@@ -40,10 +40,12 @@ export function createMainWindow(application: Application, start: WindowStart): 
     onSitePageGone: (owner) => windowWork.forgetPage(owner),
     onFocus: () => {
       windows.lastFocused = window
-      application.shortcuts?.sync()
+      application.shortcuts.sync()
     },
     onClosed: () => {
       windows.remove(window)
+      // A closed settings page no longer keeps the shortcuts at rest, even when no other window takes the keyboard.
+      application.shortcuts.sync()
       application.menus?.refresh()
     },
   })
@@ -64,7 +66,7 @@ function follow(application: Application, window: MainWindow): void {
 
   // A window that its close button hides has its site turned off.
   win.on('show', () => site.setVisible(true))
-  const syncShortcuts = () => application.shortcuts?.sync()
+  const syncShortcuts = () => application.shortcuts.sync()
   win.on('blur', syncShortcuts)
   site.webContents.on('did-navigate', syncShortcuts)
   site.webContents.on('did-navigate-in-page', syncShortcuts)

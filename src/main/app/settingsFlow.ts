@@ -1,0 +1,279 @@
+import { setTimeout as wait } from 'node:timers/promises'
+
+import { SITE } from '../../shared/channels.ts'
+import { CodedError } from '../../shared/core/codedError.ts'
+import {
+  type DesktopPatch,
+  type DesktopSettingsView,
+  type PatchError,
+  permissionValue,
+  readDesktopPatch,
+  SHORTCUT_KEYS,
+  toDesktopSettings,
+} from '../../shared/core/desktopSettings.ts'
+import type { SettingKey, Settings } from '../../shared/core/settings.ts'
+import {
+  calmForSettingQuestion,
+  SETTING_QUESTION_WAIT_MS,
+  type SensitiveChange,
+  SettingAskPolicy,
+  sensitiveSettings,
+  tooManySensitive,
+} from '../../shared/core/settingsGuard.ts'
+import { type MessageKey, t } from '../../shared/texts/messages.ts'
+import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
+import type { Application } from '../application.ts'
+import { log } from '../core/log.ts'
+import { confirmOptions } from '../core/native.ts'
+
+const CALM_STEP_MS = 150
+
+const REFUSED: Readonly<Record<PatchError, MessageKey>> = {
+  invalid: 'settings.invalid',
+  unavailable: 'settings.unavailable',
+  shortcut_invalid: 'settings.shortcutInvalid',
+  shortcut_reserved: 'settings.shortcutReserved',
+  shortcut_editing: 'settings.shortcutEditing',
+  shortcut_altgr: 'settings.shortcutAltGr',
+  shortcut_weak: 'settings.shortcutWeak',
+  shortcut_same: 'settings.shortcutSame',
+}
+
+const NOT_ASKED = {
+  no_gesture: 'settings.noGesture',
+  refused_recently: 'settings.refusedRecently',
+  too_many: 'settings.tooMany',
+} as const
+
+/** Stored as they are, with nothing else to do. */
+const PLAIN = [
+  'startHidden',
+  'closeToTray',
+  'askWhereToSave',
+  'preferredEditor',
+  'notifyDone',
+  'notifyWait',
+  'notifyQuestion',
+  'notificationSound',
+] as const
+
+/** What a menu changes, by the name that the settings page has for it. */
+const FROM_MENU: Partial<Record<SettingKey, keyof DesktopPatch>> = {
+  quickShortcut: 'quickShortcut',
+  captureShortcut: 'captureShortcut',
+  clipboardShortcut: 'clipboardShortcut',
+  dictateShortcut: 'dictateShortcut',
+  pinnedTitles: 'pinnedTitles',
+  launchAtLogin: 'openAtLogin',
+  startHidden: 'startHidden',
+  closeToTray: 'closeToTray',
+  quickAlwaysOnTop: 'quickAlwaysOnTop',
+  notifications: 'notifications',
+  autoUpdate: 'autoUpdate',
+  askWhereToSave: 'askWhereToSave',
+  badge: 'badge',
+  keepAwake: 'keepAwake',
+  notificationSound: 'notificationSound',
+}
+
+/** Where every change of a setting takes effect, whoever asks for it: the settings page, a menu or the welcome assistant. */
+export class SettingsFlow {
+  readonly #application: Application
+  readonly #policy = new SettingAskPolicy()
+  /** The pages for which a question is being prepared or shown. */
+  readonly #asking = new Set<number>()
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  #now() {
+    const { context, explorerEntries } = this.#application
+    return toDesktopSettings(context.settings.get(), { explorerMenu: explorerEntries.value })
+  }
+
+  #refusal(code: string, key: MessageKey): CodedError {
+    return new CodedError(code, t(this.#application.context.lang, key))
+  }
+
+  /** The settings as the page shows them. */
+  view(): DesktopSettingsView {
+    const { folderTrust, openers, shortcuts } = this.#application
+    return {
+      ...this.#now(),
+      shortcutsTaken: shortcuts.taken,
+      editors: openers?.editors ?? [],
+      trustedFolders: folderTrust.list().length,
+      badgeSupported: process.platform !== 'linux',
+    }
+  }
+
+  /** A change that a page asks for. The person confirms what would weaken the application behind their back. */
+  async changeFromPage(payload: unknown, page: number): Promise<DesktopSettingsView> {
+    const before = this.#now()
+    const read = readDesktopPatch(payload, before)
+    if (!read.ok) throw this.#refusal(read.error, REFUSED[read.error])
+    const sensitive = sensitiveSettings(before, read.patch)
+    if (tooManySensitive(sensitive)) {
+      log.warn('réglages : plusieurs changements sensibles dans un appel, refusé sans question')
+      throw this.#refusal('invalid', 'settings.oneAtATime')
+    }
+    for (const change of sensitive) await this.#confirm(change, read.patch, page)
+    await this.apply(read.patch)
+    return this.view()
+  }
+
+  async #confirm(change: SensitiveChange, patch: DesktopPatch, page: number): Promise<void> {
+    const { approvals, gestures, pages } = this.#application
+    if (!pages.isInMainWindow(page)) throw this.#refusal('refused', 'settings.refused')
+    if (!pages.showsSettings(page)) {
+      log.warn('réglages : changement sensible refusé (hors de la page des réglages)')
+      throw this.#refusal('refused', 'settings.notHere')
+    }
+    if (this.#asking.has(page) || approvals.count(page) > 0) throw this.#refusal('busy', 'settings.busy')
+    const { setting } = change
+    const verdict = this.#policy.verdict(page, setting, gestures.lastAt(page), Date.now())
+    if (verdict !== 'ok') {
+      log.warn('réglages : changement sensible refusé sans question', verdict)
+      throw this.#refusal('refused', NOT_ASKED[verdict])
+    }
+    this.#asking.add(page)
+    try {
+      if (!(await this.#calm(page)) || approvals.count(page) > 0) {
+        log.warn('réglages : question non posée (la page n’a pas été calme, ou elle a changé)')
+        throw this.#refusal('refused', 'settings.notCalm')
+      }
+      this.#policy.asked(page)
+      const accepted = await this.#ask(change, patch, page)
+      this.#policy.answered(page, setting, accepted, Date.now())
+      if (!accepted) throw this.#refusal('refused', 'settings.refused')
+      log.info('réglages : changement sensible', setting, '(la page, confirmé dans l’appli)')
+    } finally {
+      this.#asking.delete(page)
+    }
+  }
+
+  #ask({ setting, title, body, ok }: SensitiveChange, patch: DesktopPatch, owner: number): Promise<boolean> {
+    const { approvals, context } = this.#application
+    const { lang } = context
+    const isShortcut = setting === 'clipboardShortcut' || setting === 'dictateShortcut'
+    const shortcut = isShortcut ? shortcutLabel(patch[setting], lang, process.platform) : ''
+    return approvals.setting({
+      owner,
+      setting,
+      title: t(lang, title, { shortcut }),
+      body: t(lang, body),
+      ok: t(lang, ok),
+    })
+  }
+
+  /** Waits until nobody types into the settings page. False when that does not come, or the page shows something else. */
+  async #calm(page: number): Promise<boolean> {
+    const { gestures, pages } = this.#application
+    const end = Date.now() + SETTING_QUESTION_WAIT_MS
+    for (;;) {
+      if (!pages.showsSettings(page)) return false
+      const now = Date.now()
+      if (calmForSettingQuestion(gestures.lastInputAt(page), now)) return true
+      if (now >= end) return false
+      await wait(CALM_STEP_MS)
+    }
+  }
+
+  /** Stores each setting and does at once what follows from it. */
+  async apply(patch: DesktopPatch): Promise<void> {
+    const application = this.#application
+    const { badge, context, explorerEntries, keepAwake, login, shortcuts } = application
+    const { settings } = context
+    const store = <Key extends SettingKey>(key: Key, value: Settings[Key] | undefined): value is Settings[Key] => {
+      if (value === undefined) return false
+      settings.set(key, value, { quiet: true })
+      return true
+    }
+
+    if (SHORTCUT_KEYS.some((key) => patch[key] !== undefined)) shortcuts.change(patch)
+    for (const key of SHORTCUT_KEYS) store(key, patch[key])
+    for (const key of PLAIN) store(key, patch[key])
+    if (store('pinnedTitles', patch.pinnedTitles)) application.iconMenu?.apply()
+    if (store('launchAtLogin', patch.openAtLogin)) login.set(patch.openAtLogin === true)
+    if (store('quickAlwaysOnTop', patch.quickAlwaysOnTop)) application.quickWindow?.applyAlwaysOnTop()
+    if (store('notifications', patch.notifications)) this.#tellNotifications()
+    if (store('autoUpdate', patch.autoUpdate)) application.updater?.setEnabled(patch.autoUpdate === true)
+    if (store('badge', patch.badge)) badge.refresh()
+    this.#storeAgentUpdates(patch.kivoCliAutoUpdate)
+    if (patch.microphone || patch.camera) {
+      const { sitePermissions } = settings.get()
+      store('sitePermissions', {
+        microphone: patch.microphone ? permissionValue(patch.microphone) : sitePermissions.microphone,
+        camera: patch.camera ? permissionValue(patch.camera) : sitePermissions.camera,
+      })
+    }
+    if (store('keepAwake', patch.keepAwake)) keepAwake?.refresh()
+    const { explorerMenu } = patch
+    try {
+      if (explorerMenu === undefined || explorerMenu === explorerEntries.value) return
+      if (!(await explorerEntries.set(explorerMenu))) throw this.#refusal('error', 'explorerMenu.failedBody')
+    } finally {
+      application.menus?.refresh()
+    }
+  }
+
+  /** Turned on, the agent looks for an update at once. */
+  #storeAgentUpdates(on: boolean | undefined, quiet = true): void {
+    if (on === undefined) return
+    const { agentUpdates, context } = this.#application
+    const was = context.settings.get().kivoCliAutoUpdate
+    context.settings.set('kivoCliAutoUpdate', on, { quiet })
+    if (on && !was) void agentUpdates?.check('réglage')
+  }
+
+  /** The site's own notifications follow the setting at once. */
+  #tellNotifications(): void {
+    const { context, platform, quickWindow, windows } = this.#application
+    const { notifications } = context.settings.get()
+    for (const page of [...windows.all.map(({ siteContentsId }) => siteContentsId), quickWindow?.siteContentsId]) {
+      if (page !== undefined) platform.send(page, SITE.settings, { notifications })
+    }
+  }
+
+  /** A change from a menu, made by the person in the application's own frame: no guard, and no failure for the menu. */
+  async applyFromMenu(key: SettingKey, value: unknown): Promise<void> {
+    const { context, menus, notifications, unrestricted } = this.#application
+    const { lang } = context
+    if (key === 'unrestrictedUnlocked') {
+      await unrestricted?.toggle(value === true)
+      menus?.refresh()
+      return
+    }
+    if (key === 'kivoCliAutoUpdate') {
+      this.#storeAgentUpdates(value === true, false)
+      return
+    }
+    const name = FROM_MENU[key]
+    if (!name || (name === 'pinnedTitles' && value === true && !(await this.#maySeeTitles()))) {
+      menus?.refresh()
+      return
+    }
+    try {
+      await this.apply({ [name]: value })
+    } catch (error) {
+      const body = error instanceof CodedError ? error.message : String(error)
+      notifications.notice({ title: t(lang, 'notify.shortcutTaken'), body, always: true })
+      menus?.refresh()
+    }
+  }
+
+  /** The titles of pinned chats show in the menu of the application's icon, to whoever stands before the screen. */
+  async #maySeeTitles(): Promise<boolean> {
+    const { context, platform, windows } = this.#application
+    const { lang, settings } = context
+    if (settings.get().pinnedTitles) return true
+    const question = confirmOptions(
+      t(lang, 'confirm.pinnedTitlesTitle'),
+      t(lang, 'confirm.pinnedTitlesBody'),
+      t(lang, 'confirm.yes'),
+      t(lang, 'approval.modeCancel'),
+    )
+    return (await platform.showQuestion(windows.current()?.win, question)) === 0
+  }
+}

@@ -1,0 +1,68 @@
+import { log } from './log.ts'
+
+export const SHORTCUT_SLOTS = ['quick', 'capture', 'clipboard', 'dictate'] as const
+export type ShortcutSlot = (typeof SHORTCUT_SLOTS)[number]
+
+/** The system's side: false when another program, or another slot, has the combination. */
+export interface SystemShortcuts {
+  register(accelerator: string, handler: () => void): boolean
+  unregister(accelerator: string): void
+}
+
+/** The keys that the application holds on the whole system, one combination for each slot. */
+export class ShortcutSlots {
+  readonly #system: SystemShortcuts
+  readonly #held = new Map<ShortcutSlot, string>()
+
+  constructor(system: SystemShortcuts) {
+    this.#system = system
+  }
+
+  #take(slot: ShortcutSlot, accelerator: string, handler: () => void): boolean {
+    try {
+      if (this.#system.register(accelerator, handler)) {
+        this.#held.set(slot, accelerator)
+        return true
+      }
+      log.warn('raccourci global déjà utilisé', slot, accelerator)
+    } catch (error) {
+      log.warn('raccourci global refusé', slot, accelerator, error)
+    }
+    return false
+  }
+
+  release(slot: ShortcutSlot): void {
+    const accelerator = this.#held.get(slot)
+    if (accelerator === undefined) return
+    this.#held.delete(slot)
+    try {
+      this.#system.unregister(accelerator)
+    } catch {}
+  }
+
+  releaseAll(): void {
+    for (const slot of SHORTCUT_SLOTS) this.release(slot)
+  }
+
+  /** Puts the combination in the slot, or clears it. When the system refuses, the slot keeps what it had. */
+  set(slot: ShortcutSlot, accelerator: string | null, handler: () => void): boolean {
+    const before = this.#held.get(slot)
+    if (accelerator !== null && before === accelerator) return true
+    this.release(slot)
+    if (accelerator === null || this.#take(slot, accelerator, handler)) return true
+    if (before !== undefined) this.#take(slot, before, handler)
+    return false
+  }
+
+  /** Whether the application could have that combination. */
+  isFree(accelerator: string): boolean {
+    if ([...this.#held.values()].includes(accelerator)) return true
+    try {
+      if (!this.#system.register(accelerator, () => {})) return false
+      this.#system.unregister(accelerator)
+      return true
+    } catch {
+      return false
+    }
+  }
+}

@@ -1,0 +1,59 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { APP_ID, PRODUCT_NAME, PROTOCOL } from '../../shared/config.ts'
+import type { Environment } from '../core/findPrograms.ts'
+
+/** The files by which Linux desktops know the application. */
+
+const FILE = `${APP_ID}.desktop`
+
+/** In the quotes of such a file these four keep their meaning only behind a backslash. */
+const quoted = (path: string) => `"${path.replace(/["\\$`]/g, '\\$&')}"`
+
+/** Has the desktop start the application when the person logs in. */
+export function autostartFile(env: Environment = process.env, home = homedir()): string {
+  return join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', FILE)
+}
+
+export function autostartEntry(launcher: string): string {
+  return [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${PRODUCT_NAME}`,
+    `Exec=${quoted(launcher)} --hidden`,
+    'X-GNOME-Autostart-enabled=true',
+    'Terminal=false',
+    '',
+  ].join('\n')
+}
+
+/** Has links of the application's scheme lead to it. An installed package brings such a file, an AppImage has none. */
+export function linkHandlerFile(env: Environment = process.env, home = homedir()): string {
+  return join(env.XDG_DATA_HOME || join(home, '.local/share'), 'applications', FILE)
+}
+
+export function linkHandlerEntry(launcher: string): string {
+  return [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${PRODUCT_NAME}`,
+    // A percent sign would begin one of the codes of this line.
+    `Exec=${quoted(launcher).replaceAll('%', '%%')} %u`,
+    `MimeType=x-scheme-handler/${PROTOCOL};`,
+    'NoDisplay=true',
+    'Terminal=false',
+    '',
+  ].join('\n')
+}
+
+export function writeEntry(file: string, content: string): void {
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, content)
+}
+
+export function removeEntry(file: string): void {
+  rmSync(file, { force: true })
+}
+
+export const LINK_HANDLER_NAME = FILE

@@ -1,0 +1,42 @@
+import { app } from 'electron'
+
+import { log } from '../core/log.ts'
+import { autostartEntry, autostartFile, removeEntry, writeEntry } from './desktopEntry.ts'
+import { launcherPath } from './launcher.ts'
+
+/** Given to the application by the system when it starts it at login. */
+export const HIDDEN_ARG = '--hidden'
+
+const onWindows = () => ({ path: launcherPath(), args: [HIDDEN_ARG] })
+
+/** Whether nobody asked to see the application: the system started it at login. */
+export function launchedHidden(argv: readonly string[]): boolean {
+  if (argv.includes(HIDDEN_ARG)) return true
+  if (process.platform !== 'darwin') return false
+  try {
+    return app.getLoginItemSettings().wasOpenedAtLogin
+  } catch {
+    return false
+  }
+}
+
+/** Has the system start the application at login, or not any more. */
+export function setLaunchAtLogin(on: boolean): void {
+  if (!app.isPackaged) {
+    log.info('lancement au démarrage ignoré en développement', on)
+    return
+  }
+  try {
+    if (process.platform !== 'linux') {
+      app.setLoginItemSettings({ openAtLogin: on, ...(process.platform === 'win32' && onWindows()) })
+    } else if (on) writeEntry(autostartFile(), autostartEntry(launcherPath()))
+    else removeEntry(autostartFile())
+  } catch (error) {
+    log.warn('lancement au démarrage non modifié', error)
+  }
+}
+
+/** What the system will do at login, on Windows and macOS. */
+export function readLaunchAtLogin(): boolean {
+  return app.getLoginItemSettings(process.platform === 'win32' ? onWindows() : undefined).openAtLogin
+}

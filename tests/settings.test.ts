@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { newFolder } from './folder.ts'
+import { startKivo } from './kivo.ts'
+import { soon } from './soon.ts'
+
+test('settings change at once, or when the person says yes, and shortcuts rest meanwhile', async (t) => {
+  const config = newFolder('settings')
+  const saved = () => JSON.parse(readFileSync(join(config, 'Kivo Desktop (développement)', 'settings.json'), 'utf8'))
+  const { kivo } = await startKivo(t, { config, refused: ['CommandOrControl+Shift+Space'] })
+  const told = async () => (await kivo.read()).notices.map(({ title }) => title)
+  await soon('a taken shortcut is told', async () => (await told()).includes('Raccourci indisponible'))
+  assert.equal(await kivo.system.shortcut('Alt+Space'), true)
+  assert.equal(await kivo.system.shortcut('CommandOrControl+Shift+Space'), false)
+
+  await kivo.press('Réglages')
+  await kivo.press('Kivo Desktop')
+  await soon('the shortcuts rest', async () => !(await kivo.system.shortcut('Alt+Space')))
+
+  const tick = { role: 'checkbox', name: 'Notifications' } as const
+  await kivo.press(tick)
+  await soon('a plain setting is kept', () => saved().notifications === false)
+
+  const login = { role: 'checkbox', name: 'Lancer au démarrage de l’ordinateur' } as const
+  await kivo.press(login)
+  await kivo.find('Lancer Kivo Desktop au démarrage de l’ordinateur ?')
+  await kivo.picture('/tmp/shots/setting.png')
+  await kivo.press({ role: 'button', name: 'Annuler' })
+  await kivo.gone('Lancer Kivo Desktop au démarrage de l’ordinateur ?')
+  assert.equal(saved().launchAtLogin, false)
+
+  await kivo.press('Nouvelle conversation')
+  await soon('the shortcuts are back', async () => await kivo.system.shortcut('Alt+Space'))
+})
