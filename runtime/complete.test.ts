@@ -14,9 +14,9 @@ const OURS: Record<string, string> = {
   WebFrameMain: 'frames.ts',
 }
 
-/** What the application calls on other systems alone. */
+/** What the application calls on other systems alone, or about spelling, which nobody checks here. */
 const ELSEWHERE =
-  /'(setLoginItemSettings|setOverlayIcon|isInApplicationsFolder|moveToApplicationsFolder|dock|askForMediaAccess|getMediaAccessStatus)'/
+  /'(replaceMisspelling|addWordToSpellCheckerDictionary|getJumpListSettings|setJumpList|setTitle|setLoginItemSettings|setOverlayIcon|isInApplicationsFolder|moveToApplicationsFolder|dock|askForMediaAccess|getMediaAccessStatus)'/
 
 /** The names that the application and this runtime import from Electron. */
 function importedNames(): Set<string> {

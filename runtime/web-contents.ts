@@ -6,6 +6,7 @@ import type { PageFrame } from './chromium/frame.ts'
 import { Page } from './chromium/page.ts'
 import type { PageOwner } from './chromium/page-owner.ts'
 import { deskChanged } from './desk-host.ts'
+import { edit } from './edit-commands.ts'
 import { later, raise, report } from './events.ts'
 import { frameMain, type WebFrameMain } from './frames.ts'
 import { NavigationHistory } from './history.ts'
@@ -15,6 +16,7 @@ import { nativeTheme } from './native-theme.ts'
 import { netErrorNumber } from './net-errors.ts'
 import type { MenuPlace } from './page/attend.ts'
 import type { FromPage } from './page/bridge.ts'
+import { copyImage, download } from './page-images.ts'
 import { answerScript, chooseFiles } from './page-questions.ts'
 import { decidePermission } from './permissions.ts'
 import { ownSchemes } from './protocol.ts'
@@ -331,6 +333,22 @@ export class WebContents extends EventEmitter {
     let value: unknown
     for (const { code } of scripts) value = await this.page.evaluateIn(`world ${world}`, code)
     return value
+  }
+
+  readonly undo = () => edit(this.page, 'undo')
+  readonly redo = () => edit(this.page, 'redo')
+  readonly cut = () => edit(this.page, 'cut')
+  readonly copy = () => edit(this.page, 'copy')
+  readonly paste = () => edit(this.page, 'paste')
+  readonly pasteAndMatchStyle = () => edit(this.page, 'pasteAndMatchStyle')
+  readonly selectAll = () => edit(this.page, 'selectAll')
+
+  copyImageAt(x: number, y: number): void {
+    copyImage(this.page, x, y).catch(report)
+  }
+
+  downloadURL(url: string): void {
+    download(this.page, url).catch(report)
   }
 
   async capturePage(): Promise<NativeImage> {

@@ -98,7 +98,8 @@ async function main(): Promise<number> {
   }
   await build()
   const site: DevSite = await (picture ? startSite() : startSite({ port: SITE_PORT }).catch(() => startSite()))
-  const env = devEnvironment(site)
+  // The desk shows the icons of programs, though no bus of a session tells of it.
+  const env = { ...devEnvironment(site), KIVOAI_DESKTOP_TRAY: '1' }
   const electron = electronProgram()
   try {
     if (picture) return await takeScreenshot(resolve(picture), args, env)

@@ -64,7 +64,7 @@ test('back asks only where it would end the page in which the agent works', asyn
 })
 
 test('with a tray the agent can finish out of sight, and the next start brings its window back', async (t) => {
-  const { kivo } = await startKivo(t, { main, env: { STORY_TRAY: '1' } })
+  const { kivo } = await startKivo(t, { main, env: { KIVOAI_DESKTOP_TRAY: '1' } })
   await kivo.find(FIELD)
   await kivo.key('Ctrl+N')
   await soon('two windows', async () => (await kivo.read()).windows.filter((one) => one.visible).length === 2)

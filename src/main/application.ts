@@ -1,13 +1,13 @@
-import type { BaseWindow, ContextMenuParams, Input, MenuItemConstructorOptions, Session, WebContents } from 'electron'
+import type { BaseWindow, Input, MenuItemConstructorOptions, Session } from 'electron'
 
 import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
-import type { PinnedChat } from '../shared/system/pinned.ts'
 import type { Lang } from '../shared/texts/language.ts'
 import type { RecordingLight } from '../shared/windows/localPage.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
+import { About } from './app/about.ts'
 import { AgentSignIn } from './app/agentSignIn.ts'
 import { Badge } from './app/badge.ts'
 import { DevicePermissions } from './app/devicePermissions.ts'
@@ -18,6 +18,7 @@ import { KivoPlaces } from './app/kivoPlaces.ts'
 import { Lifecycle } from './app/lifecycle.ts'
 import { Links } from './app/links.ts'
 import { MeetingNotes } from './app/meetingNotes.ts'
+import { Menus } from './app/menus.ts'
 import { MoveOffer } from './app/moveOffer.ts'
 import { SettingsFlow } from './app/settingsFlow.ts'
 import { SiteLanguage } from './app/siteLanguage.ts'
@@ -30,6 +31,9 @@ import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
 import type { SettingsStore } from './core/settingsStore.ts'
 import { ShortcutSlots } from './core/shortcutSlots.ts'
+import { appMenu } from './menus/appMenuBar.ts'
+import { IconMenu } from './menus/iconMenu.ts'
+import { AppTray } from './menus/tray.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
@@ -40,9 +44,10 @@ import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
 import { type Platform, platform } from './system/platform.ts'
 import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
+import { LocalWindow } from './windows/localWindow.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
-import type { RemoteIndicator } from './windows/options.ts'
 import { WindowRegistry } from './windows/registry.ts'
+import { aboutWindowOptions } from './wiring/about.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
 import { authSessionsDeps } from './wiring/authSessions.ts'
@@ -52,6 +57,7 @@ import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
+import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
 
@@ -68,18 +74,6 @@ export interface AppContext {
   readonly settings: SettingsStore
   readonly siteSession: Session
   readonly shellSession: Session
-}
-
-/** What the menu of a right click in a page of the site can do besides editing. */
-export interface ContextMenuOptions {
-  readonly lang: Lang
-  readonly allowedOrigins: readonly string[]
-  readonly devtools: boolean
-  readonly onCodePage: boolean
-  openExternal(address: string): void
-  askKivo(text: string): void
-  addToMessage(text: string): void
-  openInNewWindow(path: string): void
 }
 
 /**
@@ -114,6 +108,13 @@ export class Application {
   readonly settingsFlow: SettingsFlow
   readonly shortcuts: GlobalShortcuts
 
+  readonly about: About
+  readonly menus: Menus
+
+  readonly appMenu = appMenu
+  readonly aboutWindow: LocalWindow
+  readonly tray: AppTray
+  readonly iconMenu: IconMenu
   readonly shortcutSlots = new ShortcutSlots(platform.globalShortcut)
   readonly applyBadge = applyBadge
   readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
@@ -131,32 +132,12 @@ export class Application {
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  tray?: {
-    /** The person can bring the application back by it. */
-    readonly available: boolean
-    rebuild(): void
-    setActivity(line: string | null): void
-    setBadge(count: number): void
-    setRemote(state: RemoteIndicator['state']): void
-    setUpdateReady(version: string): void
-    destroy(): void
-  }
-  menus?: {
-    refresh(): void
-    popup(window: MainWindow, x: number, y: number): void
-    showContextMenu(contents: WebContents, params: ContextMenuParams, options: ContextMenuOptions): void
-  }
-  /** The menus of the application's icon: Jump List, Dock, and the tray's pinned chats. */
-  iconMenu?: {
-    apply(): void
-    setPinned(list: readonly PinnedChat[]): void
-    trayItems(): MenuItemConstructorOptions | undefined
-  }
-  /** The windows with the version, the licences and the shortcuts. */
-  about?: { open(): void; licenses(): void; shortcuts(): void; contact(): void }
   updater?: {
+    /** This installation can replace itself. */
+    readonly supported: boolean
     readonly readyVersion: string | undefined
     readonly installsOnQuit: boolean
+    check(): void
     install(): void
     setEnabled(on: boolean): void
   }
@@ -211,13 +192,14 @@ export class Application {
     overlay(window: MainWindow): boolean
     pageGone(owner: number): void
   }
-  kivoBotPc?: { shutdown(): void; killNow(): void }
+  kivoBotPc?: { shutdown(): void; killNow(): void; menuItems(): MenuItemConstructorOptions[] }
   dictation?: { onKeyUp(press: Input): void; start(fromShortcut: boolean): void }
   onboarding?: {
     /** It opens without being asked at this start. */
     readonly opensByItself: boolean
     /** The person wants the application's links to lead to it. */
     readonly protocolWanted: boolean
+    open(): void
     gestureSeen(gesture: 'palette' | 'quick'): void
   }
 
@@ -239,6 +221,8 @@ export class Application {
     this.explorerEntries = new ExplorerEntries(this)
     this.settingsFlow = new SettingsFlow(this)
     this.shortcuts = new GlobalShortcuts(this)
+    this.about = new About(this)
+    this.menus = new Menus(this)
 
     this.windows = new WindowRegistry((start) => createMainWindow(this, start))
     this.leave = new LeaveQuestions(leaveQuestionsDeps(this))
@@ -251,5 +235,8 @@ export class Application {
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
     this.explorerMenu = explorerMenu(context)
+    this.aboutWindow = new LocalWindow(aboutWindowOptions(this))
+    this.tray = new AppTray(trayDeps(this))
+    this.iconMenu = new IconMenu(iconMenuDeps(this))
   }
 }

@@ -38,7 +38,7 @@ export function registerQuit(application: Application): void {
     application.codePanels?.shutdown()
     application.shortcuts.release()
     application.quickWindow?.destroy()
-    application.tray?.destroy()
+    application.tray.destroy()
   })
   app.on('quit', (_event, code) => log.info('fermeture : fin', code))
   process.on('exit', () => {

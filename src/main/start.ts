@@ -56,9 +56,12 @@ export function start(launched: Launched): Application {
   folderTrust.onChange(() => {
     codeBridge.trustChanged()
     application.codePanels?.trustChanged()
-    application.menus?.refresh()
+    application.menus.refresh()
     trustedFolders.refresh()
   })
+
+  // The first window asks whether it may hide.
+  application.tray.create()
 
   // Before the first window, or its pages would go unguarded.
   const guard = guardContents(application)
@@ -67,6 +70,9 @@ export function start(launched: Launched): Application {
   tellReducedTrust(application)
   registerRoutes(new Ipc(ipcDeps(application)), application)
   application.shortcuts.start()
+  application.iconMenu.apply()
+  context.settings.onChange(() => application.menus.refresh())
+  application.menus.refresh()
   explorerEntries.start()
   if (application.onboarding?.protocolWanted ?? true) void registerLinkScheme()
 
@@ -122,7 +128,7 @@ function settleContext({ installed, site }: Launched): AppContext {
 
 /** Only an application that can be brought back without a window may start without one. */
 function startsHidden({ context: { settings }, tray }: Application): boolean {
-  const canComeBack = process.platform === 'darwin' || tray?.available === true
+  const canComeBack = process.platform === 'darwin' || tray.available === true
   return canComeBack && settings.get().startHidden && launchedHidden(process.argv)
 }
 

@@ -1,4 +1,4 @@
-/** The application with an agent in the middle of its work in every window, and with a tray if the story asks for one. */
+/** The application with an agent in the middle of its work in every window, whatever it does. */
 import { setTimeout as wait } from 'node:timers/promises'
 
 import { launch } from '../../src/main/launch.ts'
@@ -6,18 +6,6 @@ import { start } from '../../src/main/start.ts'
 
 launch((launched) => {
   const application = start(launched)
-  if (process.env.STORY_TRAY) {
-    const nothing = () => {}
-    application.tray = {
-      available: true,
-      rebuild: nothing,
-      setActivity: nothing,
-      setBadge: nothing,
-      setRemote: nothing,
-      setUpdateReady: nothing,
-      destroy: () => console.log('tray: gone'),
-    }
-  }
   Object.defineProperty(application.codeBridge, 'busy', { value: true })
   Object.assign(application.codeBridge, {
     workingFor: () => 1,

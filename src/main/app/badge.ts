@@ -19,7 +19,7 @@ export class Badge {
     const { applyBadge, context, meetings, tray, windows } = this.#application
     const { lang, settings } = context
     const count = settings.get().badge ? this.#count : 0
-    tray?.setBadge(count)
+    tray.setBadge(count)
     for (const window of windows.all) {
       // The taskbar button has one place, and the light of a recording comes first.
       if (meetings?.overlay(window)) continue

@@ -18,6 +18,7 @@ test('pages that ask for the same devices at once share one question, and only i
         },
       },
     },
+    menus: { refresh: () => {} },
     pages: { windowFor: () => undefined },
     platform: {
       showQuestion: (_: unknown, { message }: { message: string }) => {

@@ -38,7 +38,7 @@ export class DevicePermissions {
     const allowed = (await platform.showQuestion(pages.windowFor(page), question)) === 0
     const answers = Object.fromEntries(devices.map((device) => [device, allowed]))
     settings.set('sitePermissions', { ...settings.get().sitePermissions, ...answers }, { quiet: true })
-    menus?.refresh()
+    menus.refresh()
     log.info('autorisation du site', key, allowed ? 'accordée' : 'refusée')
     return allowed
   }

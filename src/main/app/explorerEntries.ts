@@ -19,7 +19,7 @@ export class ExplorerEntries {
     setTimeout(async () => {
       const result = await explorerMenu.sync()
       if (result === 'rewritten' || result === 'failed') log.info('clic droit de l’Explorateur : remise à jour', result)
-      menus?.refresh()
+      menus.refresh()
     }, SYNC_AFTER_MS)
   }
 
@@ -35,7 +35,7 @@ export class ExplorerEntries {
     if (!explorerMenu) return false
     const done = await explorerMenu.set(on)
     log.info('clic droit de l’Explorateur', on ? 'ajouté' : 'retiré', ...(done ? [] : ['(échec)']))
-    menus?.refresh()
+    menus.refresh()
     return done
   }
 }

@@ -31,6 +31,7 @@ function desk(answers: boolean[] = []) {
     explorerEntries: { value: null },
     folderTrust: { list: () => [] },
     gestures: { lastAt: () => page.gestureAt, lastInputAt: () => page.inputAt },
+    menus: { refresh: () => {} },
     login: { set: (on: boolean) => seen.push(`login ${on}`) },
     pages: { isInMainWindow: (id: number) => id === 1, showsSettings: () => page.shown },
     platform: {

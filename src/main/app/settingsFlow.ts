@@ -194,7 +194,7 @@ export class SettingsFlow {
     if (SHORTCUT_KEYS.some((key) => patch[key] !== undefined)) shortcuts.change(patch)
     for (const key of SHORTCUT_KEYS) store(key, patch[key])
     for (const key of PLAIN) store(key, patch[key])
-    if (store('pinnedTitles', patch.pinnedTitles)) application.iconMenu?.apply()
+    if (store('pinnedTitles', patch.pinnedTitles)) application.iconMenu.apply()
     if (store('launchAtLogin', patch.openAtLogin)) login.set(patch.openAtLogin === true)
     if (store('quickAlwaysOnTop', patch.quickAlwaysOnTop)) application.quickWindow?.applyAlwaysOnTop()
     if (store('notifications', patch.notifications)) this.#tellNotifications()
@@ -214,7 +214,7 @@ export class SettingsFlow {
       if (explorerMenu === undefined || explorerMenu === explorerEntries.value) return
       if (!(await explorerEntries.set(explorerMenu))) throw this.#refusal('error', 'explorerMenu.failedBody')
     } finally {
-      application.menus?.refresh()
+      application.menus.refresh()
     }
   }
 
@@ -242,7 +242,7 @@ export class SettingsFlow {
     const { lang } = context
     if (key === 'unrestrictedUnlocked') {
       await unrestricted?.toggle(value === true)
-      menus?.refresh()
+      menus.refresh()
       return
     }
     if (key === 'kivoCliAutoUpdate') {
@@ -251,7 +251,7 @@ export class SettingsFlow {
     }
     const name = FROM_MENU[key]
     if (!name || (name === 'pinnedTitles' && value === true && !(await this.#maySeeTitles()))) {
-      menus?.refresh()
+      menus.refresh()
       return
     }
     try {
@@ -259,7 +259,7 @@ export class SettingsFlow {
     } catch (error) {
       const body = error instanceof CodedError ? error.message : String(error)
       notifications.notice({ title: t(lang, 'notify.shortcutTaken'), body, always: true })
-      menus?.refresh()
+      menus.refresh()
     }
   }
 

@@ -31,7 +31,7 @@ export class WindowKeys {
       devtools: () => window.openDevTools(),
       back: () => window.goBack(),
       forward: () => window.goForward(),
-      menu: () => menus?.popup(window, MENU_X, TITLE_BAR_HEIGHT),
+      menu: () => menus.popup(window, MENU_X, TITLE_BAR_HEIGHT),
       settings: () => window.openInPage('/settings'),
     }
     acts[action]()

@@ -36,7 +36,6 @@ const ABSENT = [
   DESKTOP_IPC.quickTakePending,
   DESKTOP_IPC.checkUpdates,
   DESKTOP_IPC.setActivity,
-  DESKTOP_IPC.setPinned,
   DESKTOP_IPC.installUpdate,
   DESKTOP_IPC.kivoBotSetState,
   DESKTOP_IPC.kivoBotPcStatus,

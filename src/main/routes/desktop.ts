@@ -4,6 +4,7 @@ import { readMembers } from '../../shared/core/payload.ts'
 import { readQuietHours } from '../../shared/core/settingsGuard.ts'
 import { RUNTIME_NAME } from '../../shared/site/siteBridge.ts'
 import { appPath } from '../../shared/site/urls.ts'
+import { readPinned } from '../../shared/system/pinned.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
@@ -12,7 +13,7 @@ import { BridgeError, type Check, type Ipc, refused } from './ipc.ts'
 
 /** The desktop features that the site's pages may ask for. */
 export function registerDesktopRoutes(ipc: Ipc, application: Application, checks: Checks): void {
-  const { context, folders, gestures, pages, quietHours, settingsFlow, trustedFolders, windows } = application
+  const { context, folders, gestures, iconMenu, pages, quietHours, settingsFlow, trustedFolders, windows } = application
   const clickedToOpen: Check = ({ sender }) => {
     if (gestures.recent(sender) && pages.mayOpen(sender)) return
     log.warn('nouvelle fenêtre refusée : aucun geste récent de la personne dans la page')
@@ -40,6 +41,12 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
   ipc.handle(DESKTOP_IPC.settingsGet, { run: () => settingsFlow.view() })
   ipc.handle(DESKTOP_IPC.settingsSet, {
     run: (_, { payload, sender }) => settingsFlow.changeFromPage(payload, sender),
+  })
+  ipc.handle(DESKTOP_IPC.setPinned, {
+    read: readPinned,
+    run: (list, { sender }) => {
+      if (pages.isInMainWindow(sender)) iconMenu.setPinned(list)
+    },
   })
   ipc.handle(DESKTOP_IPC.setQuietHours, {
     read: (payload) => readQuietHours(payload, Date.now()),

@@ -61,13 +61,26 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
     read: readMenuPoint,
     run: ({ x, y }, message) => {
       const window = fromTitle(message)
-      if (window) application.menus?.popup(window, x, y)
+      if (window) application.menus.popup(window, x, y)
     },
   })
   ipc.onShell(SHELL.installUpdate, {
     run: (_, message) => (fromTitle(message) ?? fromOverlay(message)) && lifecycle.installUpdate(),
   })
   ipc.onShell(SHELL.titleClick, { run: (_, message) => onTitleClick(message) })
+  const fromAbout = (run: (payload: unknown) => unknown) => ({
+    run: (_: undefined, { sender, payload }: Message) => {
+      if (application.aboutWindow.isPage(sender)) run(payload)
+    },
+  })
+  ipc.onShell(
+    SHELL.aboutLink,
+    fromAbout((payload) => application.about.link(readMembers(payload)?.which)),
+  )
+  ipc.onShell(
+    SHELL.aboutClose,
+    fromAbout(() => application.aboutWindow.close()),
+  )
   ipc.onShell(SHELL.approvalAnswer, {
     read: (payload) => readMembers(payload) ?? {},
     run: ({ key, optionId }, { sender }) => approvals.answer(sender, key, optionId),

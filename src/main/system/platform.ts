@@ -36,6 +36,9 @@ export const platform = {
     } catch {}
   },
 
+  /** Opens a file with the program that the person has for it. Gives why not, or "". */
+  openPath: (path: string) => shell.openPath(path),
+  systemVersion: () => process.getSystemVersion(),
   copyText: (text: string) => clipboard.writeText(text),
   /** Opens an address in the browser, or fails when there is none. Whoever calls it has judged the address. */
   openBrowser: (address: string) => shell.openExternal(address),

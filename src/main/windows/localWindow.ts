@@ -18,12 +18,12 @@ export interface LocalWindowOptions {
   /** The name of the page among the application's own. */
   readonly page: string
   readonly title: string
-  /** Of the content. */
+  /** Of the content; without a smallest one the window keeps its size. */
   readonly size: {
     readonly width: number
     readonly height: number
-    readonly minWidth: number
-    readonly minHeight: number
+    readonly minWidth?: number
+    readonly minHeight?: number
   }
   colors(): Palette
   parent(): BaseWindow | undefined
@@ -63,6 +63,8 @@ export class LocalWindow {
         if (!window.isDestroyed()) window.show()
       }, SHOW_AFTER_MS)
     })
+    // Asked for again, it opens anew.
+    window.webContents.on('render-process-gone', () => window.destroy())
     loadLocalPage(window, page, { lang, dark: colors().dark ? '1' : '0' })
     return true
   }
@@ -74,6 +76,7 @@ export class LocalWindow {
     const window = new BrowserWindow({
       ...size,
       useContentSize: true,
+      resizable: size.minWidth !== undefined,
       minimizable: false,
       maximizable: false,
       fullscreenable: false,

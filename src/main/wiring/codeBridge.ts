@@ -22,7 +22,7 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
   const { agentSignIn, approvals, context, folders, folderTrust, gestures, pages, platform, windows } = application
   const { lang, installed, settings, site } = context
   const notices = new AgentNotices(agentNoticesDeps(application))
-  const refreshMenus = () => application.menus?.refresh()
+  const refreshMenus = () => application.menus.refresh()
   let menuTimer: NodeJS.Timeout | undefined
 
   return {

@@ -9,7 +9,7 @@ export function leaveQuestionsDeps(application: Application): LeaveQuestionsDeps
     windows: () => windows.all,
     workOf: (window) => windowWork.of(window),
     installsOnQuit: () => application.updater?.installsOnQuit ?? false,
-    canLiveInBackground: () => process.platform === 'darwin' || application.tray?.available === true,
+    canLiveInBackground: () => process.platform === 'darwin' || application.tray.available === true,
     toBackground: (window) => windowWork.toBackground(window),
     ask: (window, question) => {
       const parent = window?.siteContentsId === undefined ? windows.current() : window

@@ -24,7 +24,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
     hideOnClose: () =>
       !lifecycle.quitting &&
       windows.all.length <= 1 &&
-      (isMac || (settings.get().closeToTray && application.tray?.available === true)),
+      (isMac || (settings.get().closeToTray && application.tray.available)),
     minimizeOnClose: () => !lifecycle.quitting && !isMac && (application.meetings?.light ?? null) !== null,
     beforeClose: () => !hasWork(windowWork.of(window)) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
@@ -46,7 +46,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
       windows.remove(window)
       // A closed settings page no longer keeps the shortcuts at rest, even when no other window takes the keyboard.
       application.shortcuts.sync()
-      application.menus?.refresh()
+      application.menus.refresh()
     },
   })
   follow(application, window)

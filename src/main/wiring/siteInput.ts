@@ -2,7 +2,8 @@ import type { Input, WebContents } from 'electron'
 
 import { CODE_IPC } from '../../shared/channels.ts'
 import { cleanText } from '../../shared/site/desktop.ts'
-import type { Application, ContextMenuOptions } from '../application.ts'
+import type { Application } from '../application.ts'
+import { type ContextMenuOptions, showContextMenu } from '../menus/contextMenu.ts'
 import type { SiteInputDeps } from '../site/siteInput.ts'
 
 const isMac = process.platform === 'darwin'
@@ -20,14 +21,14 @@ function onKey({ quickWindow, dictation, onboarding, pages }: Application, { id 
 }
 
 function contextMenuOptions(application: Application, { id }: WebContents): ContextMenuOptions {
-  const { context, folders, pages, platform } = application
+  const { context, folders, pages, platform, quickWindow } = application
   return {
     lang: context.lang,
     allowedOrigins: context.site.allowedOrigins,
     devtools: context.devtools,
     onCodePage: pages.showsCode(id),
     openExternal: platform.openExternal,
-    askKivo: (text) => application.quickWindow?.show({ text: cleanText(text) }),
+    ...(quickWindow && { askKivo: (text: string) => quickWindow.show({ text: cleanText(text) }) }),
     addToMessage: (text) => {
       if (pages.showsCode(id)) platform.send(id, CODE_IPC.addToMessage, { text: cleanText(text) })
     },
@@ -51,7 +52,6 @@ export function siteInputDeps(application: Application): SiteInputDeps {
       const window = windows.windowOf(contents.id)
       return () => (window ? windowKeys.inMainWindow(window, action) : windowKeys.inViewer(contents, action))
     },
-    onContextMenu: (contents, params) =>
-      application.menus?.showContextMenu(contents, params, contextMenuOptions(application, contents)),
+    onContextMenu: (contents, params) => showContextMenu(contents, params, contextMenuOptions(application, contents)),
   }
 }

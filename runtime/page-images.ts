@@ -1,0 +1,38 @@
+import type { Page } from './chromium/page.ts'
+import { openClipboard } from './clipboard.ts'
+
+/** What the menu of a right click does with the pictures and files of a page. */
+
+/** Runs in the page, as text. The picture comes as PNG, whatever it is. */
+async function readImage(x: number, y: number): Promise<string> {
+  const image = document.elementsFromPoint(x, y).find((element) => element instanceof HTMLImageElement)
+  if (!image) return ''
+  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight)
+  canvas.getContext('2d')?.drawImage(image, 0, 0)
+  const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())
+  return (bytes as unknown as { toBase64(): string }).toBase64()
+}
+
+/** `x` and `y` are the view's. */
+export async function copyImage(page: Page, x: number, y: number): Promise<void> {
+  const { zoom } = page.look
+  const png = await page.evaluate(`(${readImage})(${x / zoom}, ${y / zoom})`, 'bridge')
+  if (typeof png !== 'string' || png === '') return
+  const lender = await openClipboard()
+  await lender.run(async (base64: string) => {
+    const blob = await (await fetch(`data:image/png;base64,${base64}`)).blob()
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': blob })])
+  }, png)
+}
+
+/** Runs in the page, as text. A link alone would leave the page for a picture of another site. */
+async function fetchFile(url: string): Promise<void> {
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(await (await fetch(url)).blob())
+  link.download = URL.parse(url)?.pathname.split('/').at(-1) || 'image'
+  link.click()
+}
+
+export function download(page: Page, url: string): Promise<unknown> {
+  return page.evaluate(`(${fetchFile})(${JSON.stringify(url)})`, 'bridge', true)
+}

@@ -1,0 +1,83 @@
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+import { CONTACT_EMAIL, HELP_URL, PRODUCT_NAME, WHATS_NEW_URL } from '../../shared/config.ts'
+import { platformName } from '../../shared/core/desktopSettings.ts'
+import { shortcutLines } from '../../shared/menus/shortcutLines.ts'
+import { t } from '../../shared/texts/messages.ts'
+import type { Application } from '../application.ts'
+import { noticeOptions } from '../core/native.ts'
+
+/** Licences that the platform ships, the browser's own first: beside the program, and on a Mac among its resources. */
+const LICENSES = ['LICENSES.chromium.html', 'LICENSE']
+const ASK_PAGE_MS = 1000
+/** True when the site showed its own list. */
+const ASK_PAGE = "!window.dispatchEvent(new Event('kivoai-desktop-shortcuts', {cancelable: true}))"
+
+/** What the person can learn of the application itself. */
+export class About {
+  readonly #application: Application
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  open(): void {
+    this.#application.aboutWindow.open()
+  }
+
+  /** What one tells when asking for help. */
+  info(): string {
+    const { context, platform } = this.#application
+    const { electron = '', chrome = '' } = process.versions
+    return [
+      `${PRODUCT_NAME} ${context.appVersion}`,
+      t(context.lang, 'about.engine', { electron, chrome }),
+      `${platformName(process.platform)} ${platform.systemVersion()} ${process.arch}`,
+    ].join('\n')
+  }
+
+  contact(): void {
+    const { context, platform } = this.#application
+    const subject = encodeURIComponent(`${PRODUCT_NAME} ${context.appVersion}`)
+    platform.openExternal(`mailto:${CONTACT_EMAIL}?subject=${subject}`)
+  }
+
+  async licenses(): Promise<void> {
+    const { context, platform } = this.#application
+    const folders = [dirname(process.execPath), process.resourcesPath]
+    const shipped = LICENSES.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
+    const files = [shipped, context.paths.ocrLicenses].filter((file) => file !== undefined && existsSync(file))
+    for (const file of files) if (file !== undefined) await platform.openPath(file)
+    if (files.length === 0) platform.openExternal(HELP_URL)
+  }
+
+  /** A click in the About window. */
+  link(which: unknown): void {
+    const { platform } = this.#application
+    const acts: Record<string, () => unknown> = {
+      help: () => platform.openExternal(HELP_URL),
+      whatsNew: () => platform.openExternal(WHATS_NEW_URL),
+      contact: () => this.contact(),
+      licenses: () => this.licenses(),
+      copy: () => platform.copyText(this.info()),
+    }
+    if (typeof which === 'string' && Object.hasOwn(acts, which)) acts[which]?.()
+  }
+
+  /** The keyboard shortcuts: the site's own list where it has one. */
+  async shortcuts(): Promise<void> {
+    const { context, platform, windows } = this.#application
+    const window = windows.current()
+    if (window) {
+      window.showAndFocus()
+      const shown = window.site.webContents.mainFrame.executeJavaScript(ASK_PAGE, true).catch(() => false)
+      if ((await Promise.race([shown, wait(ASK_PAGE_MS, false)])) === true) return
+    }
+    const { lang, settings } = context
+    const lines = shortcutLines(settings.get(), lang, process.platform).join('\n')
+    const notice = noticeOptions(t(lang, 'shortcuts.title'), lines, t(lang, 'common.ok'))
+    await platform.showQuestion(window?.win, { ...notice, type: 'none' })
+  }
+}

@@ -1,0 +1,119 @@
+import { recentMenuOrder } from '../../shared/agent/codeFolders.ts'
+import { DESKTOP_SETTINGS_PATH, HELP_URL, WHATS_NEW_URL } from '../../shared/config.ts'
+import { CodedError } from '../../shared/core/codedError.ts'
+import { t } from '../../shared/texts/messages.ts'
+import { localizeMessage } from '../../shared/texts/refusals.ts'
+import type { Application } from '../application.ts'
+import { log } from '../core/log.ts'
+import type { MenuActions, MenuContext } from '../core/menuContext.ts'
+import { noticeOptions } from '../core/native.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+
+/** What the application's menus show and do. Every menu is made anew when it is opened or when something changed. */
+export class Menus {
+  readonly #application: Application
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  context(): MenuContext {
+    const { background, codeBridge, context, explorerEntries, updater } = this.#application
+    const settings = context.settings.get()
+    const folders = settings.codeFolders.map(({ path }) => path)
+    return {
+      lang: context.lang,
+      platform: process.platform,
+      settings,
+      devtools: context.devtools,
+      updateReady: background ? background.announcedUpdate : updater?.readyVersion,
+      updatesAvailable: updater?.supported ?? false,
+      recentFolders: recentMenuOrder(settings.codeFolders).map(({ path }) => path),
+      busyFolders: folders.filter((path) => codeBridge.folderBusy(path)),
+      explorerMenuOn: explorerEntries.value === true,
+      actions: this.#actions(),
+    }
+  }
+
+  #actions(): MenuActions {
+    const application = this.#application
+    const { about, explorerEntries, folders, lifecycle, pages, platform, settingsFlow, trustedFolders, windows } =
+      application
+    const { codeBridge, dictation, onboarding, quickHandOver, quickWindow, unrestricted, updater } = application
+    const current = () => windows.current()
+    const open = (path: string) => {
+      const window = current()
+      if (window) void window.navigate(path)
+      else if (!lifecycle.quitting) windows.open(path).showAndFocus()
+    }
+    return {
+      newChat: () => open('/'),
+      newWindow: () => windows.open(),
+      reload: () => {
+        const window = current()
+        if (window) void pages.reload(window)
+      },
+      zoom: (direction) => current()?.zoom(direction),
+      toggleFullscreen: () => current()?.toggleFullscreen(),
+      devtools: () => current()?.openDevTools(),
+      back: () => current()?.goBack(),
+      forward: () => current()?.goForward(),
+      closeWindow: () => current()?.win.close(),
+      quit: () => void lifecycle.quit(),
+      about: () => about.open(),
+      helpCenter: () => platform.openExternal(HELP_URL),
+      whatsNew: () => platform.openExternal(WHATS_NEW_URL),
+      shortcuts: () => void about.shortcuts(),
+      contact: () => about.contact(),
+      allSettings: () => open(DESKTOP_SETTINGS_PATH),
+      setSetting: (key, value) => void settingsFlow.applyFromMenu(key, value),
+      manageTrusted: () => trustedFolders.open(),
+      openFolder: () => this.#opens(folders.choose()),
+      openRecentFolder: (path) => this.#opens(folders.open(path)),
+      forgetRecentFolder: (path) => void this.#forget(path),
+      clearRecentFolders: () => void codeBridge.clearFolders(),
+      removeExplorerMenu: () => void explorerEntries.set(false),
+      ...(quickWindow && { quickWindow: () => quickWindow.show() }),
+      ...(quickHandOver && { capture: quickHandOver.capture, clipboard: quickHandOver.clipboard }),
+      ...(dictation && { dictate: () => dictation.start(false) }),
+      ...(onboarding && { welcome: () => onboarding.open() }),
+      ...(updater && { checkUpdates: updater.check, installUpdate: () => void lifecycle.installUpdate() }),
+      ...(unrestricted && {
+        unlockUnrestricted: (on: boolean) => void settingsFlow.applyFromMenu('unrestrictedUnlocked', on),
+      }),
+    }
+  }
+
+  #opens(opening: Promise<void>): void {
+    opening.catch((error) => log.warn('dossier récent : ouverture en échec', error))
+  }
+
+  /** Takes a folder off the list, unless the agent works there. */
+  async #forget(path: string): Promise<void> {
+    const { codeBridge, context, platform, windows } = this.#application
+    try {
+      codeBridge.forgetEverywhere(path)
+    } catch (error) {
+      if (!(error instanceof CodedError)) throw error
+      const { lang } = context
+      const notice = noticeOptions(localizeMessage(lang, error.message), '', t(lang, 'common.ok'))
+      await platform.showQuestion(windows.current()?.win, notice)
+    }
+  }
+
+  /** Something that the menus show has changed. Only a Mac has a menu that is always there. */
+  refresh(): void {
+    const { appMenu, tray } = this.#application
+    if (process.platform === 'darwin') appMenu.set(this.context())
+    tray.rebuild()
+  }
+
+  /** Opens the application's menu at a place of that window. */
+  popup(window: MainWindow, x: number, y: number): void {
+    window.setMenuOpen(true)
+    this.#application.appMenu.popUp(this.context(), window.win, { x, y }, () => {
+      window.setMenuOpen(false)
+      window.handKeyboardBack()
+    })
+  }
+}

@@ -1,0 +1,290 @@
+import type { MenuItemConstructorOptions } from 'electron'
+
+import { cutText, visible } from '../../shared/approvals/visible.ts'
+import { PRODUCT_NAME } from '../../shared/config.ts'
+import type { ShortcutKey } from '../../shared/core/desktopSettings.ts'
+import {
+  DEFAULT_CAPTURE_SHORTCUT,
+  DEFAULT_QUICK_SHORTCUT,
+  type SettingKey,
+  SUGGESTED_CLIPBOARD_SHORTCUT,
+  SUGGESTED_DICTATE_SHORTCUT,
+} from '../../shared/core/settings.ts'
+import { type MessageKey, t } from '../../shared/texts/messages.ts'
+import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
+import { wt } from '../../shared/texts/welcome.ts'
+import type { MenuContext } from '../core/menuContext.ts'
+
+type Item = MenuItemConstructorOptions
+
+const LINE: Item = { type: 'separator' }
+const MAX_FOLDER_LABEL = 80
+
+/** An entry, or none when nothing does what it says. */
+function entry(context: MenuContext, key: MessageKey, click: (() => void) | undefined, keys?: string | null): Item[] {
+  if (!click) return []
+  return [{ label: t(context.lang, key), click: () => click(), ...(keys && shown(keys, context)) }]
+}
+
+/** Only a Mac's menu takes keys: elsewhere the windows do, and the menu tells of them. */
+function shown(accelerator: string, { platform }: MenuContext): Item {
+  return { accelerator, registerAccelerator: platform === 'darwin' }
+}
+
+/** A key that something else takes on every system. */
+const told = (accelerator: string | null): Item => (accelerator ? { accelerator, registerAccelerator: false } : {})
+
+/** Groups with a line between them. */
+function grouped(...groups: readonly (readonly Item[])[]): Item[] {
+  const filled = groups.filter((group) => group.length > 0)
+  return filled.flatMap((group, at) => (at === 0 ? [...group] : [LINE, ...group]))
+}
+
+function role(context: MenuContext, name: NonNullable<Item['role']>, key: MessageKey): Item {
+  return { role: name, label: t(context.lang, key), registerAccelerator: context.platform === 'darwin' }
+}
+
+function updateItem(context: MenuContext): Item[] {
+  const { installUpdate, checkUpdates } = context.actions
+  return context.updateReady === undefined
+    ? entry(context, 'menu.checkUpdates', checkUpdates)
+    : entry(context, 'menu.installUpdate', installUpdate)
+}
+
+/** The application's menu: the bar of a Mac, and elsewhere what the title strip's button opens. */
+export function buildAppMenu(context: MenuContext): Item[] {
+  const { lang, platform } = context
+  const isMac = platform === 'darwin'
+  const submenu = (key: MessageKey, items: Item[]): Item => ({ label: t(lang, key), submenu: items })
+  const settings = submenu('menu.appSettings', settingsItems(context))
+  return [
+    ...(isMac ? [{ label: PRODUCT_NAME, submenu: macItems(context, settings) }] : []),
+    submenu('menu.file', fileItems(context, settings)),
+    submenu('menu.edit', editItems(context)),
+    submenu('menu.view', viewItems(context)),
+    ...(isMac
+      ? [
+          submenu(
+            'menu.window',
+            grouped(
+              [role(context, 'minimize', 'menu.minimize'), role(context, 'zoom', 'menu.zoomWindow')],
+              [role(context, 'front', 'menu.front')],
+            ),
+          ),
+        ]
+      : []),
+    { ...submenu('menu.help', helpItems(context)), role: 'help' },
+  ]
+}
+
+function macItems(context: MenuContext, settings: Item): Item[] {
+  const { actions } = context
+  return grouped(
+    [...entry(context, 'menu.about', actions.about), ...updateItem(context)],
+    [settings],
+    [role(context, 'services', 'menu.services')],
+    [
+      role(context, 'hide', 'menu.hide'),
+      role(context, 'hideOthers', 'menu.hideOthers'),
+      role(context, 'unhide', 'menu.showAll'),
+    ],
+    entry(context, 'menu.quit', actions.quit, 'Cmd+Q'),
+  )
+}
+
+/** What starts something new, with the keys that work in every program. */
+export function startItems(context: MenuContext): Item[] {
+  const { actions, lang, settings } = context
+  const everywhere = (key: MessageKey, click: (() => void) | undefined, keys: string | null): Item[] =>
+    click ? [{ label: t(lang, key), click: () => click(), ...told(keys) }] : []
+  return [
+    ...everywhere('menu.quick', actions.quickWindow, settings.quickShortcut),
+    ...everywhere('menu.capture', actions.capture, settings.captureShortcut),
+    ...everywhere('menu.clipboard', actions.clipboard, settings.clipboardShortcut),
+    ...everywhere('menu.dictate', actions.dictate, settings.dictateShortcut),
+  ]
+}
+
+function fileItems(context: MenuContext, settings: Item): Item[] {
+  const { actions, lang, platform } = context
+  const isMac = platform === 'darwin'
+  const newChat = {
+    label: t(lang, 'menu.newChat'),
+    click: () => actions.newChat(),
+    ...told('CommandOrControl+Shift+O'),
+  }
+  return grouped(
+    [newChat, ...entry(context, 'menu.newWindow', actions.newWindow, 'CommandOrControl+N')],
+    startItems(context),
+    codeFolderItems(context),
+    isMac ? [] : [settings],
+    [
+      ...entry(context, 'menu.closeWindow', actions.closeWindow, 'CommandOrControl+W'),
+      ...(isMac ? [] : entry(context, 'menu.quit', actions.quit, 'Ctrl+Q')),
+    ],
+  )
+}
+
+function editItems(context: MenuContext): Item[] {
+  return grouped(
+    [role(context, 'undo', 'menu.undo'), role(context, 'redo', 'menu.redo')],
+    [
+      role(context, 'cut', 'menu.cut'),
+      role(context, 'copy', 'menu.copy'),
+      role(context, 'paste', 'menu.paste'),
+      role(context, 'pasteAndMatchStyle', 'menu.pasteAndMatchStyle'),
+      role(context, 'selectAll', 'menu.selectAll'),
+    ],
+  )
+}
+
+function viewItems(context: MenuContext): Item[] {
+  const { actions, devtools, platform } = context
+  const isMac = platform === 'darwin'
+  return grouped(
+    entry(context, 'menu.reload', actions.reload, 'CommandOrControl+R'),
+    [
+      ...entry(context, 'menu.back', actions.back, isMac ? 'Cmd+[' : 'Alt+Left'),
+      ...entry(context, 'menu.forward', actions.forward, isMac ? 'Cmd+]' : 'Alt+Right'),
+    ],
+    [
+      ...entry(context, 'menu.zoomIn', () => actions.zoom(1), 'CommandOrControl+='),
+      ...entry(context, 'menu.zoomOut', () => actions.zoom(-1), 'CommandOrControl+-'),
+      ...entry(context, 'menu.zoomReset', () => actions.zoom(0), 'CommandOrControl+0'),
+    ],
+    entry(context, 'menu.fullscreen', actions.toggleFullscreen, isMac ? 'Ctrl+Cmd+F' : 'F11'),
+    devtools ? entry(context, 'menu.devtools', actions.devtools, isMac ? 'Alt+Cmd+I' : 'Ctrl+Shift+I') : [],
+  )
+}
+
+export function helpItems(context: MenuContext): Item[] {
+  const { actions, lang, platform } = context
+  const { welcome } = actions
+  return grouped(
+    [
+      ...entry(context, 'menu.helpCenter', actions.helpCenter),
+      ...entry(context, 'menu.whatsNew', actions.whatsNew),
+      ...entry(context, 'menu.shortcuts', actions.shortcuts, platform === 'darwin' ? 'Cmd+/' : 'Ctrl+/'),
+      ...(welcome ? [{ label: wt(lang, 'menu.welcome'), click: () => welcome() }] : []),
+      ...entry(context, 'menu.contact', actions.contact),
+    ],
+    updateItem(context),
+    platform === 'darwin' ? [] : entry(context, 'menu.about', actions.about),
+  )
+}
+
+/** The settings that are quickly at hand, here and in the tray. */
+export function settingsItems(context: MenuContext): Item[] {
+  const { actions, lang, platform, settings } = context
+  const tick = (key: MessageKey, setting: SettingKey, more: Item = {}): Item => ({
+    type: 'checkbox',
+    label: t(lang, key),
+    checked: settings[setting] === true,
+    click: ({ checked }) => actions.setSetting(setting, checked),
+    ...more,
+  })
+  const { launchAtLogin, startHidden, unrestrictedUnlocked } = settings
+  const { unlockUnrestricted, quickWindow, capture, clipboard, dictate } = actions
+  return grouped(
+    [
+      ...(platform === 'darwin' ? [] : [tick('settings.closeToTray', 'closeToTray')]),
+      tick('settings.launchAtLogin', 'launchAtLogin'),
+      tick('settings.startHidden', 'startHidden', { checked: launchAtLogin && startHidden, enabled: launchAtLogin }),
+      tick('settings.notifications', 'notifications'),
+      ...(quickWindow ? [tick('settings.quickOnTop', 'quickAlwaysOnTop')] : []),
+      ...(context.updatesAvailable ? [tick('settings.autoUpdate', 'autoUpdate')] : []),
+      tick('settings.kivoCliAutoUpdate', 'kivoCliAutoUpdate'),
+    ],
+    [
+      ...(quickWindow
+        ? [shortcutChoices(context, 'settings.quickShortcut', 'quickShortcut', DEFAULT_QUICK_SHORTCUT)]
+        : []),
+      ...(capture
+        ? [shortcutChoices(context, 'settings.captureShortcut', 'captureShortcut', DEFAULT_CAPTURE_SHORTCUT)]
+        : []),
+      ...(clipboard
+        ? [shortcutChoices(context, 'menu.clipboard', 'clipboardShortcut', SUGGESTED_CLIPBOARD_SHORTCUT)]
+        : []),
+      ...(dictate ? [shortcutChoices(context, 'menu.dictate', 'dictateShortcut', SUGGESTED_DICTATE_SHORTCUT)] : []),
+    ],
+    [
+      ...entry(context, 'settings.trustedManage', actions.manageTrusted),
+      ...(context.explorerMenuOn ? entry(context, 'settings.explorerRemove', actions.removeExplorerMenu) : []),
+      ...(unlockUnrestricted
+        ? [
+            {
+              label: t(lang, 'menu.advanced'),
+              submenu: [
+                tick('settings.unrestricted', 'unrestrictedUnlocked', {
+                  checked: unrestrictedUnlocked,
+                  click: ({ checked }) => unlockUnrestricted(checked),
+                }),
+              ],
+            },
+          ]
+        : []),
+      ...entry(context, 'menu.allSettings', actions.allSettings),
+    ],
+  )
+}
+
+/** One shortcut's choices: what is offered, what it is now, and none. */
+export function shortcutChoices(context: MenuContext, label: MessageKey, key: ShortcutKey, offered: string): Item {
+  const { actions, lang, platform, settings } = context
+  const current = settings[key]
+  const choices = [offered, ...(current === null || current === offered ? [] : [current]), null]
+  return {
+    label: t(lang, label),
+    submenu: choices.map((choice) => ({
+      type: 'radio',
+      label: shortcutLabel(choice, lang, platform),
+      checked: choice === current,
+      click: () => actions.setSetting(key, choice),
+    })),
+  }
+}
+
+/** The agent's folders, here and in the tray. */
+export function codeFolderItems(context: MenuContext): Item[] {
+  const { actions, lang, recentFolders, busyFolders } = context
+  const label = (path: string) => menuText(folderLabel(path, recentFolders), context.platform)
+  const isBusy = (path: string) => busyFolders.some((busy) => busy.toLowerCase() === path.toLowerCase())
+  const forget = recentFolders.map((path) =>
+    isBusy(path)
+      ? { label: t(lang, 'menu.forgetBusy', { folder: label(path) }), enabled: false }
+      : { label: label(path), click: () => actions.forgetRecentFolder(path) },
+  )
+  const recent: Item[] =
+    recentFolders.length === 0
+      ? [{ label: t(lang, 'menu.recentNone'), enabled: false }]
+      : [
+          ...recentFolders.map((path) => ({ label: label(path), click: () => actions.openRecentFolder(path) })),
+          LINE,
+          {
+            label: t(lang, 'menu.forgetFolder'),
+            submenu: [{ label: t(lang, 'menu.forgetHint'), enabled: false }, LINE, ...forget],
+          },
+          ...entry(context, 'menu.clearRecent', actions.clearRecentFolders),
+        ]
+  return [
+    ...entry(context, 'menu.openFolder', actions.openFolder),
+    { label: t(lang, 'menu.recentFolders'), submenu: recent },
+  ]
+}
+
+const segments = (path: string) => path.split(/[\\/]/).filter((name) => name !== '')
+const folderName = (path: string) => segments(path).at(-1) ?? path
+
+/** The folder's name, with the one above it when another folder of the list is called the same. */
+function folderLabel(path: string, all: readonly string[]): string {
+  const name = folderName(path)
+  const parent = segments(path).at(-2)
+  const isAlike = all.some((other) => other !== path && folderName(other).toLowerCase() === name.toLowerCase())
+  return isAlike && parent !== undefined ? `${name} (${parent})` : name
+}
+
+/** A name as a menu shows it: but on a Mac, a single "&" would underline the letter behind it. */
+export function menuText(text: string, platform: NodeJS.Platform): string {
+  const name = cutText(visible(text).text, MAX_FOLDER_LABEL)
+  return platform === 'darwin' ? name : name.replaceAll('&', '&&')
+}

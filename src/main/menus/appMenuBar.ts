@@ -1,0 +1,11 @@
+import { type BaseWindow, Menu } from 'electron'
+import type { MenuContext } from '../core/menuContext.ts'
+import { buildAppMenu } from './appMenu.ts'
+
+/** The application's menu in the places where the platform shows it. */
+export const appMenu = {
+  /** The bar of a Mac. */
+  set: (context: MenuContext): void => Menu.setApplicationMenu(Menu.buildFromTemplate(buildAppMenu(context))),
+  popUp: (context: MenuContext, window: BaseWindow, at: { x: number; y: number }, onClosed: () => void): void =>
+    Menu.buildFromTemplate(buildAppMenu(context)).popup({ window, ...at, callback: onClosed }),
+}

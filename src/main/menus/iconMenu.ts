@@ -1,0 +1,107 @@
+import { app, type JumpListCategory, Menu, type MenuItemConstructorOptions } from 'electron'
+
+import { ICON_TASK_ARG } from '../../shared/core/iconTasks.ts'
+import { type PinnedChat, pinnedEntries, pinnedLink, samePinned } from '../../shared/system/pinned.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
+import { log } from '../core/log.ts'
+
+export interface IconMenuDeps {
+  readonly lang: Lang
+  /** The system keeps the list for the installed application alone. */
+  readonly writable: boolean
+  showTitles(): boolean
+  newChat(): void
+  /** None as long as there is no quick window. */
+  quickWindow: (() => void) | undefined
+  openChat(id: string): void
+  /** The tray's menu must take the entries too. */
+  onChange(): void
+}
+
+/** The menus that the system shows on the application's icon, and the pinned chats in them. */
+export class IconMenu {
+  readonly #deps: IconMenuDeps
+  #pinned: readonly PinnedChat[] = []
+
+  constructor(deps: IconMenuDeps) {
+    this.#deps = deps
+  }
+
+  setPinned(list: readonly PinnedChat[]): void {
+    if (samePinned(list, this.#pinned)) return
+    this.#pinned = list
+    this.apply()
+  }
+
+  #entries() {
+    const { lang, showTitles } = this.#deps
+    const hidden = (n: number) => t(lang, 'jump.pinnedHidden', { n })
+    return pinnedEntries(this.#pinned, showTitles(), hidden, t(lang, 'jump.untitled'))
+  }
+
+  #items(): MenuItemConstructorOptions[] {
+    return this.#entries().map(({ id, label }) => ({ label, click: () => this.#deps.openChat(id) }))
+  }
+
+  /** For the tray's menu. */
+  trayItems(): MenuItemConstructorOptions[] {
+    const submenu = this.#items()
+    return submenu.length === 0 ? [] : [{ label: t(this.#deps.lang, 'jump.pinned'), submenu }]
+  }
+
+  apply(): void {
+    this.#deps.onChange()
+    if (process.platform === 'darwin') this.#setDock()
+    if (process.platform === 'win32' && this.#deps.writable) this.#setJumpList()
+  }
+
+  #setDock(): void {
+    const { lang, newChat, quickWindow } = this.#deps
+    const chats = this.#items()
+    try {
+      const menu = Menu.buildFromTemplate([
+        { label: t(lang, 'menu.newChat'), click: () => newChat() },
+        ...(quickWindow ? [{ label: t(lang, 'menu.quick'), click: () => quickWindow() }] : []),
+        ...(chats.length > 0 ? [{ type: 'separator' as const }, ...chats] : []),
+      ])
+      app.dock?.setMenu(menu)
+    } catch (error) {
+      log.warn('menu du Dock non posé', error)
+    }
+  }
+
+  #setJumpList(): void {
+    const { lang, quickWindow } = this.#deps
+    const task = (title: string, args: string) => ({
+      type: 'task' as const,
+      title,
+      description: title,
+      program: process.execPath,
+      args,
+      iconPath: process.execPath,
+      iconIndex: 0,
+    })
+    try {
+      // What the person removed there must not come back at once, or the system drops the whole category.
+      const removed = new Set(app.getJumpListSettings().removedItems.map(({ args }) => args))
+      const chats = this.#entries()
+        .map(({ id, label }) => task(label, pinnedLink(id)))
+        .filter(({ args }) => !removed.has(args))
+      const categories: JumpListCategory[] = [
+        ...(chats.length > 0 ? [{ type: 'custom' as const, name: t(lang, 'jump.pinned'), items: chats }] : []),
+        {
+          type: 'tasks',
+          items: [
+            task(t(lang, 'menu.newChat'), ICON_TASK_ARG['new-chat']),
+            ...(quickWindow ? [task(t(lang, 'menu.quick'), ICON_TASK_ARG.quick)] : []),
+          ],
+        },
+      ]
+      const answer: unknown = app.setJumpList(categories)
+      if (answer !== 'ok' && answer !== undefined) log.warn('Jump List :', answer)
+    } catch (error) {
+      log.warn('Jump List non posée', error)
+    }
+  }
+}

@@ -1,0 +1,120 @@
+import { Menu, type NativeImage, nativeImage, Tray } from 'electron'
+
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
+import type { RecordingLight } from '../../shared/windows/localPage.ts'
+import { log } from '../core/log.ts'
+import { type TrayActions, type TrayRemote, type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
+
+export interface AppTrayDeps {
+  readonly lang: Lang
+  /** The file of the icon. */
+  readonly icon: string
+  readonly actions: TrayActions
+  /** Whether the desktop shows such icons: on Linux one can be made where nobody sees it. */
+  isShown(): Promise<boolean>
+}
+
+const isMac = process.platform === 'darwin'
+
+/**
+ * The application's icon beside the clock, by which it stays at hand when its windows are closed. Without such a place its
+ * setters only note their state.
+ */
+export class AppTray {
+  readonly #deps: AppTrayDeps
+  readonly #state: TrayState = { badge: 0, update: undefined, activity: null, recording: null, remote: '' }
+  #tray: Tray | undefined
+  #seen = !/linux/.test(process.platform)
+
+  constructor(deps: AppTrayDeps) {
+    this.#deps = deps
+  }
+
+  create(): boolean {
+    try {
+      const tray = new Tray(this.#plainIcon())
+      this.#tray = tray
+      if (!isMac) tray.on('click', () => this.#deps.actions.open())
+    } catch (error) {
+      log.warn('icône de la zone de notification indisponible', error)
+      return false
+    }
+    this.rebuild()
+    void this.look()
+    return true
+  }
+
+  /** Looks whether the icon is to be seen; in doubt it counts as unseen, and a closed window ends the application. */
+  async look(): Promise<void> {
+    if (process.platform === 'linux') this.#seen = await this.#deps.isShown().catch(() => false)
+  }
+
+  #plainIcon(): NativeImage {
+    const image = nativeImage.createFromPath(this.#deps.icon)
+    if (isMac) image.setTemplateImage(true)
+    return image
+  }
+
+  /** The person can bring the application back by it. */
+  get available(): boolean {
+    return this.#tray !== undefined && !this.#tray.isDestroyed() && this.#seen
+  }
+
+  rebuild(): void {
+    const { lang, actions } = this.#deps
+    if (!this.#tray || this.#tray.isDestroyed()) return
+    this.#tray.setContextMenu(Menu.buildFromTemplate(trayMenu(lang, this.#state, actions)))
+    this.#tellState()
+  }
+
+  #tellState(): void {
+    if (this.#tray && !this.#tray.isDestroyed()) this.#tray.setToolTip(trayTooltip(this.#deps.lang, this.#state))
+  }
+
+  setBadge(count: number): void {
+    if (this.#state.badge === count) return
+    this.#state.badge = count
+    this.#tellState()
+  }
+
+  setActivity(line: string | null): void {
+    if (this.#state.activity === line) return
+    this.#state.activity = line
+    this.rebuild()
+  }
+
+  setRemote(state: TrayRemote): void {
+    if (this.#state.remote === state) return
+    this.#state.remote = state
+    this.rebuild()
+  }
+
+  setUpdateReady(version: string): void {
+    this.#state.update = version
+    this.rebuild()
+  }
+
+  /** `dotted` is the icon with a red dot. */
+  setRecording(light: RecordingLight | null, dotted: NativeImage | null): void {
+    const before = this.#state.recording
+    if (before === light) return
+    this.#state.recording = light
+    if ((before === null) !== (light === null)) this.#setLight(light !== null, dotted)
+    this.rebuild()
+  }
+
+  #setLight(on: boolean, dotted: NativeImage | null): void {
+    try {
+      if (isMac) this.#tray?.setTitle(on ? `● ${t(this.#deps.lang, 'meeting.trayTitle')}` : '')
+      else this.#tray?.setImage((on && dotted) || this.#plainIcon())
+    } catch (error) {
+      log.warn('voyant d’enregistrement non posé', error)
+    }
+  }
+
+  destroy(): void {
+    this.#tray?.destroy()
+    this.#tray = undefined
+  }
+}
