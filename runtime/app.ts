@@ -2,11 +2,13 @@ import { EventEmitter } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
+import type { RelaunchOptions } from 'electron'
 import { browser } from './chromium/browser.ts'
 import { addToDesk, isWatched } from './desk-host.ts'
 import { errorsRead } from './dialog.ts'
 import { later, raise } from './events.ts'
 import { releaseLock, type SecondStart, takeLock } from './instance.ts'
+import { planRelaunch, relaunch } from './relaunch.ts'
 import { isPackaged, systemLanguages } from './system.ts'
 import { defaultUserAgent, setDefaultUserAgent } from './user-agent.ts'
 
@@ -45,6 +47,7 @@ function findRoot(file: string): string {
 }
 
 class App extends EventEmitter {
+  #main = ''
   #root = process.cwd()
   #name = 'Electron'
   #version = '0.0.0'
@@ -60,6 +63,7 @@ class App extends EventEmitter {
 
   /** Called before the main file runs. */
   begin(mainFile: string): void {
+    this.#main = mainFile
     this.#root = findRoot(mainFile)
     const file = join(this.#root, 'package.json')
     if (!existsSync(file)) return
@@ -220,6 +224,11 @@ class App extends EventEmitter {
     })
   }
 
+  /** Starts the application once more as soon as this instance has ended, by whatever way. It does not end it. */
+  relaunch(options?: RelaunchOptions): void {
+    planRelaunch(this.#main, options)
+  }
+
   /** Ends without asking anybody. */
   exit(code = 0): void {
     this.#exitCode = code
@@ -244,7 +253,10 @@ class App extends EventEmitter {
     releaseLock(this.getPath('userData'))
     // A box that tells of an error stays until it was read, if there is anybody to read it.
     const read = isWatched() ? errorsRead() : Promise.resolve()
-    read.then(() => browser.close()).finally(() => this.#endProcess())
+    read
+      .then(() => browser.close())
+      .then(relaunch)
+      .finally(() => this.#endProcess())
   }
 }
 

@@ -8,6 +8,7 @@ import type { Errand, Errands, Report } from './desk/attend.ts'
 import { look, type Seen, type Target } from './desk/look.ts'
 import type { DeskMenuItem, DeskState, DeskView, DeskWindow, Rect } from './desk/model.ts'
 import { type Chord, chordOf, keyOf } from './desk/typing.ts'
+import type { Successor } from './relaunch.ts'
 
 /**
  * The application in the hands of somebody who looks, presses and types. A story says what a person does and sees, and
@@ -20,6 +21,8 @@ const SILENT_PAGE_MS = 1500
 const WHEEL_PX = 600
 const KILL_AFTER_MS = 8000
 const KEY_HEARD_MS = 1500
+/** What only looks at the application is asked again when it starts itself anew; all else was done. */
+const LOOKS: readonly string[] = ['state', 'evaluate', 'picture', 'address'] satisfies (keyof Errands)[]
 
 /** How a page counts the buttons that are down. */
 const BUTTONS = { left: 1, right: 2, middle: 4, back: 8, forward: 16 }
@@ -65,40 +68,77 @@ function describe(target: Target): string {
   return target.name ? `${target.role} “${target.name}”` : target.role
 }
 
+interface Call {
+  resolve(result: unknown): void
+  reject(error: Error): void
+  errand?: Errand
+}
+
 export class Running {
   /** What the application has written so far. */
   log = ''
-  /** Its exit code, once it has ended. */
+  /** Its exit code, once it has ended and does not start itself again. */
   readonly ended: Promise<number>
-  readonly #child: ChildProcess
+  readonly #end: (code: number) => void
   readonly #options: StartOptions
-  readonly #calls = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>()
+  readonly #calls = new Map<number, Call>()
+  #child: ChildProcess
   #lastCall = 0
   #pointer = { window: 0, x: 0, y: 0 }
   #code: number | undefined
+  #killed = false
+  /** Where it is shown, which stays the same when it starts itself again. */
+  #address: string | undefined
 
   constructor(options: StartOptions) {
     this.#options = options
-    this.#child = launch(options, 'ipc')
+    const { promise, resolve } = Promise.withResolvers<number>()
+    this.ended = promise
+    this.#end = resolve
+    this.#child = this.#start(options)
+  }
+
+  #start(options: StartOptions): ChildProcess {
+    const child = launch(options, 'ipc')
     const write = (text: string) => {
       this.log += text
       if (options.shown) process.stderr.write(text)
     }
-    this.#child.stdout?.setEncoding('utf8').on('data', write)
-    this.#child.stderr?.setEncoding('utf8').on('data', write)
-    this.#child.on('message', ({ id, result, error }: Report) => {
+    child.stdout?.setEncoding('utf8').on('data', write)
+    child.stderr?.setEncoding('utf8').on('data', write)
+    let successor: string[] | undefined
+    child.on('message', (message: Report | Successor) => {
+      if ('relaunch' in message) {
+        successor = message.relaunch
+        return
+      }
+      const { id, result, error } = message
       const call = this.#calls.get(id)
       this.#calls.delete(id)
       if (error === undefined) call?.resolve(result)
       else call?.reject(new Error(error))
     })
-    this.ended = new Promise((resolve) => {
-      this.#child.once('close', (code) => {
-        this.#code = code ?? 1
-        for (const call of this.#calls.values()) call.reject(this.#gone())
-        resolve(this.#code)
-      })
+    child.once('close', (code) => {
+      if (successor && !this.#killed) {
+        this.#follow(successor)
+        return
+      }
+      this.#code = code ?? 1
+      for (const call of this.#calls.values()) call.reject(this.#gone())
+      this.#end(this.#code)
     })
+    return child
+  }
+
+  /** The application starts itself again: from here on this is the new instance. It is shown where the old one was. */
+  #follow([main, ...args]: string[]): void {
+    const open = [...this.#calls]
+    this.#child = this.#start({ ...this.#options, ...(main && { main }), args })
+    if (this.#address) this.#send('address', [this.#address]).catch(() => {})
+    for (const [id, { errand, resolve }] of open) {
+      if (errand && LOOKS.includes(errand.name)) this.#child.send(errand)
+      else if (this.#calls.delete(id)) resolve(undefined)
+    }
   }
 
   /** Resolves when the application can be seen and touched. */
@@ -123,14 +163,15 @@ export class Running {
 
   #send(name: keyof Errands, args: unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      if (!this.#child.connected) {
-        this.ended.then(() => reject(this.#gone()))
-        return
-      }
       this.#lastCall += 1
       const errand: Errand = { id: this.#lastCall, name, args }
-      this.#calls.set(errand.id, { resolve, reject })
-      this.#child.send(errand)
+      if (this.#code !== undefined) {
+        reject(this.#gone())
+        return
+      }
+      // One that is just ending answers no more: its end settles the call.
+      this.#calls.set(errand.id, { resolve, reject, errand })
+      if (this.#child.connected) this.#child.send(errand)
     })
   }
 
@@ -368,8 +409,9 @@ export class Running {
   }
 
   /** Where a browser of this machine shows the application. */
-  address(): Promise<string> {
-    return this.#ask('address')
+  async address(): Promise<string> {
+    this.#address = await this.#ask('address')
+    return this.#address
   }
 
   /**
@@ -389,6 +431,7 @@ export class Running {
   /** Ends it whatever it does. */
   async kill(): Promise<void> {
     if (this.#code !== undefined) return
+    this.#killed = true
     const { questions } = await this.read().catch(() => ({ questions: [] }))
     for (const { id, kind } of questions) if (kind === 'error') await this.#ask('act', { act: 'answer', question: id })
     this.#child.kill('SIGTERM')

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { start as open } from './control.ts'
 
 const root = mkdtempSync(join(tmpdir(), 'kivo-runtime-'))
 after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
@@ -88,4 +89,33 @@ test('a second start hands over what it has and ends; a killed one leaves nothin
   next.child.kill('SIGKILL')
   await next.ended
   await until('the end of every browser', () => processesOn(folder) === 0)
+})
+
+test('an application starts itself again when it has ended, with its arguments or others, where it was shown', async (t) => {
+  const env = { STORY_FOLDER: mkdtempSync(join(root, 'data-')) }
+  const kivo = await open(t, { main: join(import.meta.dirname, 'stories/relaunch.ts'), args: ['one'], env })
+  await kivo.find('start 1: one alone')
+  const address = await kivo.address()
+  await kivo.call('again')
+  await kivo.find('start 2: one alone')
+  await kivo.call('again', ['two', 'three'])
+  await kivo.find('start 3: two three alone')
+  assert.equal((await fetch(address)).status, 200)
+  assert.equal(await kivo.quit(), 0)
+})
+
+test('an application that nobody attends starts itself again as well', async (t) => {
+  const folder = mkdtempSync(join(root, 'data-'))
+  const story = join(import.meta.dirname, 'stories/alone.ts')
+  const child = spawn(process.execPath, [join(import.meta.dirname, 'launch.ts'), story], {
+    env: { ...process.env, STORY_FOLDER: folder },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let said = ''
+  child.stdout.on('data', (chunk) => {
+    said += chunk
+  })
+  t.after(() => child.kill())
+  await until('the second instance', () => said.includes('second'))
+  assert.match(said, /^first\nsecond after it\n$/)
 })

@@ -15,8 +15,9 @@ import { refused } from './surroundings.ts'
 
 let desk: Promise<Desk> | undefined
 
-async function address(): Promise<string> {
-  desk ??= serveDesk(deskHost)
+/** A page that showed the instance before this one, at an address of its own, goes on with this one. */
+async function address(before?: string): Promise<string> {
+  desk ??= serveDesk(deskHost, before)
   return (await desk).address
 }
 

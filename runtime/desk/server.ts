@@ -39,8 +39,8 @@ function isLocal(request: IncomingMessage): boolean {
 }
 
 /** Shows the application's windows to whoever has the address, and passes on what is done there. */
-export async function serveDesk(host: DeskHost): Promise<Desk> {
-  const root = `/${randomBytes(24).toString('base64url')}/`
+export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> {
+  const { port, pathname: root } = new URL(before ?? `http://127.0.0.1:0/${randomBytes(24).toString('base64url')}/`)
   let dropped: string | undefined
 
   function removeDropped(): void {
@@ -82,7 +82,11 @@ export async function serveDesk(host: DeskHost): Promise<Desk> {
     if (request.url !== `${root}live` || !isLocal(request)) socket.destroy()
     else sockets.handleUpgrade(request, socket, head, (live) => attend(host, live))
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  await new Promise<void>((resolve) => {
+    // Another program may have taken the port meanwhile.
+    server.once('error', () => server.listen(0, '127.0.0.1'))
+    server.listen(Number(port), '127.0.0.1').once('listening', resolve)
+  })
   // The application decides when the process ends.
   server.unref()
   return {
