@@ -23,6 +23,9 @@ export class BrowserWindow extends BaseWindow {
     this.contentView.onBounds = fill
     this.webContents.once('did-finish-load', () => raise(this, 'ready-to-show'))
     this.webContents.on('destroyed', () => this.destroy())
+    this.webContents.on('page-title-updated', (_event, title: string, isExplicit: boolean) => {
+      if (!raise(this, 'page-title-updated', {}, title, isExplicit) && !this.isDestroyed()) this.setTitle(title)
+    })
     this.keyboard = this.webContents
     if (options.show !== false) this.show()
   }

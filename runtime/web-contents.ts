@@ -145,7 +145,10 @@ export class WebContents extends EventEmitter {
         if (isMainFrame) raise(this, 'did-navigate', {}, frame.url, frame.status, '')
       },
       navigatedWithin: (frame) => {
+        const comes = frame === this.page.main && this.#load?.url === frame.url
+        if (comes) this.#pendingUrl = ''
         raise(this, 'did-navigate-in-page', {}, frame.url, frame === this.page.main, 0, 0)
+        if (comes) this.#settle()
       },
       failed: (url, name) => {
         this.#pendingUrl = ''
@@ -157,18 +160,16 @@ export class WebContents extends EventEmitter {
       contentLoaded: () => raise(this, 'dom-ready'),
       loaded: () => {
         raise(this, 'did-finish-load')
-        this.#settle()
+        // The page of an error that was told before may finish only when the next load was asked for.
+        if (this.#load?.started) this.#settle()
       },
-      loading: (on) => {
-        if (this.#loading === on) return
-        this.#loading = on
-        raise(this, on ? 'did-start-loading' : 'did-stop-loading')
-      },
+      loading: (on) => this.#setLoading(on),
       heard: (frame, message) => this.#heard(frame, message),
       mayConnect: (url) =>
         this.session.webRequest.allows({ url, method: 'GET', resourceType: 'webSocket', webContentsId: this.id }),
       crashed: () => {
         this.#crashed = true
+        this.#setLoading(false)
         this.#settle('ERR_FAILED', this.#load?.url)
         raise(this, 'render-process-gone', {}, { reason: 'crashed', exitCode: 5 })
       },
@@ -256,6 +257,12 @@ export class WebContents extends EventEmitter {
     }
   }
 
+  #setLoading(on: boolean): void {
+    if (this.#loading === on) return
+    this.#loading = on
+    raise(this, on ? 'did-start-loading' : 'did-stop-loading')
+  }
+
   /** Ends the promise of `loadURL`: well, or with the name of an error. */
   #settle(error?: string, url = ''): void {
     const load = this.#load
@@ -270,17 +277,15 @@ export class WebContents extends EventEmitter {
     const promise = new Promise<void>((resolve, reject) => {
       this.#load = { url, started: false, resolve, reject }
     })
-    later(() => {
-      if (this.#loading) return
-      this.#loading = true
-      raise(this, 'did-start-loading')
-    })
+    later(() => this.#setLoading(true))
     const load = this.#load
     this.page.load(url).then((error) => {
       // All other errors come with a page that tells of them.
       if (this.#load !== load || !error || !/ABORTED|INVALID_URL/.test(error)) return
       this.#pendingUrl = ''
       this.#settle(error, url)
+      // No request was made that could end.
+      if (error === 'ERR_INVALID_URL') this.#setLoading(false)
     }, report)
     return promise
   }
@@ -408,11 +413,11 @@ export class WebContents extends EventEmitter {
   }
 
   reload(): void {
-    this.page.tell('Page.reload')
+    this.page.reload().catch(() => {})
   }
 
   reloadIgnoringCache(): void {
-    this.page.tell('Page.reload', { ignoreCache: true })
+    this.page.reload(true).catch(() => {})
   }
 
   stop(): void {

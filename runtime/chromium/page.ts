@@ -61,6 +61,7 @@ export class Page {
   #target = ''
   #session = ''
   #closed = false
+  #crashed = false
   /** An address was asked for: what the empty page before it does is nobody's business. */
   #loads = false
   #isFirst = true
@@ -154,6 +155,18 @@ export class Page {
     this.#open ??= this.#create()
     await this.#open
     return browser.ask<Result>(method, params, this.#session)
+  }
+
+  async reload(ignoreCache = false): Promise<void> {
+    if (!this.#crashed) {
+      this.tell('Page.reload', { ignoreCache })
+      return
+    }
+    // The session that reloads a crashed page passes over every stop of its scripts, on which the bridge script relies.
+    await browser.ask('Target.attachToTarget', { targetId: this.#target, flatten: true })
+    const sessionId = takeSession(this.#target)
+    await browser.ask('Page.reload', { ignoreCache }, sessionId)
+    browser.tell('Target.detachFromTarget', { sessionId })
   }
 
   /** The page has the keyboard now, or lost it. */
@@ -308,7 +321,10 @@ export class Page {
 
   #hear(session: string, method: string, params: unknown): void {
     // At once: what is told before may still wait for an answer that can never come.
-    if (method === 'Inspector.targetCrashed') browser.forgetScripts(session)
+    if (method === 'Inspector.targetCrashed') {
+      browser.forgetScripts(session)
+      if (session === this.#session) this.#crashed = true
+    }
     const document = this.#documents.get(session) ?? 0
     if (method === 'Runtime.executionContextsCleared') this.#documents.set(session, document + 1)
     const handler = this.#handlers[method]
@@ -363,6 +379,7 @@ export class Page {
         this.#owner.navigated(frame)
         return
       }
+      this.#crashed = false
       // A document that comes while the one before it is asked to leave takes the question with it.
       if (this.#closing) this.tell('Page.close')
       await this.#readHistory()

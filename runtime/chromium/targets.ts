@@ -31,8 +31,9 @@ export function attached(params: { sessionId: string; targetInfo: { targetId: st
   browser.tell('Target.closeTarget', { targetId })
 }
 
-export function detached({ targetId }: { targetId: string }): void {
-  pages.get(targetId)?.end()
+export function detached({ targetId, sessionId }: { targetId: string; sessionId: string }): void {
+  const page = pages.get(targetId)
+  if (page?.main?.session === sessionId) page.end()
 }
 
 /** The session of a target that was just created: it is attached before the browser answers. */

@@ -58,6 +58,9 @@ export function prepareBridge(
   const world = globalThis as unknown as Record<string, unknown>
   const PART_CHARACTERS = 4_000_000
   const MAX_STOPS = 50
+  /** No event passes between the worlds while this one stands still. */
+  let stopped = false
+  let focused: boolean | undefined
 
   function tell(message: FromPage): void {
     const text = codec.encode(message)
@@ -70,14 +73,17 @@ export function prepareBridge(
 
   /** Stops here until the main process, which sees that, has answered. */
   function waitFor<Answer>(answer: () => Answer | undefined): Answer | undefined {
+    let answered: Answer | undefined
+    stopped = true
     // What was still under way for the document before this one may end the first stop too early.
-    for (let stop = 0; stop < MAX_STOPS; stop++) {
+    for (let stop = 0; stop < MAX_STOPS && answered === undefined; stop++) {
       // biome-ignore lint/suspicious/noDebugger: it is the only way to wait for the main process without giving the page a turn.
       debugger
-      const answered = answer()
-      if (answered !== undefined) return answered
+      answered = answer()
     }
-    return undefined
+    stopped = false
+    if (focused !== undefined) services?.setFocused(focused)
+    return answered
   }
 
   // The line to the page's own world.
@@ -106,7 +112,8 @@ export function prepareBridge(
       return
     }
     if (message.kind === 'focus') {
-      services?.setFocused(message.on)
+      focused = message.on
+      if (!stopped) services?.setFocused(focused)
       return
     }
     if (message.kind === 'message') {

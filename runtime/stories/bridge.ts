@@ -30,7 +30,7 @@ async function story(): Promise<void> {
       response.setHeader('Content-Security-Policy', POLICY)
       // The second frame is another site's, so it lives in a process of its own.
       const foreign = `http://localhost:${request.headers.host?.split(':')[1]}/frame`
-      return `<title>Accueil</title><script>seen = early.factor * 2; told = []
+      return `<title>Accueil</title><script>seen = early.factor * 2; told = []; focused = document.hasFocus()
         onmessage = ({ data }) => told.push(data)</script>
         <iframe src="/frame"></iframe><iframe src="${foreign}"></iframe>`
     },
@@ -115,6 +115,19 @@ async function story(): Promise<void> {
     if (page.isLoading()) await once(page, 'did-stop-loading')
     assert.equal(await run('return early.factor'), 21)
   }
+
+  // One that has crashed comes back whole, and each document knows at once that the page has the keyboard.
+  page.focus()
+  const gone = once(page, 'render-process-gone')
+  page.forcefullyCrashRenderer()
+  await gone
+  const entries = page.navigationHistory.length()
+  for (const time of ['after the crash', 'once more']) {
+    page.reload()
+    await once(page, 'did-finish-load')
+    assert.deepEqual(await run('return [early.factor, typeof kivo, focused]'), [21, 'object', true], time)
+  }
+  assert.equal(page.navigationHistory.length(), entries)
 
   // A window that stays stops the quit; later it begins again from the start.
   window.once('close', (event) => event.preventDefault())

@@ -80,6 +80,13 @@ async function story(): Promise<void> {
   assert.deepEqual([asked, page.getURL()], [[], `${site}/b`])
   assert.equal(heard().includes('did-fail-load'), false)
 
+  await page.loadURL(`${site}/b#part`)
+  await page.executeJavaScript(`history.replaceState({}, '', '/b'); void 0`)
+  await once(page, 'did-navigate-in-page')
+  assert.equal(page.getURL(), `${site}/b`)
+  page.navigationHistory.goBack()
+  await once(page, 'did-navigate-in-page')
+
   await page.executeJavaScript(`history.pushState({}, '', '/c'); void 0`)
   await once(page, 'did-navigate-in-page')
   assert.equal(page.getURL(), `${site}/c`)
@@ -109,6 +116,9 @@ async function story(): Promise<void> {
   await assert.rejects(page.loadURL('http://127.0.0.1:9/'), { errno: -312, code: 'ERR_UNSAFE_PORT' })
   assert.equal(page.getURL(), 'http://127.0.0.1:9/')
 
+  await assert.rejects(page.loadURL('nonsense'), { code: 'ERR_INVALID_URL' })
+  assert.equal(page.isLoading(), false)
+
   // Without a network no server is reached, not even one on this machine.
   system.set({ online: false })
   await once(system, 'changed')
@@ -137,6 +147,11 @@ async function story(): Promise<void> {
   await once(page, 'destroyed')
   // A page that the person has touched may guard itself; the application has the last word.
   const guarded = new BrowserWindow({ width: 300, height: 300 })
+  await guarded.loadURL(`${site}/a`)
+  assert.equal(guarded.getTitle(), 'a', 'a window is named after its page')
+  guarded.once('page-title-updated', (event) => event.preventDefault())
+  await guarded.loadURL(`${site}/b`)
+  assert.deepEqual([guarded.getTitle(), guarded.webContents.getTitle()], ['a', 'b'])
   await guarded.loadURL(`${site}/guarded`)
   await guarded.webContents.executeJavaScript('document.body.click()', true)
   app.quit()
