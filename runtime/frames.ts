@@ -1,4 +1,5 @@
 import type { PageFrame } from './chromium/frame.ts'
+import { pages } from './chromium/targets.ts'
 
 const known = new WeakMap<PageFrame, WebFrameMain>()
 
@@ -33,6 +34,13 @@ export class WebFrameMain {
 
   isDestroyed(): boolean {
     return !this.#frame.alive
+  }
+
+  /** Runs at once, in whatever document the frame has now. */
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    const page = pages.get(this.#frame.id)
+    if (!page) throw new Error('Render frame was disposed before WebFrameMain could be accessed')
+    return page.evaluate(code, 'own', userGesture, this.#frame)
   }
 }
 

@@ -328,13 +328,18 @@ export class WebContents extends EventEmitter {
     if (main) this.page.send(main, { kind: 'message', channel, args })
   }
 
-  executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+  /** As on Electron, only the scripts of a frame run while the page still loads. */
+  async #stopsLoading(): Promise<void> {
+    if (this.#loading || this.#load || !this.getURL()) await once(this, 'did-stop-loading')
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    await this.#stopsLoading()
     return this.page.evaluate(code, 'own', userGesture)
   }
 
-  /** Waits until the page has stopped loading, as on Electron. */
   async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[]): Promise<unknown> {
-    if (this.#loading) await once(this, 'did-stop-loading')
+    await this.#stopsLoading()
     let value: unknown
     for (const { code } of scripts) value = await this.page.evaluateIn(`world ${world}`, code)
     return value

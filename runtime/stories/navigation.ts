@@ -40,6 +40,11 @@ async function story(): Promise<void> {
   const site = await serve({
     '/a': '<title>a</title><a id="b" href="/b">b</a>',
     '/b': '<title>b</title>',
+    '/late': '<title>late</title><img src="/picture">',
+    '/picture': (_request, response) => {
+      setTimeout(() => response.end(), 300)
+      return undefined
+    },
     '/away': (_request, response) => {
       response.writeHead(302, { location: '/secret' })
       return ''
@@ -115,6 +120,14 @@ async function story(): Promise<void> {
 
   await assert.rejects(page.loadURL('http://127.0.0.1:9/'), { errno: -312, code: 'ERR_UNSAFE_PORT' })
   assert.equal(page.getURL(), 'http://127.0.0.1:9/')
+
+  // A script for the page waits until it has loaded; one for its frame runs at once.
+  const came = page.loadURL(`${site}/late`)
+  await once(page, 'dom-ready')
+  const done = page.executeJavaScript('document.readyState')
+  assert.equal(await page.mainFrame.executeJavaScript('document.readyState'), 'interactive')
+  assert.equal(await done, 'complete')
+  await came
 
   await assert.rejects(page.loadURL('nonsense'), { code: 'ERR_INVALID_URL' })
   assert.equal(page.isLoading(), false)

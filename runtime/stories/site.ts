@@ -5,6 +5,7 @@ import { app } from 'electron'
 /** A story that still runs after that time waits for something that never comes. */
 const STORY_MS = 20_000
 
+/** What it returns is the answer; without that it answers by itself. */
 type Answer = (request: IncomingMessage, response: ServerResponse) => string | undefined
 
 /** A small site on a port of its own. It never keeps the process. */
@@ -14,7 +15,8 @@ export async function serve(pages: Record<string, string | Answer>): Promise<str
     response.setHeader('Content-Type', 'text/html; charset=utf-8')
     if (page === undefined) response.statusCode = 404
     const text = typeof page === 'function' ? page(request, response) : page
-    response.end(text ?? '')
+    if (text !== undefined) response.end(text)
+    else if (page === undefined) response.end()
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   server.unref()
