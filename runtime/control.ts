@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Errand, Errands, Report } from './desk/attend.ts'
+import type { Errand, Errands, HandedOver, Report } from './desk/attend.ts'
 import { look, type Seen, type Target } from './desk/look.ts'
 import type { DeskMenuItem, DeskState, DeskView, DeskWindow, Rect } from './desk/model.ts'
 import { type Chord, chordOf, keyOf } from './desk/typing.ts'
@@ -79,6 +79,8 @@ export class Running {
   log = ''
   /** Its exit code, once it has ended and does not start itself again. */
   readonly ended: Promise<number>
+  /** Where the instance is shown that ran already and took over; empty if it is nowhere. */
+  instead: string | undefined
   readonly #end: (code: number) => void
   readonly #options: StartOptions
   readonly #calls = new Map<number, Call>()
@@ -107,7 +109,11 @@ export class Running {
     child.stdout?.setEncoding('utf8').on('data', write)
     child.stderr?.setEncoding('utf8').on('data', write)
     let successor: string[] | undefined
-    child.on('message', (message: Report | Successor) => {
+    child.on('message', (message: Report | Successor | HandedOver) => {
+      if ('instead' in message) {
+        this.instead = message.instead
+        return
+      }
       if ('relaunch' in message) {
         successor = message.relaunch
         return
@@ -408,10 +414,11 @@ export class Running {
     return picture
   }
 
-  /** Where a browser of this machine shows the application. */
+  /** Where a browser of this machine shows the application, once it is ready; rejects if it ends before. */
   async address(): Promise<string> {
-    this.#address = await this.#ask('address')
-    return this.#address
+    const address = (await this.#send('address', [])) as string
+    this.#address = address
+    return address
   }
 
   /**

@@ -28,6 +28,8 @@ const HANDLED_MS = 2000
 /** From a press to its release everything belongs to where it began. */
 let held: { contents?: WebContents; drag?: { window: BaseWindow; x: number; y: number; from: Rect } } = {}
 let queue: Promise<unknown> = Promise.resolve()
+/** The page under the pointer. */
+let under: WebContents | undefined
 
 function bits({ alt, control, meta, shift }: Modifiers): number {
   return (alt ? 1 : 0) + (control ? 2 : 0) + (meta ? 4 : 0) + (shift ? 8 : 0)
@@ -57,6 +59,17 @@ function find(input: { window: number; x: number; y: number }): Hit | undefined 
   if (!contents) return undefined
   const { zoom } = contents.page.look
   return { window, contents, x: (input.x - view.bounds.x) / zoom, y: (input.y - view.bounds.y) / zoom }
+}
+
+/** A page hears that the pointer has left it, or what was lit under it would stay lit. */
+function passOver(contents: WebContents | undefined): void {
+  if (under === contents) return
+  const outside = { type: 'mouseMoved', x: -1, y: -1, button: 'none' }
+  if (under && !under.isDestroyed()) under.page.tell('Input.dispatchMouseEvent', outside)
+  under = contents
+  if (contents) return
+  pointer.cursor = 'default'
+  deskChanged()
 }
 
 async function isDragRegion({ contents, x, y }: Hit): Promise<boolean> {
@@ -103,6 +116,7 @@ async function mouse(input: Mouse): Promise<unknown> {
   }
   if (held.drag) return drag(input)
   const hit = find(input)
+  passOver(hit?.contents)
   if (!hit) return undefined
   const { window, contents, x, y } = hit
   if (input.input === 'press') {
@@ -193,6 +207,8 @@ function handle(input: DeskInput): unknown {
     case 'release':
     case 'move':
       return mouse(input)
+    case 'leave':
+      return passOver(undefined)
     case 'wheel':
       return wheel(input)
     case 'key-down':

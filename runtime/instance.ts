@@ -14,16 +14,19 @@ export interface SecondStart {
 /** Short, and bound from inside the folder: a socket's path may have only some hundred letters. */
 const SOCKET = 'instance.sock'
 
-/** Ends with 0 when the first instance has taken the message, with 1 when nobody listens. */
+/** Writes the answer and ends with 0 when the first instance has taken the message, with 1 when nobody listens. */
 const MESSENGER = `
 const { connect } = require('node:net')
 const socket = connect('./${SOCKET}')
 socket.on('error', () => process.exit(1))
-socket.on('data', () => process.exit(0))
+socket.on('data', (answer) => process.stdout.write(answer, () => process.exit(0)))
 process.stdin.on('data', (chunk) => socket.write(chunk)).on('end', () => socket.end())
 `
 
 let server: Server | undefined
+
+/** Where a person can see each instance: this one while it is shown, and the one that runs instead of it. */
+export const shownAt: { here?: string; instead?: string } = {}
 
 function inFolder<Result>(folder: string, work: () => Result): Result {
   const before = process.cwd()
@@ -42,7 +45,7 @@ function listen(folder: string, hear: (start: SecondStart) => void): boolean {
     socket.on('error', () => {})
     socket.on('data', (chunk) => chunks.push(chunk))
     socket.on('end', () => {
-      socket.end('taken')
+      socket.end(`taken ${shownAt.here ?? ''}`)
       hear(deserialize(Buffer.concat(chunks)) as SecondStart)
     })
   })
@@ -58,12 +61,15 @@ function listen(folder: string, hear: (start: SecondStart) => void): boolean {
 export function takeLock(folder: string, start: SecondStart, hear: (start: SecondStart) => void): boolean {
   mkdirSync(folder, { recursive: true })
   if (server || listen(folder, hear)) return true
-  const { status } = spawnSync(process.execPath, ['-e', MESSENGER], {
+  const { status, stdout } = spawnSync(process.execPath, ['-e', MESSENGER], {
     cwd: folder,
     input: serialize(start),
     timeout: 20_000,
   })
-  if (status !== 1) return false
+  if (status !== 1) {
+    shownAt.instead = String(stdout).replace('taken ', '')
+    return false
+  }
   // The process that made the socket was killed.
   rmSync(join(folder, SOCKET), { force: true })
   return listen(folder, hear)

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { addToDesk } from './desk-host.ts'
 import { system } from './system.ts'
 
 class NativeTheme extends EventEmitter {
@@ -31,3 +32,10 @@ class NativeTheme extends EventEmitter {
 }
 
 export const nativeTheme = new NativeTheme()
+
+addToDesk({
+  state: () => ({}),
+  act(act) {
+    if (act.act === 'colours') system.set({ dark: act.dark })
+  },
+})

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { start as open } from './control.ts'
+import { start as open, Running } from './control.ts'
 
 const root = mkdtempSync(join(tmpdir(), 'kivo-runtime-'))
 after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
@@ -96,6 +96,8 @@ test('an application starts itself again when it has ended, with its arguments o
   const kivo = await open(t, { main: join(import.meta.dirname, 'stories/relaunch.ts'), args: ['one'], env })
   await kivo.find('start 1: one alone')
   const address = await kivo.address()
+  const second = new Running({ main: join(import.meta.dirname, 'stories/instance.ts'), env })
+  assert.deepEqual([await second.ended, second.instead], [0, address])
   await kivo.call('again')
   await kivo.find('start 2: one alone')
   await kivo.call('again', ['two', 'three'])

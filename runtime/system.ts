@@ -56,12 +56,28 @@ export function isPackaged(): boolean {
   return process.env.ELECTRON_FORCE_IS_PACKAGED === 'true'
 }
 
-/** The person's languages in their order, such as `fr-FR`. */
-export function systemLanguages(): string[] {
+function readLanguages(): string[] {
   const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env
   const names = [...(LANGUAGE ?? '').split(':'), LC_ALL ?? '', LC_MESSAGES ?? '', LANG ?? '']
   const languages = names
     .map((name) => name.replace(/[.@].*$/, '').replace('_', '-'))
     .filter((name) => /^[a-z]{2}/.test(name))
-  return languages.length > 0 ? [...new Set(languages)] : ['en-US']
+  return [...new Set(languages)]
+}
+
+let browserLanguages: string[] = []
+
+/** Where the environment names no language, the person's browser does: `fr-FR,fr;q=0.9` is what it sends. */
+export function hearLanguages(accepted = ''): void {
+  if (readLanguages().length > 0) return
+  browserLanguages = accepted
+    .split(',')
+    .map((name) => name.replace(/;.*/, '').trim())
+    .filter((name) => /^[a-z]{2}/.test(name))
+  system.set({})
+}
+
+/** The person's languages in their order, such as `fr-FR`. */
+export function systemLanguages(): string[] {
+  return [readLanguages(), browserLanguages, ['fr-FR']].find((languages) => languages.length > 0) ?? []
 }

@@ -42,14 +42,9 @@ async function runOnElectron(program: string, args: string[], env: Record<string
 }
 
 /** The desk as a window of its own; who closes it ends the application, as at the end of a session. */
-async function showDesk(kivo: Running): Promise<void> {
+async function showDesk(kivo: Running, address: string): Promise<void> {
   const profile = mkdtempSync(join(tmpdir(), 'kivo-desk-'))
-  const args = [
-    `--app=${await kivo.address()}`,
-    `--user-data-dir=${profile}`,
-    '--no-first-run',
-    '--window-size=1440,980',
-  ]
+  const args = [`--app=${address}#window`, `--user-data-dir=${profile}`, '--no-first-run', '--window-size=1440,980']
   // The second switch hides the warning about the first.
   if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
   const window = spawn('chromium', args, { stdio: 'ignore' })
@@ -65,9 +60,16 @@ async function runOnChromium(args: string[], env: Record<string, string>): Promi
   const kivo = new Running({ args, env, shown: true })
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void kivo.kill())
   await kivo.begin()
-  if (hasDisplay()) await showDesk(kivo)
-  else console.log(`Kivo Desktop runs. Open it in a browser on this computer: ${await kivo.address()}`)
-  return kivo.ended
+  const address = await kivo.address().catch(() => undefined)
+  if (address && hasDisplay()) await showDesk(kivo, address)
+  else if (address) {
+    console.log(`Kivo Desktop runs. Open it in a browser on this computer: ${address}`)
+    console.log('A closed tab ends nothing: the same address opens it again. Ctrl+C ends Kivo Desktop.')
+  }
+  const code = await kivo.ended
+  if (kivo.instead !== undefined)
+    console.log(`Kivo Desktop runs already. ${kivo.instead && `It is here: ${kivo.instead}`}`)
+  return code
 }
 
 /** A start of its own, beside whatever runs: nothing of the person's is read or changed. */

@@ -3,6 +3,9 @@ import { browser } from './browser.ts'
 
 /** A page whose script is busy draws nothing new until it is free. */
 const PICTURE_MS = 5000
+/** The last picture after a change of size may still have the old one, and a page that stands still sends no other. */
+const FILM_AGAIN_MS = 150
+const FILM_RARELY_MS = 5000
 
 export interface Look {
   width: number
@@ -11,6 +14,9 @@ export interface Look {
   dark: boolean
   online: boolean
   transparent: boolean
+  userAgent: string
+  /** The person's, with commas between them. */
+  languages: string
 }
 
 /** The screen that a page believes to be on, in place of the real one. */
@@ -34,6 +40,7 @@ export class Appearance {
   readonly #watchers = new Set<(picture: Buffer) => void>()
   #visible = true
   #screen: DeviceScreen | undefined
+  #filmsAgain: NodeJS.Timeout | undefined
 
   constructor(page: Subject, look: Look) {
     this.#page = page
@@ -48,6 +55,7 @@ export class Appearance {
       if (!this.#visible) this.#showUp()
       this.#film()
     }
+    this.#introduce(session)
     this.#colour(session)
     this.#connect(session)
   }
@@ -89,6 +97,12 @@ export class Appearance {
       mobile: this.#screen?.isMobile === true,
       ...screen,
     })
+    this.#expectPicture(FILM_AGAIN_MS)
+  }
+
+  #expectPicture(wait: number): void {
+    clearTimeout(this.#filmsAgain)
+    this.#filmsAgain = setTimeout(() => this.#film(Math.min(2 * wait, FILM_RARELY_MS)), wait).unref()
   }
 
   /** It stays through navigations and changes of process. */
@@ -132,6 +146,19 @@ export class Appearance {
     browser.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] }, session)
   }
 
+  /** From the next document on. */
+  setLanguages(languages: string): void {
+    if (this.#look.languages === languages) return
+    this.#look.languages = languages
+    for (const session of this.#page.sessions()) this.#introduce(session)
+  }
+
+  /** What it says of the person's browser to servers and to its own scripts. */
+  #introduce(session: string): void {
+    const { userAgent, languages: acceptLanguage } = this.#look
+    browser.tell('Emulation.setUserAgentOverride', { userAgent, acceptLanguage }, session)
+  }
+
   setOnline(online: boolean): void {
     this.#look.online = online
     for (const session of this.#page.sessions()) this.#connect(session)
@@ -148,6 +175,7 @@ export class Appearance {
     if (this.#visible === visible) return
     this.#visible = visible
     this.#showUp()
+    if (visible) this.#film()
   }
 
   #showUp(): void {
@@ -182,17 +210,20 @@ export class Appearance {
     }
   }
 
-  #film(): void {
-    if (this.#watchers.size === 0) return
+  #film(wait = FILM_AGAIN_MS): void {
+    clearTimeout(this.#filmsAgain)
+    if (this.#watchers.size === 0 || !this.#visible) return
     // Starting again gives every new watcher a first picture of a page that stands still.
     this.#tell('Page.stopScreencast')
     this.#tell('Page.startScreencast', this.#look.transparent ? { format: 'png' } : { format: 'jpeg', quality: 85 })
+    this.#expectPicture(wait)
   }
 
   filmed(data: string, size: { deviceWidth: number; deviceHeight: number }): void {
     const { width, height, zoom } = this.#look
     // After a change of size some pictures still have the old one.
     if (Math.abs(size.deviceWidth - width / zoom) > 1 || Math.abs(size.deviceHeight - height / zoom) > 1) return
+    clearTimeout(this.#filmsAgain)
     const picture = Buffer.from(data, 'base64')
     for (const watcher of this.#watchers) watcher(picture)
   }

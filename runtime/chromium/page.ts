@@ -24,7 +24,6 @@ export interface PageOptions {
   /** Scripts may have to stop and wait for the application. */
   waits: boolean
   look: Look
-  userAgent: string
 }
 
 export interface PausedRequest {
@@ -133,7 +132,6 @@ export class Page {
     tell('Page.setInterceptFileChooserDialog', { enabled: true })
     tell('Runtime.enable')
     tell('Inspector.enable')
-    tell('Emulation.setUserAgentOverride', { userAgent: this.#options.userAgent })
     this.look.apply(session, isPage)
     if (this.#options.waits) tell('Debugger.enable')
     installScripts(tell, this.#options.scripts)

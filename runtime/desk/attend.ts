@@ -3,6 +3,7 @@ import { copyAll } from '../clipboard.ts'
 import { deskHost } from '../desk-host.ts'
 import { raise } from '../events.ts'
 import { pressGlobalShortcut } from '../global-shortcut.ts'
+import { shownAt } from '../instance.ts'
 import { powerMonitor } from '../power-monitor.ts'
 import { mainFile } from '../start.ts'
 import { system } from '../system.ts'
@@ -17,8 +18,11 @@ let desk: Promise<Desk> | undefined
 
 /** A page that showed the instance before this one, at an address of its own, goes on with this one. */
 async function address(before?: string): Promise<string> {
+  // One that hands over to another instance and ends is shown nowhere.
+  await app.whenReady()
   desk ??= serveDesk(deskHost, before)
-  return (await desk).address
+  shownAt.here = (await desk).address
+  return shownAt.here
 }
 
 /** What the process that started the application may ask of its surroundings. */
@@ -65,6 +69,12 @@ export interface Report {
   error?: string
 }
 
+/** Another instance runs already, and has taken over what this one was started with. */
+export interface HandedOver {
+  /** Where it is shown; empty if it is nowhere. */
+  instead: string
+}
+
 /** Serves the process that started this one, and ends with it. */
 export function attendParent(): void {
   process.on('message', async ({ id, name, args }: Errand) => {
@@ -80,6 +90,9 @@ export function attendParent(): void {
   })
   // Whoever started the application was killed: nobody is left who could end it or answer it.
   process.on('disconnect', () => process.exit(1))
+  app.on('quit', () => {
+    if (shownAt.instead !== undefined) process.send?.({ instead: shownAt.instead } satisfies HandedOver)
+  })
   // It sees all that is on the desk, as a page of the desk does.
   deskHost.onChange(() => undefined)
   process.channel?.unref()

@@ -112,6 +112,8 @@ export interface DeskState {
 }
 
 export type DeskAct =
+  /** The person's system is dark, or light. */
+  | { act: 'colours'; dark: boolean }
   | { act: 'activate' | 'close' | 'minimize' | 'maximize' | 'restore'; window: number }
   | { act: 'place'; window: number; bounds: Rect }
   | { act: 'choose'; menu: number; item?: number }
@@ -143,6 +145,8 @@ export type DeskInput =
       buttons: number
       clicks: number
     } & Modifiers)
+  /** The pointer stands on no page any more. */
+  | { input: 'leave' }
   | ({ input: 'wheel'; window: number; x: number; y: number; deltaX: number; deltaY: number } & Modifiers)
   /** Keys go to the focused view of the focused window. `text` is what the key types, if it types. */
   | ({ input: 'key-down' | 'key-up'; key: string; code: string; text?: string; repeat: boolean } & Modifiers)

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { browser } from '../chromium/browser.ts'
 import { takeSession } from '../chromium/targets.ts'
+import { system } from '../system.ts'
 import { PANEL_HEIGHT } from './wire.ts'
 
 const DRAWN_WITHIN_MS = 5000
@@ -17,6 +18,9 @@ export async function takePicture(address: string, size: { width: number; height
       deviceScaleFactor: 1,
       mobile: false,
     })
+    // The page tells the runtime its colours, as a person's browser does.
+    const value = system.dark ? 'dark' : 'light'
+    await ask('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
     await ask('Runtime.runIfWaitingForDebugger')
     // A view that never draws must not keep the others out of the picture.
     for (const end = Date.now() + DRAWN_WITHIN_MS; Date.now() < end; await wait(30)) {

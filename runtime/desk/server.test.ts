@@ -122,6 +122,19 @@ test('the desk shows the picture of a view at its place', async () => {
   assert.notDeepEqual(colour(110, 85), [0, 255, 0])
 })
 
+test('a page hears once that the pointer has left it, and the runtime which colours the person has', async () => {
+  assert.deepEqual(acts, [{ act: 'colours', dark: false }])
+  await ask('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: 'dark' }] })
+  await until(() => acts.length > 1)
+  assert.deepEqual(acts[1], { act: 'colours', dark: true })
+  for (const x of [150, 20, 10, 150]) await mouse('mouseMoved', x, 142)
+  await until(() => inputs.length > 2)
+  assert.deepEqual(
+    inputs.map(({ input }) => input),
+    ['move', 'leave', 'move'],
+  )
+})
+
 test('a double click arrives with its buttons and counts, and a drag keeps its own window', async () => {
   inputs.length = 0
   for (const click of [1, 2]) {

@@ -7,6 +7,7 @@ import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { buildSync } from 'esbuild'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { hearLanguages } from '../system.ts'
 import type { DeskHost, DeskInput, DeskPicture, DeskState } from './model.ts'
 import type { FromPage } from './wire.ts'
 
@@ -67,6 +68,7 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
     response.setHeader('Content-Security-Policy', POLICY)
     response.setHeader('Referrer-Policy', 'no-referrer')
     response.setHeader('Cache-Control', 'no-store')
+    if (name === '') hearLanguages(request.headers['accept-language'])
     if (request.method === 'GET' && file) {
       response.setHeader('Content-Type', `${file[0]}; charset=utf-8`).end(file[1]())
     } else if (request.method === 'POST' && name === 'file') {
@@ -101,6 +103,7 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
 
 /** The system keeps a window shut while a question of it is open. */
 export function isShut(state: DeskState, input: DeskInput): boolean {
+  if (input.input === 'leave') return false
   const target = 'window' in input ? input.window : state.windows.find((window) => window.focused)?.id
   return target !== undefined && state.questions.some((question) => question.window === target)
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { loadImage } from '@napi-rs/canvas'
 import { app, BaseWindow, clipboard, WebContentsView } from 'electron'
 import type { DeskInput } from '../desk/model.ts'
 import { deskHost } from '../desk-host.ts'
@@ -33,6 +34,7 @@ const PAGE = `<style>body { margin: 0 } header { height: 40px; app-region: drag 
   for (const name of ['focus', 'blur']) addEventListener(name, () => log.push(name))
   document.querySelector('input').addEventListener('focus', () => log.push('field'))
   for (const name of ['mousedown', 'keydown']) addEventListener(name, (event) => log.push(name + (event.key ?? '')))
+  document.addEventListener('mouseleave', () => log.push('left'))
   document.addEventListener('visibilitychange', () => log.push(document.visibilityState))
 </script>`
 
@@ -92,7 +94,7 @@ async function story(): Promise<void> {
   await press(window, 400, 260)
   assert.deepEqual([page.isFocused(), above.webContents.isFocused()], [false, true])
   await sleep(20)
-  assert.deepEqual(await log(), ['blur'])
+  assert.deepEqual((await log()).sort(), ['blur', 'left'])
   assert.deepEqual(inputs, [])
 
   // The header moves the window; its button does not.
@@ -103,6 +105,10 @@ async function story(): Promise<void> {
   assert.partialDeepStrictEqual(window.getBounds(), { x: 130, y: 90 })
   await press(window, 5, 10)
   assert.deepEqual(await log(), ['focus', 'field', 'mousedown'])
+
+  await deskHost.input({ input: 'leave' })
+  await sleep(20)
+  assert.deepEqual(await log(), ['left'])
 
   const menu = once(page, 'context-menu')
   const right = { ...hand, x: 10, y: 90, button: 'right' } as const
@@ -151,6 +157,20 @@ async function story(): Promise<void> {
     })
   })
   assert.equal(picture.readUInt16BE(0), 0xffd8)
+
+  // The last picture after a change of size shows all of it, also of a page that stands still.
+  await above.webContents.executeJavaScript('document.activeElement.blur()')
+  let wide = 0
+  const stop = deskHost.watch(above.webContents.id, async ({ data }) => {
+    wide = (await loadImage(data)).width
+  })
+  for (const width of Array.from({ length: 12 }, (_, time) => 300 + 37 * time)) {
+    above.setBounds({ x: 0, y: 0, width: width + 10, height: 200 })
+    await sleep(width % 30)
+    above.setBounds({ x: 0, y: 0, width, height: 200 })
+    while (wide !== width) await sleep(10)
+  }
+  stop()
 
   // Another window takes the keyboard only when it is shown as such.
   await log()

@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { app, BaseWindow, session, WebContentsView } from 'electron'
+import { WebSocketServer } from 'ws'
 import { serve, tell } from './site.ts'
 
 app.setPath('userData', process.env.STORY_FOLDER ?? '')
@@ -50,7 +53,7 @@ async function story(): Promise<void> {
     else if (url.startsWith(other)) asked.set(url.slice(other.length + 1), { type, contents })
     // The answer may take its time.
     await sleep(50)
-    answer({ cancel: url.startsWith(other) })
+    answer({ cancel: url.startsWith(other) || type === 'webSocket' })
   })
   const window = new BaseWindow({ width: 800, height: 600 })
   const view = new WebContentsView({ webPreferences: { session: guarded } })
@@ -65,6 +68,19 @@ async function story(): Promise<void> {
     SENDERS.map((sender) => asked.get(sender)),
     [id, id, id, undefined, undefined].map((contents) => ({ type: 'xhr', contents })),
   )
+
+  // Where nobody filters, a page opens sockets as it likes.
+  const free = new WebContentsView()
+  await free.webContents.loadURL(`${site}/frame`)
+  const sockets = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  await once(sockets, 'listening')
+  const opens = `new Promise((told) => {
+    const socket = new WebSocket('ws://127.0.0.1:${(sockets.address() as AddressInfo).port}')
+    socket.onopen = () => told('open')
+    socket.onerror = () => told('refused')
+  })`
+  assert.equal(await free.webContents.executeJavaScript(opens), 'open')
+  assert.equal(await view.webContents.executeJavaScript(opens), 'refused')
   app.exit()
 }
 

@@ -11,6 +11,9 @@ const keys = byId('keys') as HTMLTextAreaElement
 const socket = new WebSocket(new URL('live', location.href.replace(/^http/, 'ws')))
 socket.binaryType = 'arraybuffer'
 
+const COMES_BACK_MS = 60_000
+const ASK_AGAIN_MS = 500
+
 let size = { width: 1, height: 1 }
 let scale = 1
 
@@ -68,6 +71,26 @@ const look = () => send({ look: document.visibilityState === 'visible' })
 socket.addEventListener('open', look)
 socket.addEventListener('close', () => {
   byId('gone').hidden = false
+  waitForNext()
+})
+
+/** An application that starts itself again comes back at the same address. */
+async function waitForNext(): Promise<void> {
+  for (const end = Date.now() + COMES_BACK_MS; Date.now() < end; ) {
+    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+    const answer = await fetch(location.pathname).catch(() => undefined)
+    if (answer?.ok) location.reload()
+  }
+}
+
+const colours = matchMedia('(prefers-color-scheme: dark)')
+const tellColours = () => send({ act: { act: 'colours', dark: colours.matches } })
+socket.addEventListener('open', tellColours)
+colours.addEventListener('change', tellColours)
+
+// Only the window that opened by itself takes the application with it; a tab can be opened again.
+addEventListener('beforeunload', (event) => {
+  if (location.hash === '#window' && socket.readyState === WebSocket.OPEN) event.preventDefault()
 })
 document.addEventListener('visibilitychange', look)
 document.addEventListener('mouseup', (event) => {
@@ -82,3 +105,4 @@ byId('panel').addEventListener('drop', async (event) => {
   if (files.length > 0) send({ act: { act: 'open', files } })
 })
 byId('panel').style.height = `${PANEL_HEIGHT}px`
+screen.style.setProperty('--panel', `${PANEL_HEIGHT}px`)

@@ -30,6 +30,8 @@ export class Windows {
   readonly #drawn = new Map<number, Drawn>()
   /** The window in which a button went down, and where that window stood then. */
   #held: { window: number; x: number; y: number } | undefined
+  /** Some page is under the pointer. */
+  #points = false
 
   constructor(layer: HTMLElement, send: Send, place: (event: MouseEvent) => { x: number; y: number }) {
     this.#layer = layer
@@ -38,6 +40,7 @@ export class Windows {
     // On the document: a drag goes on outside of the window where it began.
     document.addEventListener('mousemove', (event) => this.#mouse('move', event))
     document.addEventListener('mouseup', (event) => this.#mouse('release', event))
+    document.addEventListener('mouseleave', () => this.#leave())
   }
 
   /** Every view that is to be seen has a picture. */
@@ -261,12 +264,20 @@ export class Windows {
     }
   }
 
+  #leave(): void {
+    if (!this.#points || this.#held) return
+    this.#points = false
+    this.#send({ input: { input: 'leave' } })
+  }
+
   #mouse(input: 'press' | 'release' | 'move', event: MouseEvent): void {
     const held = this.#held
     const over = [...this.#drawn.values()].find(({ content }) => content.contains(event.target as Node))
     const drawn = held ? this.#drawn.get(held.window) : over
     if (input === 'release' && event.buttons === 0) this.#held = undefined
+    if (!drawn) this.#leave()
     if (!drawn || (input === 'release' && !held)) return
+    this.#points = true
     const inside = this.#inside(drawn, event)
     if (held) {
       inside.x += drawn.window.bounds.x - held.x
