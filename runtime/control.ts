@@ -337,7 +337,7 @@ export class Running {
       let items: readonly DeskMenuItem[] | undefined = menu?.items
       let item: DeskMenuItem | undefined
       for (const label of labels) {
-        item = items?.find((one) => one.label === label && one.enabled)
+        item = items?.find((one) => one.label.replaceAll('\u00a0', ' ') === label && one.enabled)
         items = item?.items
       }
       return menu && item && { menu: menu.id, item: item.id }

@@ -26,7 +26,6 @@ test('settings change at once, or when the person says yes, and shortcuts rest m
   const login = { role: 'checkbox', name: 'Lancer au démarrage de l’ordinateur' } as const
   await kivo.press(login)
   await kivo.find('Lancer Kivo Desktop au démarrage de l’ordinateur ?')
-  await kivo.picture('/tmp/shots/setting.png')
   await kivo.press({ role: 'button', name: 'Annuler' })
   await kivo.gone('Lancer Kivo Desktop au démarrage de l’ordinateur ?')
   assert.equal(saved().launchAtLogin, false)
