@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { login } from './login.ts'
 import { store } from './store.ts'
 import { readSwitches } from './switches.ts'
@@ -32,11 +33,16 @@ async function protocolMode(): Promise<void> {
   if (!store.account(switches.has('signed-out')).signedIn) fail(1, 'KIVO_NEEDS_LOGIN login_required')
   const workspace = args[args.indexOf('--workspace') + 1] ?? ''
   if (args.includes('--workspace')) refuseForeign(workspace)
+  if (switches.has('silent')) {
+    await once(process.stdin.resume(), 'end')
+    process.exit(0)
+  }
   const { serve } = await import('./protocol.ts')
   await serve({
     version,
     unrestricted: args.includes('--allow-unrestricted'),
     pauseMs: switches.has('quick') ? 0 : 25,
+    listsSessions: !switches.has('no-list'),
   })
   if (switches.has('hang')) stayForEver()
   else process.exit(0)

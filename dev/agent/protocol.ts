@@ -21,6 +21,7 @@ export interface ServeOptions {
   /** The unrestricted mode may be chosen. */
   unrestricted: boolean
   pauseMs: number
+  listsSessions: boolean
 }
 
 const PAGE = 20
@@ -53,7 +54,7 @@ function record(params: unknown): JsonRecord {
 }
 
 /** Speaks the agent protocol on the standard streams until the input closes. */
-export async function serve({ version, unrestricted, pauseMs }: ServeOptions): Promise<void> {
+export async function serve({ version, unrestricted, pauseMs, listsSessions }: ServeOptions): Promise<void> {
   const turns = new Map<string, AbortController>()
   const allowed = new Map<string, Set<string>>()
   const remote = new Remote()
@@ -144,7 +145,7 @@ export async function serve({ version, unrestricted, pauseMs }: ServeOptions): P
       agentCapabilities: {
         loadSession: true,
         promptCapabilities: { image: true, embeddedContext: true },
-        sessionCapabilities: { list: {}, resume: {}, fork: {} },
+        sessionCapabilities: { ...(listsSessions && { list: {} }), resume: {}, fork: {} },
         _meta: { kivo: { codeSettings: 1 } },
       },
     }))
@@ -163,6 +164,7 @@ export async function serve({ version, unrestricted, pauseMs }: ServeOptions): P
     })
     .onRequest('session/resume', ({ params }) => ({ configOptions: configOptions(find(params.sessionId).mode) }))
     .onRequest('session/list', record, ({ params }) => {
+      if (!listsSessions) throw RequestError.methodNotFound('session/list')
       const withArchived = kivoMeta(params).includeArchived === true
       const sessions = store.sessions(String(params.cwd)).filter(({ archived }) => withArchived || !archived)
       const start = Number(params.cursor ?? 0)

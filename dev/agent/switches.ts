@@ -7,6 +7,8 @@
  * - `signed-out`: nobody is signed in until `login` was used
  * - `quick`: no pauses between words and steps
  * - `hang`: short commands never answer, protocol mode goes on when its input has closed
+ * - `silent`: protocol mode answers nothing
+ * - `no-list`: its sessions can't be listed, as not every agent can
  * - `ignore-signals`: only a kill ends it
  * - `grandchild`: leaves a process behind that ignores signals too
  * - `pieces`: prints the sign-in address in pieces

@@ -4,6 +4,7 @@ import { store } from './store.ts'
 import type { Turn } from './turn.ts'
 
 const LONG_LINE = 17 * 1_048_576
+const LONG_ANSWER_LINES = 1000
 
 export interface TrialContext {
   /** The request that the turn answers. */
@@ -22,6 +23,14 @@ const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
   'ligne-longue': ({ session: { sessionId } }) => {
     const update = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'x'.repeat(LONG_LINE) } }
     writeRaw({ method: 'session/update', params: { sessionId, update } })
+  },
+  'longue-reponse': async (turn) => {
+    for (let line = 1; line <= LONG_ANSWER_LINES; line++) {
+      for (const word of `Ligne ${line} sur ${LONG_ANSWER_LINES} : une réponse qui ne finit pas.\n`.split(/(?<= )/)) {
+        await turn.update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: word } })
+      }
+      turn.signal.throwIfAborted()
+    }
   },
   'deux-reponses': (_, { requestId }) => writeRaw({ id: requestId, result: { stopReason: 'end_turn' } }),
   bavardage: () => process.stdout.write('Ceci n’est pas du JSON\n[1, 2]\n{"coupé":\n'),

@@ -5,3 +5,8 @@ const language = [LANGUAGE, LC_ALL, LC_MESSAGES, LANG].find((name) => /^[a-z]{2}
 export function words(french: string, english: string): string {
   return language?.startsWith('fr') ? french : english
 }
+
+/** A number with its noun. French takes the singular up to one, English for one alone. */
+export function count(number: number, french: string, english: string): string {
+  return words(`${number} ${french}${number > 1 ? 's' : ''}`, `${number} ${english}${number === 1 ? '' : 's'}`)
+}

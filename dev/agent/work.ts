@@ -4,7 +4,7 @@ import { existsSync, globSync, mkdirSync, readFileSync, renameSync, statSync, wr
 import { basename, dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
 import { store } from './store.ts'
 import type { Turn } from './turn.ts'
-import { words } from './words.ts'
+import { count, words } from './words.ts'
 
 const MAX_FILES = 2_000
 const MAX_BYTES = 200_000
@@ -99,8 +99,8 @@ function describeFolder(cwd: string): string {
   const kinds = Object.entries(
     Object.groupBy(files, (name) => extname(name) || words('sans extension', 'no extension')),
   )
-    .map(([kind, names = []]) => ({ kind, count: names.length }))
-    .sort((a, b) => b.count - a.count)
+    .map(([kind, names = []]) => ({ kind, number: names.length }))
+    .sort((a, b) => b.number - a.number)
     .slice(0, 8)
   const todos = files.flatMap((name) =>
     (readText(join(cwd, name)) ?? '').split('\n').flatMap((line, at) => {
@@ -111,8 +111,8 @@ function describeFolder(cwd: string): string {
   return [
     `# ${basename(cwd)}`,
     '',
-    `${files.length} ${words('fichiers', 'files')}.`,
-    ...kinds.map(({ kind, count }) => `- ${kind}${words(' :', ':')} ${count}`),
+    `${count(files.length, 'fichier', 'file')}.`,
+    ...kinds.map(({ kind, number }) => `- ${kind}${words(' :', ':')} ${number}`),
     '',
     words('## À faire', '## To do'),
     '',
@@ -175,7 +175,7 @@ async function readFile(turn: Turn, name = ''): Promise<void> {
   if (text === undefined) return turn.say(words(`Je n’ai pas pu lire \`${name}\`.`, `I could not read \`${name}\`.`))
   const lines = text.split('\n')
   await turn.say(
-    `\`${name}\` ${words(`a ${lines.length} lignes. Il commence ainsi :`, `has ${lines.length} lines. It begins like this:`)}\n\n> ${lines.find((line) => line.trim()) ?? ''}`,
+    `\`${name}\` ${words('a', 'has')} ${count(lines.length, 'ligne', 'line')}. ${words('Il commence ainsi :', 'It begins like this:')}\n\n> ${lines.find((line) => line.trim()) ?? ''}`,
   )
 }
 
