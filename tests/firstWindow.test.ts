@@ -13,7 +13,7 @@ test('the first window shows the site, takes a message and closes', async (t) =>
   await kivo.press({ role: 'link', name: 'Nouvelle conversation' })
   await kivo.press({ role: 'button', name: 'Rechercher' })
   await kivo.type('rien de tel')
-  await kivo.find('Vos conversations apparaîtront ici.')
+  await kivo.find('Aucune conversation ne contient ces mots.')
   await kivo.key('Ctrl+A')
   await kivo.type('ÉTÉ')
   await kivo.press({ role: 'link', name: 'Où en est' })

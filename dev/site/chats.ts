@@ -5,6 +5,7 @@ export interface Chat {
 }
 
 const KEY = 'chats'
+const MAX_TITLE = 60
 
 export function allChats(): Chat[] {
   return JSON.parse(localStorage.getItem(KEY) ?? '[]') as Chat[]
@@ -15,14 +16,24 @@ export function chatOf(id: string): Chat | undefined {
 }
 
 export function titleOf(chat: Chat): string {
-  return chat.messages[0]?.text.slice(0, 60) ?? ''
+  return titleFrom(chat.messages[0]?.text ?? '')
 }
 
-/** Adds a question and its answer; without an id in a new chat. */
-export function say(id: string | undefined, question: string, answer: string): Chat {
+/** The beginning of a first message. */
+export function titleFrom(text: string): string {
+  const line = text.split('\n', 1)[0] ?? ''
+  return line.length > MAX_TITLE ? `${line.slice(0, MAX_TITLE).trimEnd()}…` : line
+}
+
+/** Adds a question and its answer; without an id in a new chat. None when the browser has no room for them. */
+export function say(id: string | undefined, question: string, answer: string): Chat | undefined {
   const chats = allChats()
   const chat = chats.find((one) => one.id === id) ?? { id: id ?? crypto.randomUUID(), messages: [] }
   chat.messages.push({ mine: true, text: question }, { mine: false, text: answer })
-  localStorage.setItem(KEY, JSON.stringify([chat, ...chats.filter((one) => one.id !== chat.id)]))
-  return chat
+  try {
+    localStorage.setItem(KEY, JSON.stringify([chat, ...chats.filter((one) => one.id !== chat.id)]))
+    return chat
+  } catch {
+    return undefined
+  }
 }

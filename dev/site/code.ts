@@ -1,9 +1,16 @@
 import { AgentLink } from './agentLink.ts'
 import { type AgentMessage, type Agents, desktopApp } from './bridge.ts'
+import { titleFrom } from './chats.ts'
+import { Composer } from './composer.ts'
+import { bubble, button, h, type Site } from './elements.ts'
 import { foldersPage, pathOf } from './folders.ts'
-import { bubble, button, composer, h, type Site } from './pages.ts'
 import type { Text } from './texts.ts'
 import { Transcript } from './turn.ts'
+
+/** An agent that has not answered by then may never do so. */
+const SILENT_MS = 10_000
+/** Sessions come in pages; an agent that never ends must not keep the list from showing. */
+const MAX_LIST_PAGES = 20
 
 /** A folder with its agent. It goes on while the person looks at other pages of the site. */
 interface Conversation {
@@ -27,7 +34,7 @@ export function codePage(site: Site): HTMLElement {
   open.set(folderId, shown)
   if (session) known?.enter?.(session)
   // Once it is on the page.
-  queueMicrotask(() => shown.transcript.showNewest())
+  queueMicrotask(() => shown.transcript.comeBack(Boolean(session)))
   return shown.page
 }
 
@@ -54,29 +61,45 @@ function converse(site: Site, agents: Agents, folderId: string, session: string 
   const transcript = new Transcript(site)
   const name = h('h1')
   const tools = h('div', { className: 'tools' })
-  const foot = h('div', { className: 'foot' })
-  const page = h('main', { className: 'chat code' }, h('header', {}, name, tools), transcript.element, foot)
+  const foot = h('div', { className: 'foot' }, hint(site.t('agentStarts')))
+  const head = h('header', {}, name, tools)
+  const page = h('main', { className: 'chat code' }, head, transcript.element, foot)
   const conversation: Conversation = { page, transcript }
   const listeners: (() => void)[] = []
   const openAgain = async () => site.go(pathOf(folderId))
   const end = (text: string, next = button(site.t('reopen'), openAgain)) => {
     open.delete(folderId)
-    for (const off of listeners) off()
+    for (const off of listeners.splice(0)) off()
     transcript.close()
     transcript.note(text)
-    tools.replaceChildren()
+    head.replaceChildren(name)
     foot.replaceChildren(next)
   }
 
   agents.recentFolders().then((folders) => {
-    name.replaceChildren(folders.find((folder) => folder.folderId === folderId)?.label ?? site.t('code'))
+    name.textContent = folders.find((folder) => folder.folderId === folderId)?.label ?? site.t('code')
+    name.title = name.textContent
   })
   agents.start(folderId, { allowUntrusted: true }).then(
     ({ connId, trusted }) => {
+      head.append(button(site.t('closeFolder'), () => agents.stop(connId)))
       const begin = () => {
-        foot.replaceChildren()
-        const room = { connId, conversation, tools, foot, listeners }
-        talk(site, agents, room, session).catch((error: Error) => end(error.message))
+        foot.replaceChildren(hint(site.t('agentStarts')))
+        const silent = setTimeout(() => foot.replaceChildren(hint(site.t('agentSilent'))), SILENT_MS)
+        listeners.push(() => clearTimeout(silent))
+        const room = { connId, folderId, conversation, tools, listeners }
+        talk(site, agents, room, session).then(
+          (composer) => {
+            clearTimeout(silent)
+            foot.replaceChildren(composer.element)
+            // Unless the person does something else meanwhile.
+            if (document.activeElement?.matches('body, main')) composer.focus()
+          },
+          (error: Error) => {
+            end(error.message)
+            agents.stop(connId)
+          },
+        )
       }
       listeners.push(
         agents.onExit((ended, { reason, message }) => {
@@ -90,35 +113,47 @@ function converse(site: Site, agents: Agents, folderId: string, session: string 
         }),
       )
       if (trusted !== false) begin()
-      else
-        foot.append(
-          site.t('notTrusted'),
-          button(site.t('trustFolder'), () => agents.requestTrust(connId), 'primary'),
-        )
+      else {
+        const trust = button(site.t('trustFolder'), () => agents.requestTrust(connId), 'primary')
+        foot.replaceChildren(hint(site.t('notTrusted')), trust)
+      }
     },
     (error: Error) => end(error.message),
   )
   return conversation
 }
 
+function hint(text: string): HTMLElement {
+  return h('p', { className: 'hint', role: 'status' }, text)
+}
+
 interface Room {
   connId: string
+  folderId: string
   conversation: Conversation
   tools: HTMLElement
-  foot: HTMLElement
   /** What must be told at the end that it need not listen any more. */
   listeners: (() => void)[]
 }
 
-async function talk(site: Site, agents: Agents, room: Room, wanted: string | null): Promise<void> {
-  const { connId, conversation, tools, foot, listeners } = room
+/** Makes the agent ready for the first message. */
+async function talk(site: Site, agents: Agents, room: Room, wanted: string | null): Promise<Composer> {
+  const { connId, folderId, conversation, tools, listeners } = room
   const { transcript } = conversation
   let sessionId = ''
+  /** What the session is called until the agent lists it. */
+  let firstWords = ''
 
   const link = new AgentLink(agents, connId, ({ id, method, params }) => {
     if (method === 'session/update' && params.sessionId === sessionId) transcript.show(params.update)
     if (method === 'session/request_permission') transcript.awaits(params.toolCall.toolCallId)
-    if (method === 'elicitation/create') transcript.add(question(site, params, (answer) => link.answer(id, answer)))
+    if (method === 'elicitation/create') {
+      const answer = (result: object) => {
+        link.answer(id, result)
+        composer.focus()
+      }
+      transcript.add(question(site, params, answer))
+    }
   })
   listeners.push(
     link.close,
@@ -130,6 +165,7 @@ async function talk(site: Site, agents: Agents, room: Room, wanted: string | nul
   const modes = h('select', { ariaLabel: site.t('mode') })
   const showModes = (options: AgentMessage['result']) => {
     const mode = options?.find((option: { id: string }) => option.id === 'permission_mode')
+    modes.hidden = !mode
     if (!mode) return
     modes.replaceChildren(
       ...mode.options.map(({ value }: { value: 'ask' }) => h('option', { value }, site.t(`mode.${value}`))),
@@ -148,51 +184,90 @@ async function talk(site: Site, agents: Agents, room: Room, wanted: string | nul
   })
 
   const sessions = h('select', { ariaLabel: site.t('sessions') })
-  const listSessions = async () => {
-    const listed = await link.ask('session/list', {})
-    const known = listed.sessions.map((session: { sessionId: string; title?: string }) =>
-      h('option', { value: session.sessionId }, session.title ?? site.t('newSession')),
-    )
-    sessions.replaceChildren(h('option', { value: '' }, site.t('newSession')), ...known)
-    sessions.value = sessionId
+  /** The closed list shortens a long name. */
+  const chosen = h('button', {}, document.createElement('selectedcontent'))
+  let listed: ListedSession[] = []
+  const showSessions = () => {
+    // A session without a title is one in which nothing was said yet.
+    const known = listed.filter(({ title }) => title)
+    if (firstWords && !known.some((session) => session.sessionId === sessionId)) {
+      known.unshift({ sessionId, title: firstWords })
+    }
+    const options = known.map((session) => h('option', { value: session.sessionId }, session.title ?? ''))
+    sessions.replaceChildren(chosen, h('option', { value: '' }, site.t('newSession')), ...options)
+    sessions.value = known.some((session) => session.sessionId === sessionId) ? sessionId : ''
+    sessions.title = sessions.selectedOptions[0]?.text ?? ''
   }
+  /** Not every agent has a list, and none must wait for it. */
+  const listSessions = async () => {
+    showSessions()
+    const found: ListedSession[] = []
+    let cursor: string | undefined
+    for (let page = 0; page === 0 || (cursor && page < MAX_LIST_PAGES); page++) {
+      const answer = await link.ask('session/list', cursor ? { cursor } : {}).catch(() => undefined)
+      found.push(...(answer?.sessions ?? []))
+      cursor = answer?.nextCursor
+    }
+    listed = found
+    showSessions()
+  }
+
   const enter = async (id: string) => {
     transcript.clear(site.t('codeStart'))
     sessionId = id
+    firstWords = ''
     const opened = await (id ? link.ask('session/load', { sessionId: id }) : link.ask('session/new', {}))
     sessionId = id || opened.sessionId
     transcript.close()
     showModes(opened.configOptions)
-    await listSessions()
+    void listSessions()
   }
-  const change = (id: string) => enter(id).catch((error: Error) => transcript.note(error.message))
-  sessions.addEventListener('change', () => change(sessions.value))
+  /** One thing at a time: what the person writes meanwhile goes afterwards. */
+  const hold = async (work: Promise<unknown>, stop?: HTMLElement) => {
+    const hadKeyboard = sessions === document.activeElement
+    sessions.disabled = true
+    composer.hold(stop)
+    await work.catch((error: Error) => transcript.note(error.message))
+    sessions.disabled = false
+    if (hadKeyboard) sessions.focus()
+    composer.release()
+  }
+  sessions.addEventListener('change', () => hold(enter(sessions.value)))
   conversation.enter = (id) => {
-    if (id !== sessionId && !sessions.disabled) change(id)
+    if (id !== sessionId && !sessions.disabled) hold(enter(id))
   }
 
-  const write = () => foot.replaceChildren(composer(site, send))
-  const send = async (text: string) => {
-    transcript.say(true, text)
-    foot.replaceChildren(button(site.t('stop'), async () => link.tell('session/cancel', { sessionId })))
-    sessions.disabled = true
-    const turn = link.ask('session/prompt', { sessionId, prompt: [{ type: 'text', text }] })
-    const { stopReason } = await turn.catch((error: Error) => ({ stopReason: error.message }))
-    sessions.disabled = false
-    transcript.close()
+  const finish = async (turn: Promise<AgentMessage['result']>) => {
+    const { stopReason } = await turn.finally(() => transcript.close())
     if (stopReason !== 'end_turn') transcript.note(stopReason === 'cancelled' ? site.t('stopped') : stopReason)
-    write()
-    await listSessions()
+    void listSessions()
   }
+  const composer = new Composer(site, folderId, (text, hasWaited) => {
+    let turn: Promise<AgentMessage['result']>
+    try {
+      turn = link.ask('session/prompt', { sessionId, prompt: [{ type: 'text', text }] })
+    } catch {
+      // The application takes no message of that length.
+      return false
+    }
+    firstWords ||= titleFrom(text)
+    transcript.say(true, text)
+    if (!hasWaited) transcript.comeBack(true)
+    const stop = button(site.t('stop'), async () => link.tell('session/cancel', { sessionId }))
+    hold(finish(turn), stop)
+    return true
+  })
 
   await link.ask('initialize', { protocolVersion: 1, clientCapabilities: { elicitation: { form: {} } } })
-  await enter(wanted ?? '')
-  tools.replaceChildren(
-    sessions,
-    modes,
-    button(site.t('closeFolder'), () => agents.stop(connId)),
-  )
-  write()
+  // The session of an old address may be gone.
+  await enter(wanted ?? '').catch((error) => (wanted ? enter('') : Promise.reject(error)))
+  tools.replaceChildren(sessions, modes)
+  return composer
+}
+
+interface ListedSession {
+  sessionId: string
+  title?: string | null
 }
 
 /** A question of the agent with a choice of answers. */

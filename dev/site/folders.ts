@@ -1,5 +1,5 @@
 import type { Agents, Folder } from './bridge.ts'
-import { button, h, type Site, sayBeside } from './pages.ts'
+import { button, h, type Site, sayBeside } from './elements.ts'
 
 export const pathOf = (folderId: string) => `/code?local=${folderId}`
 

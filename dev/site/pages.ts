@@ -1,85 +1,35 @@
 import { BOOLEAN_KEYS } from '../../src/shared/core/desktopSettings.ts'
 import { desktopApp } from './bridge.ts'
-import { chatOf, say } from './chats.ts'
+import { type Chat, chatOf, say } from './chats.ts'
+import { Composer } from './composer.ts'
+import { bubble, h, type Site } from './elements.ts'
 import type { Text } from './texts.ts'
 
-/** What every page gets from the site around it. */
-export interface Site {
-  t(key: Text): string
-  go(path: string): void
-  /** The choices that hold for the whole site, such as its language. */
-  choice(name: 'language' | 'theme'): string
-  choose(name: 'language' | 'theme', value: string): void
-}
-
-type Child = Node | string
-
-export function h<Tag extends keyof HTMLElementTagNameMap>(
-  tag: Tag,
-  properties: Partial<HTMLElementTagNameMap[Tag]> = {},
-  ...children: Child[]
-): HTMLElementTagNameMap[Tag] {
-  const element = Object.assign(document.createElement(tag), properties)
-  element.append(...children)
-  return element
-}
-
-export function composer(site: Site, onSend: (text: string) => void, start = ''): HTMLElement {
-  const field = h('textarea', { rows: 1, placeholder: site.t('message'), ariaLabel: site.t('message'), value: start })
-  const submit = () => {
-    if (field.value.trim()) onSend(field.value.trim())
-  }
-  field.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
-    event.preventDefault()
-    submit()
-  })
-  const send = h('button', { className: 'primary', type: 'button', onclick: submit }, site.t('send'))
-  // Once it is on the page.
-  queueMicrotask(() => field.focus())
-  return h('div', { className: 'composer' }, field, send)
-}
-
-/** Says something beside an element, in place of what was said there before. */
-export function sayBeside(element: HTMLElement, text: string, role: 'status' | 'alert'): void {
-  const next = element.nextElementSibling
-  if (next?.classList.contains('said')) next.remove()
-  element.after(h('span', { className: 'hint said', role }, text))
-}
-
-/** A button that says why it could not do it. */
-export function button(name: string, act: () => Promise<unknown>, className = ''): HTMLButtonElement {
-  const element = h('button', { type: 'button', className }, name)
-  element.addEventListener('click', () => {
-    act().catch((error: Error) => sayBeside(element, error.message, 'alert'))
-  })
-  return element
-}
-
-export function bubble(mine: boolean, text: string, who: string): HTMLElement {
-  return h('article', { className: mine ? 'mine' : 'reply' }, h('h3', {}, who), h('p', {}, text))
+/** A conversation, or the start of one. The answer comes at once: nobody thinks here. */
+function talk(site: Site, id: string | undefined, text: string): Chat | undefined {
+  return say(
+    id,
+    text,
+    site.t('reply').replace('{text}', () => text),
+  )
 }
 
 export function chatPage(site: Site, id?: string): HTMLElement {
+  const composer = new Composer(site, id ?? 'new', (text) => {
+    const said = talk(site, id, text)
+    if (said) site.go(`/c/${said.id}`)
+    return said !== undefined
+  })
   const chat = id ? chatOf(id) : undefined
-  const send = (text: string) =>
-    site.go(
-      `/c/${
-        say(
-          id,
-          text,
-          site.t('reply').replace('{text}', () => text),
-        ).id
-      }`,
-    )
   if (!chat) {
     const symbol = h('img', { className: 'symbol', src: '/static/symbol.svg', alt: '' })
-    return h('main', { className: 'start' }, symbol, h('h1', {}, site.t('welcome')), composer(site, send))
+    return h('main', { className: 'start' }, symbol, h('h1', {}, site.t('welcome')), composer.element)
   }
   const messages = chat.messages.map(({ mine, text }) => bubble(mine, text, mine ? site.t('you') : 'Kivo'))
   const scroller = h('div', { className: 'messages' }, ...messages)
+  // Once it is on the page.
   queueMicrotask(() => scroller.lastElementChild?.scrollIntoView())
-  return h('main', { className: 'chat' }, scroller, composer(site, send))
+  return h('main', { className: 'chat' }, scroller, composer.element)
 }
 
 export function quickPage(site: Site): HTMLElement {
@@ -87,34 +37,28 @@ export function quickPage(site: Site): HTMLElement {
   let chat: string | undefined
   const follow = h('button', { type: 'button', hidden: true }, site.t('continueInMain'))
   follow.addEventListener('click', () => void desktopApp()?.desktop.quick.continueInMain(`/c/${chat}`))
-  const write = (start = '') =>
-    composer(
-      site,
-      (text) => {
-        const { id, messages } = say(
-          chat,
-          text,
-          site.t('reply').replace('{text}', () => text),
-        )
-        chat = id
-        for (const { mine, text: said } of messages.slice(-2)) {
-          answers.append(bubble(mine, said, mine ? site.t('you') : 'Kivo'))
-        }
-        follow.hidden = !desktopApp()
-        page.lastElementChild?.replaceWith(write())
-      },
-      start,
+  const composer = new Composer(site, 'quick', (text) => {
+    const said = talk(site, chat, text)
+    if (!said) return false
+    chat = said.id
+    answers.append(
+      ...said.messages.slice(-2).map(({ mine, text }) => bubble(mine, text, mine ? site.t('you') : 'Kivo')),
     )
-  const page = h('main', { className: 'quick' }, h('h1', {}, site.t('quickHint')), answers, follow, write())
+    answers.lastElementChild?.scrollIntoView()
+    follow.hidden = !desktopApp()
+    return true
+  })
   addEventListener('kivoai-desktop-pending', async () => {
     const pending = await desktopApp()?.desktop.quick.takePending()
-    if (pending?.text) page.lastElementChild?.replaceWith(write(pending.text))
+    if (!pending?.text) return
+    composer.write(pending.text)
+    composer.focus()
   })
-  return page
+  return h('main', { className: 'quick' }, h('h1', {}, site.t('quickHint')), answers, follow, composer.element)
 }
 
 function selection(site: Site, label: Text, name: 'language' | 'theme', options: [string, string][]): HTMLElement {
-  const select = h('select', {}, ...options.map(([value, text]) => h('option', { value }, text)))
+  const select = h('select', { id: name }, ...options.map(([value, text]) => h('option', { value }, text)))
   select.value = site.choice(name)
   select.addEventListener('change', () => site.choose(name, select.value))
   return h('label', { className: 'setting' }, site.t(label), select)
@@ -163,13 +107,19 @@ export function desktopSettingsPage(site: Site): HTMLElement {
     (now) => {
       for (const { key, tick } of switches) Object.assign(tick, { checked: now[key], disabled: false })
     },
-    (error: Error) => page.append(h('p', { className: 'hint' }, error.message)),
+    (error: Error) => page.firstElementChild?.after(h('p', { className: 'hint', role: 'alert' }, error.message)),
   )
   return page
 }
 
 export function signInPage(site: Site): HTMLElement {
-  const email = h('input', { type: 'email', required: true, autocomplete: 'email', ariaLabel: site.t('email') })
+  const email = h('input', {
+    type: 'email',
+    required: true,
+    autofocus: true,
+    autocomplete: 'email',
+    ariaLabel: site.t('email'),
+  })
   const form = h(
     'form',
     { className: 'card' },

@@ -18,7 +18,15 @@ const file = (name: string) => readFileSync(join(folder, name))
 
 function script(): string {
   const entryPoints = [join(folder, 'site.ts')]
-  const { outputFiles } = buildSync({ entryPoints, bundle: true, write: false, format: 'esm', target: 'es2024' })
+  const define = { FORCED_LANGUAGE: JSON.stringify(process.env.KIVOAI_DESKTOP_LANG ?? '') }
+  const { outputFiles } = buildSync({
+    entryPoints,
+    bundle: true,
+    write: false,
+    format: 'esm',
+    target: 'es2024',
+    define,
+  })
   return outputFiles[0]?.text ?? ''
 }
 

@@ -1,43 +1,49 @@
+import { type Lang, pickLang } from '../../src/shared/texts/language.ts'
 import { desktopApp } from './bridge.ts'
-import { allChats, chatOf, titleOf } from './chats.ts'
+import { allChats, type Chat, chatOf, titleOf } from './chats.ts'
 import { codePage } from './code.ts'
+import { button, h, type Site } from './elements.ts'
 import {
   agentSignInPage,
   chatPage,
   desktopSettingsPage,
-  h,
   missingPage,
   quickPage,
-  type Site,
   settingsPage,
   signInPage,
 } from './pages.ts'
-import { type Language, type Text, textOf } from './texts.ts'
+import { type Text, textOf } from './texts.ts'
+
+/** The language that the application was started in, where somebody has chosen it for this start. */
+declare const FORCED_LANGUAGE: string
 
 const root = document.documentElement
 const dark = matchMedia('(prefers-color-scheme: dark)')
 const titleBar = desktopApp()?.desktop.titleBar
 let email: string | null = null
-let sidebar = innerWidth >= 640
+/** There the sidebar lies over the page, until the person has chosen something in it. */
+const narrow = matchMedia('(width < 640px)')
+const sidebar = { beside: true, over: false }
 /** A page that stands alone has no sidebar. */
 let shown: { title: string; alone: boolean } = { title: '', alone: true }
 
 const site: Site = {
   t: (key) => textOf(language(), key),
   go(path) {
-    history.pushState(null, '', path)
+    if (path === location.pathname + location.search) history.replaceState(null, '', path)
+    else history.pushState(null, '', path)
     draw()
   },
   choice: (name) => (name === 'language' ? language() : (localStorage.getItem('theme') ?? 'system')),
   choose(name, value) {
     localStorage.setItem(name, value)
     draw()
+    document.getElementById(name)?.focus()
   },
 }
 
-function language(): Language {
-  const chosen = localStorage.getItem('language') ?? navigator.language
-  return chosen.startsWith('en') ? 'en' : 'fr'
+function language(): Lang {
+  return pickLang([localStorage.getItem('language'), FORCED_LANGUAGE, ...navigator.languages])
 }
 
 /** Kivo Desktop takes its own colours from here. */
@@ -81,18 +87,18 @@ function link(path: string, text: string): HTMLElement {
   return element
 }
 
+function linkTo(chat: Chat): HTMLElement {
+  const title = titleOf(chat)
+  return Object.assign(link(`/c/${chat.id}`, title), { title })
+}
+
 function account(): HTMLElement {
   if (!email) return Object.assign(link('/login', site.t('signIn')), { id: 'account' })
-  const leave = h('button', { type: 'button', id: 'account', title: site.t('signOut') }, email)
-  leave.addEventListener('click', async () => {
-    await fetch('/api/session', { method: 'DELETE' })
-    await readAccount()
-  })
-  return leave
+  return h('button', { type: 'button', id: 'account', title: email, onclick: showAccount }, email)
 }
 
 function sideBar(): HTMLElement {
-  const chats = allChats().map((chat) => link(`/c/${chat.id}`, titleOf(chat)))
+  const chats = allChats().map(linkTo)
   const places = h('nav', {}, link('/', site.t('newChat')), link('/code', site.t('code')))
   const list = h('nav', { className: 'chats', ariaLabel: site.t('chats') }, h('h2', {}, site.t('chats')), ...chats)
   if (chats.length === 0) list.append(h('p', { className: 'hint' }, site.t('noChats')))
@@ -103,28 +109,62 @@ function sideBar(): HTMLElement {
 function declare(): void {
   const { title, alone } = shown
   const surface = location.pathname.startsWith('/code') ? 'code' : 'chat'
-  titleBar?.set(alone ? null : { title, surface, sidebar: { open: sidebar }, create: true, search: true, actions: [] })
+  titleBar?.set(
+    alone ? null : { title, surface, sidebar: { open: isSidebarOpen() }, create: true, search: true, actions: [] },
+  )
 }
 
 function draw(): void {
   paint()
+  sidebar.over = false
+  document.querySelector('dialog')?.close()
   const { title, page, alone = false } = pageOf(location.pathname)
   document.title = title ? `${title} · Kivo AI` : 'Kivo AI'
   document.getElementById('site')?.replaceChildren(page)
   shown = { title: title ?? '', alone }
   drawSidebar()
+  focusPage()
+}
+
+/** What had the keyboard is gone: the person goes on in the page. */
+function focusPage(): void {
+  const page = document.querySelector<HTMLElement>('#site > main')
+  if (page) page.tabIndex = -1
+  const field = page?.querySelector<HTMLElement>('[autofocus]') ?? page
+  field?.focus({ preventScroll: true })
+}
+
+function isSidebarOpen(): boolean {
+  return narrow.matches ? sidebar.over : sidebar.beside
 }
 
 /** Changes nothing in the page, where somebody may be writing. */
 function drawSidebar(): void {
   declare()
-  document.querySelector('#site > aside')?.remove()
-  if (sidebar && !shown.alone) document.getElementById('site')?.prepend(sideBar())
+  for (const old of document.querySelectorAll('#site > :not(main)')) old.remove()
+  if (!isSidebarOpen() || shown.alone) return
+  document.getElementById('site')?.prepend(sideBar(), h('div', { className: 'veil', onclick: toggleSidebar }))
+}
+
+function toggleSidebar(): void {
+  if (narrow.matches) sidebar.over = !sidebar.over
+  else sidebar.beside = !sidebar.beside
+  const hadKeyboard = document.querySelector('aside')?.contains(document.activeElement)
+  drawSidebar()
+  if (sidebar.over) document.querySelector<HTMLElement>('aside a')?.focus()
+  else if (hadKeyboard) focusPage()
 }
 
 function showBox(title: Text, ...content: HTMLElement[]): HTMLDialogElement {
   const box = h('dialog', { className: 'card' }, h('h1', {}, site.t(title)), ...content)
-  box.addEventListener('close', () => box.remove())
+  const before = document.activeElement as HTMLElement | null
+  box.addEventListener('close', () => {
+    box.remove()
+    if (document.activeElement !== before) return
+    // The browser gives the keyboard back, but leaves the cursor in the box that is gone.
+    before?.blur()
+    before?.focus()
+  })
   document.body.append(box)
   box.showModal()
   return box
@@ -132,18 +172,28 @@ function showBox(title: Text, ...content: HTMLElement[]): HTMLDialogElement {
 
 /** Finds a conversation by any word in it. */
 function search(): void {
+  if (document.querySelector('dialog[open] [type=search]')) return
+  const chats = allChats()
   const field = h('input', { type: 'search', ariaLabel: site.t('search') })
-  const results = h('nav', {})
+  const results = h('nav', { className: 'results' })
   const show = () => {
     const words = field.value.toLowerCase()
-    const found = allChats().filter(({ messages }) => messages.some(({ text }) => text.toLowerCase().includes(words)))
-    results.replaceChildren(...found.slice(0, 8).map((chat) => link(`/c/${chat.id}`, titleOf(chat))))
-    if (found.length === 0) results.append(h('p', { className: 'hint' }, site.t('noChats')))
+    const found = chats.filter(({ messages }) => messages.some(({ text }) => text.toLowerCase().includes(words)))
+    results.replaceChildren(...found.slice(0, 8).map(linkTo))
+    if (found.length > 0) return
+    const why = h('p', { className: 'hint', role: 'status' }, site.t(chats.length > 0 ? 'noMatch' : 'noChats'))
+    results.append(why)
   }
   field.addEventListener('input', show)
+  field.addEventListener('keydown', (event) => {
+    if (event.isComposing || !/^(Enter|Escape)$/.test(event.key)) return
+    // The letter would go to whatever has the keyboard next, and Escape would only empty the field.
+    event.preventDefault()
+    if (event.key === 'Escape') box.close()
+    else results.querySelector('a')?.click()
+  })
   show()
   const box = showBox('search', field, results)
-  results.addEventListener('click', () => box.close())
 }
 
 function showShortcuts(): void {
@@ -153,14 +203,23 @@ function showShortcuts(): void {
     ['Ctrl+B', 'sidebar'],
   ]
   const list = rows.map(([keys, text]) => h('p', { className: 'setting' }, site.t(text), h('kbd', {}, keys)))
-  const close = h('button', { className: 'primary', type: 'button' }, site.t('close'))
-  const box = showBox('shortcuts', ...list, close)
-  close.addEventListener('click', () => box.close())
+  const box = showBox(
+    'shortcuts',
+    ...list,
+    button(site.t('close'), async () => box.close(), 'primary'),
+  )
 }
 
-function toggleSidebar(): void {
-  sidebar = !sidebar
-  drawSidebar()
+function showAccount(): void {
+  const leave = async () => {
+    await fetch('/api/session', { method: 'DELETE' })
+    box.close()
+    await readAccount()
+    document.getElementById('account')?.focus()
+  }
+  const address = h('p', { className: 'hint' }, email ?? '')
+  const close = button(site.t('close'), async () => box.close(), 'primary')
+  const box = showBox('account', address, close, button(site.t('signOut'), leave))
 }
 
 async function readAccount(): Promise<void> {
@@ -179,11 +238,13 @@ document.addEventListener('keydown', (event) => {
   if (event.ctrlKey && event.shiftKey && event.code === 'KeyO') site.go('/')
   else if (event.ctrlKey && event.code === 'KeyB') toggleSidebar()
   else if (event.ctrlKey && event.code === 'KeyK') search()
+  else if (event.key === 'Escape' && sidebar.over) toggleSidebar()
   else return
   event.preventDefault()
 })
 addEventListener('popstate', draw)
 dark.addEventListener('change', paint)
+narrow.addEventListener('change', drawSidebar)
 // A cancelled event tells the application that the page has done it by itself, without a reload.
 addEventListener('kivoai-navigate', (event) => {
   event.preventDefault()

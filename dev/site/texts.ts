@@ -1,4 +1,4 @@
-import { frenchSpaces } from '../../src/shared/texts/language.ts'
+import { frenchSpaces, type Lang } from '../../src/shared/texts/language.ts'
 
 /** The site's own texts. A key is the same in both languages, or the types complain. */
 const fr = {
@@ -6,14 +6,18 @@ const fr = {
   chats: 'Conversations',
   noChats: 'Vos conversations apparaîtront ici.',
   search: 'Rechercher',
+  noMatch: 'Aucune conversation ne contient ces mots.',
   chat: 'Chat',
   code: 'Code',
   settings: 'Réglages',
   signIn: 'Se connecter',
   signOut: 'Se déconnecter',
+  account: 'Votre compte',
   welcome: 'Bonjour, que puis-je faire pour vous ?',
   message: 'Écrire à Kivo',
   send: 'Envoyer',
+  sentNext: 'Votre message partira dès que Kivo aura fini.',
+  tooLong: 'Ce message est trop long pour être envoyé.',
   you: 'Vous',
   reply: 'Ceci est le site de développement : personne ne réfléchit ici. Vous avez écrit « {text} ».',
   quickHint: 'Une question rapide ?',
@@ -40,6 +44,8 @@ const fr = {
   folderClosed: 'Kivo ne travaille plus dans ce dossier.',
   agentSignedOut: 'Kivo CLI n’est pas relié à votre compte.',
   agentEnded: 'Kivo CLI s’est arrêté.',
+  agentStarts: 'Kivo CLI démarre…',
+  agentSilent: 'Kivo CLI ne répond pas. Vous pouvez fermer le dossier, puis le rouvrir.',
   mode: 'Mode d’autorisation',
   'mode.ask': 'Demander',
   'mode.edits': 'Accepter les modifications',
@@ -94,14 +100,18 @@ const en: Record<Text, string> = {
   chats: 'Chats',
   noChats: 'Your chats will appear here.',
   search: 'Search',
+  noMatch: 'No chat contains these words.',
   chat: 'Chat',
   code: 'Code',
   settings: 'Settings',
   signIn: 'Sign in',
   signOut: 'Sign out',
+  account: 'Your account',
   welcome: 'Hello, what can I do for you?',
   message: 'Write to Kivo',
   send: 'Send',
+  sentNext: 'Your message will be sent as soon as Kivo is done.',
+  tooLong: 'This message is too long to be sent.',
   you: 'You',
   reply: 'This is the development site: nobody thinks here. You wrote “{text}”.',
   quickHint: 'A quick question?',
@@ -128,6 +138,8 @@ const en: Record<Text, string> = {
   folderClosed: 'Kivo no longer works in this folder.',
   agentSignedOut: 'Kivo CLI is not linked to your account.',
   agentEnded: 'Kivo CLI has ended.',
+  agentStarts: 'Kivo CLI is starting…',
+  agentSilent: 'Kivo CLI does not answer. You can close the folder and open it again.',
   mode: 'Permission mode',
   'mode.ask': 'Ask',
   'mode.edits': 'Accept edits',
@@ -175,8 +187,6 @@ const en: Record<Text, string> = {
   keepAwake: 'Keep the computer awake while Kivo works',
 }
 
-export type Language = 'fr' | 'en'
-
-export function textOf(language: Language, key: Text): string {
+export function textOf(language: Lang, key: Text): string {
   return language === 'en' ? en[key] : frenchSpaces(fr[key])
 }

@@ -1,44 +1,61 @@
 import { diffText } from '../../src/shared/core/lineDiff.ts'
 import type { AgentMessage } from './bridge.ts'
-import { bubble, h, type Site } from './pages.ts'
+import { bubble, h, type Site } from './elements.ts'
 
 type Update = AgentMessage['params']
 
 /** How far above the end the person may be and still see the newest. */
 const NEAR_END_PX = 40
 
+/** What one side is saying. */
+interface Speech {
+  mine: boolean
+  text: HTMLElement
+  /** Each line is an element of its own: the browser lays out only the last one anew when a piece comes. */
+  line: HTMLElement
+  /** Line breaks that nothing has followed yet. */
+  breaks: number
+}
+
 /** What was said and done in a session, as the agent tells it piece by piece. */
 export class Transcript {
-  readonly element = h('div', { className: 'messages' })
+  readonly element = h('div', { className: 'messages', tabIndex: 0 })
   readonly #site: Site
-  readonly #calls = new Map<string, { box: HTMLDetailsElement; shown: HTMLElement; title: string }>()
-  #said: { mine: boolean; text: HTMLElement } | undefined
+  readonly #calls = new Map<string, { box: HTMLDetailsElement; shown: HTMLElement; title: string; status: string }>()
+  #speech: Speech | undefined
   #plan: HTMLElement | undefined
   /** The person reads the newest; whoever looks further up is left there. */
   #atEnd = true
+  #top = 0
+  #frame = 0
 
   constructor(site: Site) {
     this.#site = site
     this.element.addEventListener('scroll', () => {
       const { scrollHeight, scrollTop, clientHeight } = this.element
-      this.#atEnd = scrollHeight - scrollTop - clientHeight < NEAR_END_PX
+      const below = scrollHeight - scrollTop - clientHeight
+      // More may have come since the end was shown, so only a way up leaves it.
+      if (scrollTop < this.#top) this.#atEnd = below < 1
+      else if (below < NEAR_END_PX) this.#atEnd = true
+      this.#top = scrollTop
     })
+    // What stands below it grows and shrinks, and so does the window.
+    new ResizeObserver(() => this.#follow()).observe(this.element)
   }
 
   /** Begins a session; the hint goes with the first message. */
   clear(hint = ''): void {
     this.element.replaceChildren(...(hint ? [h('p', { className: 'hint opening' }, hint)] : []))
     this.#calls.clear()
-    this.#said = undefined
+    this.#speech = undefined
     this.#plan = undefined
     this.#atEnd = true
   }
 
   /** What is being said is over once something else comes. */
   #endSpeech(): void {
-    const text = this.#said?.text
-    text?.replaceChildren(...dressed(text.textContent.trim()))
-    this.#said = undefined
+    if (this.#speech) dress(this.#speech.line)
+    this.#speech = undefined
   }
 
   add(element: HTMLElement): void {
@@ -47,24 +64,43 @@ export class Transcript {
     this.#follow()
   }
 
+  /** Once a frame: each look at the height lays out the page. */
   #follow(): void {
-    if (this.#atEnd) this.element.scrollTop = this.element.scrollHeight
+    cancelAnimationFrame(this.#frame)
+    this.#frame = requestAnimationFrame(() => {
+      if (this.#atEnd) this.element.scrollTop = this.element.scrollHeight
+    })
   }
 
-  /** A page that was away comes back at its beginning. */
-  showNewest(): void {
-    this.#atEnd = true
-    this.#follow()
+  /** Shows the newest, or the place where the person was: a page that was away comes back at its beginning. */
+  comeBack(toNewest: boolean): void {
+    this.#atEnd ||= toNewest
+    this.element.scrollTop = this.#atEnd ? this.element.scrollHeight : this.#top
   }
 
   say(mine: boolean, text: string): void {
-    if (this.#said?.mine !== mine) {
-      if (mine) this.#atEnd = true
+    if (this.#speech?.mine !== mine) {
+      if (!text.trim()) return
       const article = bubble(mine, '', mine ? this.#site.t('you') : 'Kivo')
       this.add(article)
-      this.#said = { mine, text: article.lastElementChild as HTMLElement }
+      const line = h('span')
+      const paragraph = article.lastElementChild as HTMLElement
+      paragraph.append(line)
+      this.#speech = { mine, text: paragraph, line, breaks: 0 }
+      text = text.trimStart()
     }
-    this.#said.text.append(text)
+    const speech = this.#speech
+    for (const [at, part] of text.split('\n').entries()) {
+      if (at > 0) speech.breaks += 1
+      if (!part) continue
+      for (; speech.breaks > 0; speech.breaks--) {
+        dress(speech.line)
+        speech.line.append('\n')
+        speech.line = h('span')
+        speech.text.append(speech.line)
+      }
+      speech.line.append(part)
+    }
     this.#follow()
   }
 
@@ -102,18 +138,23 @@ export class Transcript {
     this.#plan = list
   }
 
+  /** An update names only what has changed. */
   #showCall({ toolCallId, title, status, content }: Update): void {
     let call = this.#calls.get(toolCallId)
     if (!call) {
       const shown = h('div')
-      call = { box: h('details', {}, h('summary'), shown), shown, title }
+      call = { box: h('details', {}, h('summary'), shown), shown, title: '', status: 'pending' }
       this.#calls.set(toolCallId, call)
       this.add(call.box)
     }
     const { box, shown } = call
-    box.className = `call ${status}`
-    box.firstElementChild?.replaceChildren(call.title, h('small', {}, this.#site.t(`step.${status as 'pending'}`)))
+    call.title ||= title ?? ''
+    call.status = status ?? call.status
+    box.className = `call ${call.status}`
+    const state = this.#site.t(`step.${call.status as 'pending'}`)
+    box.firstElementChild?.replaceChildren(call.title, h('small', {}, state))
     if (content) shown.replaceChildren(...content.map(showContent))
+    this.#follow()
   }
 
   /** Marks the step that waits for the person's answer in the application. */
@@ -123,12 +164,15 @@ export class Transcript {
   }
 }
 
-/** `**important**` and names between backticks. */
-function dressed(text: string): (Node | string)[] {
-  return text.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((part) => {
+/** Shows `**important**` and names between backticks in a line that is complete. */
+function dress(line: HTMLElement): void {
+  const parts = line.textContent.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((part, at) => {
+    // Every second part is one of those.
+    if (at % 2 === 0) return part
     if (part.startsWith('**')) return h('strong', {}, part.slice(2, -2))
-    return part.startsWith('`') ? h('code', {}, part.slice(1, -1)) : part
+    return h('code', {}, part.slice(1, -1))
   })
+  line.replaceChildren(...parts)
 }
 
 const LINES = { same: 'span', del: 'del', add: 'ins' } as const

@@ -1,0 +1,46 @@
+import type { Text } from './texts.ts'
+
+/** What every page gets from the site around it. */
+export interface Site {
+  t(key: Text): string
+  go(path: string): void
+  /** The choices that hold for the whole site, such as its language. */
+  choice(name: 'language' | 'theme'): string
+  choose(name: 'language' | 'theme', value: string): void
+}
+
+type Child = Node | string
+
+export function h<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  properties: Partial<HTMLElementTagNameMap[Tag]> = {},
+  ...children: Child[]
+): HTMLElementTagNameMap[Tag] {
+  const element = Object.assign(document.createElement(tag), properties)
+  element.append(...children)
+  return element
+}
+
+/** Says something beside an element, in place of what was said there before. Without a text that only goes. */
+export function sayBeside(element: HTMLElement, text = '', role: 'status' | 'alert' = 'status'): void {
+  const next = element.nextElementSibling
+  if (next?.classList.contains('said')) next.remove()
+  if (text) element.after(h('span', { className: 'hint said', role }, text))
+}
+
+/** A button that says why it could not do it, and takes no second click until then. */
+export function button(name: string, act: () => Promise<unknown>, className = ''): HTMLButtonElement {
+  const element = h('button', { type: 'button', className }, name)
+  element.addEventListener('click', async () => {
+    sayBeside(element)
+    element.disabled = true
+    await act().catch((error: Error) => sayBeside(element, error.message, 'alert'))
+    element.disabled = false
+    if (document.activeElement === document.body) element.focus()
+  })
+  return element
+}
+
+export function bubble(mine: boolean, text: string, who: string): HTMLElement {
+  return h('article', { className: mine ? 'mine' : 'reply' }, h('h3', {}, who), h('p', {}, text))
+}
