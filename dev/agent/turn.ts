@@ -15,6 +15,10 @@ const OPTIONS: PermissionOption[] = [
   { optionId: 'reject_once', name: 'Refuser', kind: 'reject_once' },
 ]
 
+/** Each report holds all that is shown, so a command that prints a lot would drown the application. */
+const MAX_SHOWN = 200_000
+const REPORT_EVERY_MS = 100
+
 export interface Step {
   kind: ToolKind
   title: string
@@ -96,9 +100,12 @@ export class Turn {
     await report('in_progress')
     let shown = ''
     try {
-      await act((text) => {
-        shown += text
-        return report('in_progress', [...content, textContent(shown)])
+      let reported = 0
+      await act(async (text) => {
+        shown = `${shown}${text}`.slice(-MAX_SHOWN)
+        if (Date.now() - reported < REPORT_EVERY_MS) return
+        reported = Date.now()
+        await report('in_progress', [...content, textContent(shown)])
       })
       await report('completed', shown ? [...content, textContent(shown)] : content)
       return true
