@@ -2,8 +2,9 @@ import { BOOLEAN_KEYS } from '../../src/shared/core/desktopSettings.ts'
 import { desktopApp } from './bridge.ts'
 import { type Chat, chatOf, say } from './chats.ts'
 import { Composer } from './composer.ts'
-import { bubble, h, type Site } from './elements.ts'
+import { h, type Site } from './elements.ts'
 import type { Text } from './texts.ts'
+import { Transcript } from './turn.ts'
 
 /** A conversation, or the start of one. The answer comes at once: nobody thinks here. */
 function talk(site: Site, id: string | undefined, text: string): Chat | undefined {
@@ -25,15 +26,13 @@ export function chatPage(site: Site, id?: string): HTMLElement {
     const symbol = h('img', { className: 'symbol', src: '/static/symbol.svg', alt: '' })
     return h('main', { className: 'start' }, symbol, h('h1', {}, site.t('welcome')), composer.element)
   }
-  const messages = chat.messages.map(({ mine, text }) => bubble(mine, text, mine ? site.t('you') : 'Kivo'))
-  const scroller = h('div', { className: 'messages' }, ...messages)
-  // Once it is on the page.
-  queueMicrotask(() => scroller.lastElementChild?.scrollIntoView())
-  return h('main', { className: 'chat' }, scroller, composer.element)
+  const transcript = new Transcript(site)
+  transcript.tell(chat.messages)
+  return h('main', { className: 'chat' }, transcript.element, composer.element)
 }
 
 export function quickPage(site: Site): HTMLElement {
-  const answers = h('div', { className: 'messages' })
+  const transcript = new Transcript(site)
   let chat: string | undefined
   const follow = h('button', { type: 'button', hidden: true }, site.t('continueInMain'))
   follow.addEventListener('click', () => void desktopApp()?.desktop.quick.continueInMain(`/c/${chat}`))
@@ -41,10 +40,7 @@ export function quickPage(site: Site): HTMLElement {
     const said = talk(site, chat, text)
     if (!said) return false
     chat = said.id
-    answers.append(
-      ...said.messages.slice(-2).map(({ mine, text }) => bubble(mine, text, mine ? site.t('you') : 'Kivo')),
-    )
-    answers.lastElementChild?.scrollIntoView()
+    transcript.tell(said.messages.slice(-2))
     follow.hidden = !desktopApp()
     return true
   })
@@ -54,7 +50,14 @@ export function quickPage(site: Site): HTMLElement {
     composer.write(pending.text)
     composer.focus()
   })
-  return h('main', { className: 'quick' }, h('h1', {}, site.t('quickHint')), answers, follow, composer.element)
+  return h(
+    'main',
+    { className: 'quick' },
+    h('h1', {}, site.t('quickHint')),
+    transcript.element,
+    follow,
+    composer.element,
+  )
 }
 
 function selection(site: Site, label: Text, name: 'language' | 'theme', options: [string, string][]): HTMLElement {

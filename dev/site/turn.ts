@@ -104,6 +104,14 @@ export class Transcript {
     this.#follow()
   }
 
+  /** Shows whole messages, and the last of them. */
+  tell(messages: { mine: boolean; text: string }[]): void {
+    for (const { mine, text } of messages) this.say(mine, text)
+    this.#endSpeech()
+    this.#atEnd = true
+    this.#follow()
+  }
+
   note(text: string): void {
     this.add(h('p', { className: 'hint', role: 'status' }, text))
   }
@@ -152,7 +160,7 @@ export class Transcript {
     call.status = status ?? call.status
     box.className = `call ${call.status}`
     const state = this.#site.t(`step.${call.status as 'pending'}`)
-    box.firstElementChild?.replaceChildren(call.title, h('small', {}, state))
+    box.firstElementChild?.replaceChildren(call.title, ' ', h('small', {}, state))
     if (content) shown.replaceChildren(...content.map(showContent))
     this.#follow()
   }
