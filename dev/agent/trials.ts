@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Remote } from './remote.ts'
 import { store } from './store.ts'
@@ -14,15 +15,17 @@ export interface TrialContext {
   sent: { requestId: unknown }
 }
 
-function writeRaw(message: object): void {
-  process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
+async function writeRaw(message: object): Promise<void> {
+  const isThrough = process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
+  // The protocol's own stream loses what it writes while this one is full.
+  if (!isThrough) await once(process.stdout, 'drain')
 }
 
 /** What `/essai NOM` does: each shows the application something that a normal turn rarely does, or never should. */
 const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
   'ligne-longue': ({ session: { sessionId } }) => {
     const update = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'x'.repeat(LONG_LINE) } }
-    writeRaw({ method: 'session/update', params: { sessionId, update } })
+    return writeRaw({ method: 'session/update', params: { sessionId, update } })
   },
   'longue-reponse': async (turn) => {
     for (let line = 1; line <= LONG_ANSWER_LINES; line++) {
