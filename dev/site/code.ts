@@ -1,16 +1,14 @@
 import { AgentLink } from './agentLink.ts'
 import { type AgentMessage, type Agents, desktopApp } from './bridge.ts'
-import { titleFrom } from './chats.ts'
 import { Composer } from './composer.ts'
 import { bubble, button, h, type Site } from './elements.ts'
 import { foldersPage, pathOf } from './folders.ts'
+import { SessionList } from './sessionList.ts'
 import type { Text } from './texts.ts'
 import { Transcript } from './turn.ts'
 
 /** An agent that has not answered by then may never do so. */
 const SILENT_MS = 10_000
-/** Sessions come in pages; an agent that never ends must not keep the list from showing. */
-const MAX_LIST_PAGES = 20
 
 /** A folder with its agent. It goes on while the person looks at other pages of the site. */
 interface Conversation {
@@ -141,8 +139,6 @@ async function talk(site: Site, agents: Agents, room: Room, wanted: string | nul
   const { connId, folderId, conversation, tools, listeners } = room
   const { transcript } = conversation
   let sessionId = ''
-  /** What the session is called until the agent lists it. */
-  let firstWords = ''
 
   const link = new AgentLink(agents, connId, ({ id, method, params }) => {
     if (method === 'session/update' && params.sessionId === sessionId) transcript.show(params.update)
@@ -183,64 +179,40 @@ async function talk(site: Site, agents: Agents, room: Room, wanted: string | nul
     )
   })
 
-  const sessions = h('select', { ariaLabel: site.t('sessions') })
-  /** The closed list shortens a long name. */
-  const chosen = h('button', {}, document.createElement('selectedcontent'))
-  let listed: ListedSession[] = []
-  const showSessions = () => {
-    // A session without a title is one in which nothing was said yet.
-    const known = listed.filter(({ title }) => title)
-    if (firstWords && !known.some((session) => session.sessionId === sessionId)) {
-      known.unshift({ sessionId, title: firstWords })
-    }
-    const options = known.map((session) => h('option', { value: session.sessionId }, session.title ?? ''))
-    sessions.replaceChildren(chosen, h('option', { value: '' }, site.t('newSession')), ...options)
-    sessions.value = known.some((session) => session.sessionId === sessionId) ? sessionId : ''
-    sessions.title = sessions.selectedOptions[0]?.text ?? ''
-  }
-  /** Not every agent has a list, and none must wait for it. */
-  const listSessions = async () => {
-    showSessions()
-    const found: ListedSession[] = []
-    let cursor: string | undefined
-    for (let page = 0; page === 0 || (cursor && page < MAX_LIST_PAGES); page++) {
-      const answer = await link.ask('session/list', cursor ? { cursor } : {}).catch(() => undefined)
-      found.push(...(answer?.sessions ?? []))
-      cursor = answer?.nextCursor
-    }
-    listed = found
-    showSessions()
-  }
-
+  const sessions = new SessionList(site, link)
   const enter = async (id: string) => {
     transcript.clear(site.t('codeStart'))
     sessionId = id
-    firstWords = ''
     const opened = await (id ? link.ask('session/load', { sessionId: id }) : link.ask('session/new', {}))
     sessionId = id || opened.sessionId
     transcript.close()
     showModes(opened.configOptions)
-    void listSessions()
+    sessions.enter(sessionId)
   }
   /** One thing at a time: what the person writes meanwhile goes afterwards. */
   const hold = async (work: Promise<unknown>, stop?: HTMLElement) => {
-    const hadKeyboard = sessions === document.activeElement
-    sessions.disabled = true
+    const list = sessions.element
+    const hadKeyboard = list === document.activeElement
+    list.disabled = true
     composer.hold(stop)
     await work.catch((error: Error) => transcript.note(error.message))
-    sessions.disabled = false
-    if (hadKeyboard) sessions.focus()
+    list.disabled = false
+    if (hadKeyboard) list.focus()
     composer.release()
   }
-  sessions.addEventListener('change', () => hold(enter(sessions.value)))
+  sessions.element.addEventListener('change', () => {
+    // The address may name the session that the person leaves.
+    history.replaceState(null, '', pathOf(folderId))
+    hold(enter(sessions.element.value))
+  })
   conversation.enter = (id) => {
-    if (id !== sessionId && !sessions.disabled) hold(enter(id))
+    if (id !== sessionId && !sessions.element.disabled) hold(enter(id))
   }
 
   const finish = async (turn: Promise<AgentMessage['result']>) => {
     const { stopReason } = await turn.finally(() => transcript.close())
     if (stopReason !== 'end_turn') transcript.note(stopReason === 'cancelled' ? site.t('stopped') : stopReason)
-    void listSessions()
+    void sessions.refresh()
   }
   const composer = new Composer(site, folderId, (text, hasWaited) => {
     let turn: Promise<AgentMessage['result']>
@@ -250,7 +222,7 @@ async function talk(site: Site, agents: Agents, room: Room, wanted: string | nul
       // The application takes no message of that length.
       return false
     }
-    firstWords ||= titleFrom(text)
+    sessions.hear(text)
     transcript.say(true, text)
     if (!hasWaited) transcript.comeBack(true)
     const stop = button(site.t('stop'), async () => link.tell('session/cancel', { sessionId }))
@@ -261,13 +233,8 @@ async function talk(site: Site, agents: Agents, room: Room, wanted: string | nul
   await link.ask('initialize', { protocolVersion: 1, clientCapabilities: { elicitation: { form: {} } } })
   // The session of an old address may be gone.
   await enter(wanted ?? '').catch((error) => (wanted ? enter('') : Promise.reject(error)))
-  tools.replaceChildren(sessions, modes)
+  tools.replaceChildren(sessions.element, modes)
   return composer
-}
-
-interface ListedSession {
-  sessionId: string
-  title?: string | null
 }
 
 /** A question of the agent with a choice of answers. */
