@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { app } from './app.ts'
 import './input.ts'
@@ -21,7 +21,8 @@ function completeProcess(root: string): void {
     enumerable: true,
   })
   Object.defineProperty(process, 'versions', { value: versions })
-  Object.defineProperty(process, 'resourcesPath', { value: join(root, 'resources') })
+  // An installed application lies in its resources folder; one in development has such a folder.
+  Object.defineProperty(process, 'resourcesPath', { value: app.isPackaged ? dirname(root) : join(root, 'resources') })
   Object.defineProperty(process, 'type', { value: 'browser' })
 }
 

@@ -16,13 +16,14 @@ const [target = ''] = preferredTargets(process.platform, process.arch)
 const RUNTIME = join(import.meta.dirname, '../runtime/launch.ts')
 const skip = process.platform === 'win32' && 'the agent of these tests is a shell script'
 
-/** An application of its own, which trusts these signers and carries that version of the agent. */
+/** An installation of its own, which trusts these signers and carries that version of the agent. */
 async function makeApp(name: string, trusted: readonly Signer[], version: string): Promise<string> {
-  const app = join(root, name)
+  const resources = join(root, name, 'resources')
+  const app = join(resources, 'app.asar')
   const keys = trusted.map(({ owner, pem }) => ({ owner, pem }))
   await build({ dist: join(app, 'dist'), keys: { keys } })
   writeFileSync(join(app, 'package.json'), '{ "name": "kivo", "type": "module" }')
-  writeRelease(join(app, 'resources/kivo-cli'), makeRelease(signer, version, { [target]: agentScript(version) }))
+  writeRelease(join(resources, 'kivo-cli'), makeRelease(signer, version, { [target]: agentScript(version) }))
   return app
 }
 
@@ -126,7 +127,7 @@ test('the application installs through a process of its own, one install after t
     PATH: process.env.PATH ?? '',
     SHELL: '/bin/sh',
     STORY_APP: app ?? '',
-    STORY_RELEASE: join(app ?? '', 'resources/kivo-cli'),
+    STORY_RELEASE: join(app ?? '', '../kivo-cli'),
   })
   const [active, file] = [join(home, '.local/bin/kivo'), join(home, '.profile')]
   const [results, refusal] = output.trim().split('\n')

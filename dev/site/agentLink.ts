@@ -1,18 +1,19 @@
-import type { AgentMessage, Agents } from './bridge.ts'
+import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
+import type { AgentMessage } from './bridge.ts'
 
 /** The page's end of one agent: questions with their answers, and what the agent says by itself. */
 export class AgentLink {
-  readonly #agents: Agents
+  readonly #agents: CodeApi
   readonly #connId: string
   readonly #asked = new Map<AgentMessage['id'], PromiseWithResolvers<AgentMessage['result']>>()
   /** Hears nothing more. */
   readonly close: () => void
   #last = 0
 
-  constructor(agents: Agents, connId: string, hear: (message: AgentMessage) => void) {
+  constructor(agents: CodeApi, connId: string, hear: (message: AgentMessage) => void) {
     this.#agents = agents
     this.#connId = connId
-    this.close = agents.onMessage((from, message) => {
+    this.close = agents.onMessage((from, message: AgentMessage) => {
       if (from !== connId) return
       const asked = message.method ? undefined : this.#asked.get(message.id)
       if (!asked) hear(message)

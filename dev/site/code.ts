@@ -1,5 +1,6 @@
+import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
 import { AgentLink } from './agentLink.ts'
-import { type AgentMessage, type Agents, desktopApp } from './bridge.ts'
+import { type AgentMessage, desktopApp } from './bridge.ts'
 import { Composer } from './composer.ts'
 import { bubble, button, h, type Site } from './elements.ts'
 import { foldersPage, pathOf } from './folders.ts'
@@ -55,7 +56,7 @@ function browserPage(site: Site): HTMLElement {
 const ENDS: Readonly<Record<string, Text>> = { stopped: 'folderClosed', signed_out: 'agentSignedOut' }
 
 /** From the first start in a folder to the end of the connection. */
-function converse(site: Site, agents: Agents, folderId: string, session: string | null): Conversation {
+function converse(site: Site, agents: CodeApi, folderId: string, session: string | null): Conversation {
   const transcript = new Transcript(site)
   const name = h('h1')
   const tools = h('div', { className: 'tools' })
@@ -135,7 +136,7 @@ interface Room {
 }
 
 /** Makes the agent ready for the first message. */
-async function talk(site: Site, agents: Agents, room: Room, wanted: string | null): Promise<Composer> {
+async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | null): Promise<Composer> {
   const { connId, folderId, conversation, tools, listeners } = room
   const { transcript } = conversation
   let sessionId = ''

@@ -1,13 +1,14 @@
-import type { Agents, Folder } from './bridge.ts'
+import type { FolderView } from '../../src/shared/agent/codeBridge.ts'
+import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
 import { button, h, type Site, sayBeside } from './elements.ts'
 
 export const pathOf = (folderId: string) => `/code?local=${folderId}`
 
 /** The folders that the person has worked in, and the way to others. */
-export function foldersPage(site: Site, agents: Agents): HTMLElement {
+export function foldersPage(site: Site, agents: CodeApi): HTMLElement {
   const list = h('ul', { className: 'folders', ariaLabel: site.t('recentFolders') })
-  const openFolder = (folder: Folder | null) => folder && site.go(pathOf(folder.folderId))
-  const row = ({ folderId, label, missing }: Folder) => {
+  const openFolder = (folder: FolderView | null) => folder && site.go(pathOf(folder.folderId))
+  const row = ({ folderId, label, missing }: FolderView) => {
     const name = missing
       ? h('span', {}, `${label} · ${site.t('folderGone')}`)
       : h('a', { href: pathOf(folderId) }, label)

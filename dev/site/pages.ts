@@ -1,4 +1,3 @@
-import { BOOLEAN_KEYS } from '../../src/shared/core/desktopSettings.ts'
 import { desktopApp } from './bridge.ts'
 import { type Chat, chatOf, say } from './chats.ts'
 import { Composer } from './composer.ts'
@@ -83,36 +82,6 @@ export function settingsPage(site: Site): HTMLElement {
     ]),
     h('a', { href: '/settings/desktop', className: 'setting' }, site.t('desktopSettings'), h('span', {}, '›')),
   )
-}
-
-export function desktopSettingsPage(site: Site): HTMLElement {
-  const page = h('main', { className: 'settings' }, h('h1', {}, site.t('desktopSettings')))
-  const desktop = desktopApp()?.desktop
-  if (!desktop) {
-    page.append(h('p', { className: 'hint' }, site.t('desktopNeedsApp')))
-    return page
-  }
-  const { settings } = desktop
-  const switches = BOOLEAN_KEYS.map((key) => {
-    const tick = h('input', { type: 'checkbox', disabled: true })
-    tick.addEventListener('change', async () => {
-      // The person may refuse a change in the application's own question.
-      const now = await settings.set({ [key]: tick.checked }).catch(() => settings.get())
-      tick.checked = now[key]
-    })
-    page.append(h('label', { className: 'setting' }, site.t(key), tick))
-    return { key, tick }
-  })
-  const trusted = h('button', { className: 'setting', type: 'button' }, site.t('trustedFolders'), h('span', {}, '›'))
-  trusted.addEventListener('click', () => void desktop.manageTrustedFolders())
-  page.append(trusted)
-  settings.get().then(
-    (now) => {
-      for (const { key, tick } of switches) Object.assign(tick, { checked: now[key], disabled: false })
-    },
-    (error: Error) => page.firstElementChild?.after(h('p', { className: 'hint', role: 'alert' }, error.message)),
-  )
-  return page
 }
 
 export function signInPage(site: Site): HTMLElement {

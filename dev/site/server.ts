@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -67,11 +68,13 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
   else response.setHeader('Content-Type', 'text/html; charset=utf-8').end(file('index.html'))
 }
 
-export async function startSite({ port = 0 } = {}): Promise<DevSite> {
-  const server = createServer((request, response) => {
+/** With a certificate and its key in one text, the site is a secure one. */
+export async function startSite({ port = 0, pem = '' } = {}): Promise<DevSite> {
+  const serve = (request: IncomingMessage, response: ServerResponse) => {
     if (site.intercept?.(request, response)) return
     answer(request, response).catch((error: unknown) => response.writeHead(500).end(String(error)))
-  })
+  }
+  const server = pem ? createSecureServer({ key: pem, cert: pem }, serve) : createServer(serve)
   const site: DevSite = {
     origin: '',
     intercept: undefined,
@@ -85,7 +88,7 @@ export async function startSite({ port = 0 } = {}): Promise<DevSite> {
     server.once('error', reject)
     server.listen(port, '127.0.0.1', resolve)
   })
-  site.origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  site.origin = `${pem ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`
   return site
 }
 

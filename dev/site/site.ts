@@ -2,16 +2,9 @@ import { type Lang, pickLang } from '../../src/shared/texts/language.ts'
 import { desktopApp } from './bridge.ts'
 import { allChats, type Chat, chatOf, titleOf } from './chats.ts'
 import { codePage } from './code.ts'
+import { desktopSettingsPage } from './desktopSettings.ts'
 import { button, h, type Site } from './elements.ts'
-import {
-  agentSignInPage,
-  chatPage,
-  desktopSettingsPage,
-  missingPage,
-  quickPage,
-  settingsPage,
-  signInPage,
-} from './pages.ts'
+import { agentSignInPage, chatPage, missingPage, quickPage, settingsPage, signInPage } from './pages.ts'
 import { type Text, textOf } from './texts.ts'
 
 /** The language that the application was started in, where somebody has chosen it for this start. */

@@ -21,6 +21,9 @@ const DISABLED = [
   'WebUIOmniboxFullPopup',
 ]
 
+/** What the application's own command line may tell its browser: where hosts lie, and whose certificates are good. */
+const PASSED_ON = /^--(?:host-resolver-rules|ignore-certificate-errors-spki-list)=/
+
 /** The exit code of a browser whose profile another one still holds. */
 const PROFILE_IN_USE = 21
 const PROFILE_WAIT_MS = 5000
@@ -53,6 +56,7 @@ function browserArguments(options: BrowserOptions): string[] {
     '--use-fake-device-for-media-stream',
     `--disable-features=${DISABLED.join(',')}`,
     `--accept-lang=${options.languages.join(',')}`,
+    ...process.argv.filter((argument) => PASSED_ON.test(argument)),
   ]
   if (options.userAgent) args.push(`--user-agent=${options.userAgent}`)
   // Chromium refuses to run its sandbox as root.
