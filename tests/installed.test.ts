@@ -51,7 +51,7 @@ async function startInstalled(t: TestContext, home: string): Promise<Running> {
     KIVOAI_DESKTOP_LOG_STDOUT: '1',
     KIVO_DEV_WITH: 'quick',
   }
-  return start(t, { main: install(), args, env })
+  return start(t, { main: install(), args, env, config: join(home, '.config') })
 }
 
 test('an installed application shows the site, its agent works in a folder, and it starts with the computer', async (t) => {
@@ -71,9 +71,11 @@ test('an installed application shows the site, its agent works in a folder, and 
   await kivo.press({ role: 'link', name: 'Réglages' })
   await kivo.press('Kivo Desktop')
   await kivo.press({ role: 'checkbox', name: 'Lancer au démarrage de l’ordinateur' })
-  // A yes wants a pointer that comes to it.
+  const yes = button('Lancer au démarrage')
+  await soon('the yes can be given', async () => (await kivo.find(yes)).enabled)
+  // From somewhere else to the button, as a hand does.
   await kivo.point(button('Annuler'))
-  await kivo.press(button('Lancer au démarrage'))
+  await kivo.press(yes)
   const entry = join(home, '.config/autostart/fr.kivoai.desktop.desktop')
   await soon('it starts with the computer', () => existsSync(entry))
   assert.match(readFileSync(entry, 'utf8'), /^Exec="\/.*" --hidden$/m)
