@@ -35,6 +35,7 @@ import { appMenu } from './menus/appMenuBar.ts'
 import { IconMenu } from './menus/iconMenu.ts'
 import { AppTray } from './menus/tray.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
+import { CodePanels } from './panels/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
@@ -52,6 +53,7 @@ import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
 import { authSessionsDeps } from './wiring/authSessions.ts'
 import { codeBridgeDeps } from './wiring/codeBridge.ts'
+import { codePanelsDeps } from './wiring/codePanels.ts'
 import { explorerMenu } from './wiring/explorerMenu.ts'
 import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
@@ -128,6 +130,11 @@ export class Application {
   readonly authSessions: AuthSessions
   readonly authorizeWindow: AuthorizeWindow
   readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
+  readonly codePanels: CodePanels & {
+    agentMessage?(connId: string, message: JsonRecord): void
+    pageMessage?(connId: string, message: JsonRecord): void
+    liveTerminals?(owner: number): number
+  }
   readonly installQueue: InstallQueue
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
@@ -172,19 +179,7 @@ export class Application {
     applyTheme(): void
     destroy(): void
   }
-  codePanels?: {
-    sessionStarted(connId: string): void
-    agentMessage(connId: string, message: JsonRecord): void
-    pageMessage(connId: string, message: JsonRecord): void
-    connEnded(connId: string): void
-    liveTerminals(owner: number): number
-    closeOwner(owner: number): void
-    rearmHost(window: BaseWindow): void
-    trustChanged(): void
-    applyTheme(): void
-    shutdown(): void
-  }
-  previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(window: BaseWindow): void }
+  previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
   meetings?: {
     readonly light: RecordingLight | null
     stopRecording(): void
@@ -233,6 +228,7 @@ export class Application {
     this.authSessions = new AuthSessions(authSessionsDeps(this))
     this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
+    this.codePanels = new CodePanels(codePanelsDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
     this.explorerMenu = explorerMenu(context)
     this.aboutWindow = new LocalWindow(aboutWindowOptions(this))

@@ -35,7 +35,7 @@ export function registerQuit(application: Application): void {
     }
     log.info('fermeture : fenêtres fermées')
     application.keepAwake?.release()
-    application.codePanels?.shutdown()
+    application.codePanels.shutdown()
     application.shortcuts.release()
     application.quickWindow?.destroy()
     application.tray.destroy()

@@ -55,10 +55,12 @@ export function start(launched: Launched): Application {
   readLoginItem(application)
   folderTrust.onChange(() => {
     codeBridge.trustChanged()
-    application.codePanels?.trustChanged()
+    application.codePanels.trustChanged()
     application.menus.refresh()
     trustedFolders.refresh()
   })
+
+  nativeTheme.on('updated', () => application.codePanels.applyTheme())
 
   // The first window asks whether it may hide.
   application.tray.create()

@@ -15,7 +15,7 @@ export class WindowWork {
   of({ siteContentsId: owner }: MainWindow): LeaveWork {
     const { codeBridge, codePanels } = this.#application
     if (owner === undefined) return NO_WORK
-    return { kivo: codeBridge.workingFor(owner), terminals: codePanels?.liveTerminals(owner) ?? 0 }
+    return { kivo: codeBridge.workingFor(owner), terminals: codePanels.liveTerminals?.(owner) ?? 0 }
   }
 
   /** Lets a window finish unseen. */
@@ -59,7 +59,7 @@ export class WindowWork {
     const { approvals, background, codeBridge, codePanels, meetings, previews } = this.#application
     approvals.dropOwner(owner)
     previews?.closeOwner(owner)
-    codePanels?.closeOwner(owner)
+    codePanels.closeOwner(owner)
     codeBridge.stopOwner(owner)
     background?.forget(owner)
     meetings?.pageGone(owner)

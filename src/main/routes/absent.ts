@@ -1,5 +1,4 @@
 import { CODE_IPC, DESKTOP_IPC } from '../../shared/channels.ts'
-import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { type Ipc, refused } from './ipc.ts'
 
@@ -9,7 +8,6 @@ const ABSENT = [
   CODE_IPC.openInEditor,
   CODE_IPC.openTerminal,
   CODE_IPC.openDocument,
-  CODE_IPC.openInstructions,
   CODE_IPC.revealTrash,
   CODE_IPC.remoteShare,
   CODE_IPC.remoteStop,
@@ -23,10 +21,6 @@ const ABSENT = [
   PREVIEW_IPC.hide,
   PREVIEW_IPC.pick,
   PREVIEW_IPC.pickCancel,
-  CODE_PANELS_IPC.mount,
-  CODE_PANELS_IPC.openFile,
-  CODE_PANELS_IPC.reveal,
-  CODE_PANELS_IPC.newTerminal,
   DESKTOP_IPC.capture,
   DESKTOP_IPC.meetingSystemAudio,
   DESKTOP_IPC.meetingSetRecording,

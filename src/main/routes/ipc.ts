@@ -1,6 +1,8 @@
 import { SHELL_ORIGIN } from '../../shared/config.ts'
 import { CodedError } from '../../shared/core/codedError.ts'
 import { isTrustedSender } from '../../shared/core/sender.ts'
+import { PANELS_ORIGIN } from '../../shared/panels/contract.ts'
+import type { PanelReply } from '../../shared/panels/events.ts'
 import type { Answers } from '../../shared/site/kivoAI.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { localizeMessage } from '../../shared/texts/refusals.ts'
@@ -129,6 +131,13 @@ export class Ipc {
   /** The same for the application's own pages. The sender is one of them; each route knows which of them it is for. */
   onShell<Value = undefined>(channel: string, steps: Steps<Value>): void {
     this.#on(channel, steps, this.#fromShellPage)
+  }
+
+  /** A request of a panel's page. The panels answer it themselves, refusals included. */
+  handlePanel(channel: string, answer: (message: Message) => Promise<PanelReply>): void {
+    this.#deps.handle(channel, async (message) =>
+      this.#isFrom([PANELS_ORIGIN], message) ? answer(message) : { ok: false, message: 'Demande refusée.' },
+    )
   }
 
   #on<Value>(channel: string, steps: Steps<Value>, mayTell: (message: Message) => boolean): void {

@@ -4,6 +4,7 @@ import { checksOf } from './checks.ts'
 import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
 import type { Ipc } from './ipc.ts'
+import { registerPanelRoutes } from './panels.ts'
 import { registerShellRoutes } from './shell.ts'
 import { registerSiteRoutes } from './site.ts'
 
@@ -14,5 +15,6 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerShellRoutes(ipc, application)
   registerCodeRoutes(ipc, application, checks)
   registerDesktopRoutes(ipc, application, checks)
+  registerPanelRoutes(ipc, application, checks)
   refuseAbsent(ipc)
 }

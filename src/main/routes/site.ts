@@ -39,7 +39,7 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
     own?.setSiteTheme(theme)
     for (const window of windows.all) if (window !== own) window.setSiteTheme(theme)
     application.quickWindow?.applyTheme()
-    application.codePanels?.applyTheme()
+    application.codePanels.applyTheme()
   }
 
   ipc.handlePlainly(

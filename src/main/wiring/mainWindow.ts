@@ -33,7 +33,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
       if (window.siteContentsId !== undefined) application.approvals.rearm(window.siteContentsId)
     },
     onApprovalHidden: () => {
-      application.codePanels?.rearmHost(window.win)
+      application.codePanels.rearmHost(window.win)
       application.previews?.rearmHost(window.win)
     },
     onTrustedView: (contents) => gestures.attach(contents),

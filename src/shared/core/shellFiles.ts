@@ -20,6 +20,14 @@ export const SHELL_CSP =
   "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self' data:; font-src 'self'; " +
   "base-uri 'none'; form-action 'none'; frame-ancestors 'none'"
 
+export const PANELS_TYPES: ContentTypes = { ...SHELL_TYPES, '.ttf': 'font/ttf' }
+
+/** The editor starts the workers of its languages from memory, and both it and the terminal write styles. */
+export const PANELS_CSP =
+  "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; " +
+  "font-src 'self' data:; worker-src blob:; connect-src 'none'; frame-src 'none'; object-src 'none'; " +
+  "base-uri 'none'; form-action 'none'; frame-ancestors 'none'"
+
 export const OCR_TYPES: ContentTypes = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -50,11 +58,12 @@ export function resolveShellFile(
   root: string,
   scheme: string,
   types: ContentTypes = SHELL_TYPES,
+  host = 'app',
 ): ShellFile | undefined {
   // First on the raw text: parsing resolves dot segments, and then nobody sees any more that they were there.
   if (typeof address !== 'string' || /\.\.|%2e|%5c|%00/i.test(address)) return undefined
   const url = URL.parse(address)
-  if (url?.protocol !== `${scheme}:` || url.host !== 'app') return undefined
+  if (url?.protocol !== `${scheme}:` || url.host !== host || url.username || url.password) return undefined
   const path = decoded(url.pathname)
   if (!path?.startsWith('/') || path.includes('\0') || path.includes('\\')) return undefined
   const segments = path.split('/').filter((segment) => segment !== '')

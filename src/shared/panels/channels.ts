@@ -16,3 +16,10 @@ export const CODE_PANELS_IPC = {
 
 /** The version of the Code page's panel interface. */
 export const PANELS_VERSION = 1
+
+/** One panel view and the host. Every call is answered with a `PanelReply`. */
+export const PANEL_IPC = {
+  call: 'kivoai-panel:call',
+  ptyInput: 'kivoai-panel:pty-input',
+  event: 'kivoai-panel:event',
+} as const

@@ -1,3 +1,4 @@
+import { SHELL_SCHEME } from '../config.ts'
 import { CodedError } from '../core/codedError.ts'
 import { asWritten, frenchSpaces } from '../texts/language.ts'
 import type { TextEncoding } from './text.ts'
@@ -11,9 +12,43 @@ export class PanelError extends CodedError<'panel'> {
   }
 }
 
+/** How much of a confirmation an operation needs: where the click may have been meant for something else, or each time. */
+export type ConfirmClass = 'state' | 'always'
+
+/** An operation that the person has to confirm in the view first. Asked again with `confirmed`, it runs. */
+export class ConfirmNeeded extends Error {
+  readonly confirm: ConfirmClass
+
+  constructor(confirm: ConfirmClass) {
+    super('Confirmez cette action dans le panneau.')
+    this.confirm = confirm
+  }
+}
+
+export const PANEL_KINDS = ['explorer', 'editor', 'search', 'git', 'terminal'] as const
+export type PanelKind = (typeof PANEL_KINDS)[number]
+
+/** The address of every panel page begins with this. */
+export const PANELS_HOST = 'panels'
+export const PANELS_ORIGIN = `${SHELL_SCHEME}://${PANELS_HOST}`
+
+/** What only some Code pages understand, and declare when they mount a panel. */
+export const PAGE_ACCEPTS = ['command', 'review'] as const
+export type PageAccepts = (typeof PAGE_ACCEPTS)[number]
+
+/** How many panels one site page may hold. */
+export const MAX_PANELS_PER_PAGE = 24
+/** How long after the person asked for a commit message the page may bring it. */
+export const COMMIT_MESSAGE_WINDOW_MS = 5 * 60_000
+/** How long an input in a panel can carry an operation. */
+export const GESTURE_WINDOW_MS = 10_000
+
 /** The largest file that the editor reads or compares. */
 export const MAX_EDITOR_FILE = 8 * 1024 * 1024
 export const MAX_INSTRUCTIONS_BYTES = 1024 * 1024
+
+/** The folder's instructions for the agent, the first that exists. */
+export const FOLDER_INSTRUCTIONS = ['AGENTS.md', 'CLAUDE.md'] as const
 
 /** Stands for the person's own instructions file, which lies in no project; it never names a file on the disk. */
 export const PERSONAL_INSTRUCTIONS = '//kivo/consignes/AGENTS.md'

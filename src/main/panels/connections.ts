@@ -1,0 +1,149 @@
+import { PanelError, type PanelKind } from '../../shared/panels/contract.ts'
+import type { OpenFile } from '../../shared/panels/events.ts'
+import type { GitChanges } from '../../shared/panels/git.ts'
+
+import { GitService } from './git.ts'
+import { folderKey, type PanelConn, type PanelHost, type PanelView, pageText } from './host.ts'
+import { type FolderChange, Workspace } from './workspace.ts'
+
+const MAX_PENDING_OPENS = 20
+const MAX_NAMED_PATHS = 2000
+
+/** The agent connections that have panels, and the folder services that they share. */
+export class PanelConnections {
+  readonly #host: PanelHost
+  readonly #workspaces = new Map<string, Workspace>()
+
+  constructor(host: PanelHost) {
+    this.#host = host
+  }
+
+  /** The record of one of the page's connections, made when it is first needed. */
+  of(owner: number, connId: string): PanelConn {
+    const known = this.#host.conns.get(connId)
+    if (known) {
+      if (known.owner === owner) return known
+      throw new PanelError('Session inconnue.')
+    }
+    const folder = this.#host.deps.folderOf(owner, connId)
+    if (folder === null) {
+      throw new PanelError('Session inconnue : démarrez une session de Kivo CLI d’abord.')
+    }
+    const ws = this.#workspaceOf(folder)
+    const conn: PanelConn = {
+      connId,
+      owner,
+      folder,
+      ws,
+      git: new GitService(folder),
+      views: [],
+      current: {},
+      commitRequestAt: 0,
+      pendingOpens: [],
+      pendingReveal: null,
+      pendingTerminals: 0,
+      pendingScope: null,
+      lastGitKey: '',
+      gitTimer: undefined,
+      stopWatching: () => {},
+      trusted: this.#host.deps.isTrusted(folder),
+      personalOpen: false,
+    }
+    conn.stopWatching = ws.onChange((change) => this.#onChange(conn, change))
+    this.#host.conns.set(connId, conn)
+    return conn
+  }
+
+  #workspaceOf(folder: string): Workspace {
+    const key = folderKey(folder)
+    let ws = this.#workspaces.get(key)
+    if (!ws) {
+      ws = new Workspace(folder, this.#host.deps)
+      this.#workspaces.set(key, ws)
+    }
+    ws.refs += 1
+    return ws
+  }
+
+  /** The connection's record goes, its views are closed already. */
+  end(conn: PanelConn): void {
+    conn.stopWatching()
+    clearTimeout(conn.gitTimer)
+    conn.gitTimer = undefined
+    this.#host.conns.delete(conn.connId)
+    conn.ws.refs -= 1
+    if (conn.ws.refs > 0) return
+    conn.ws.dispose()
+    this.#workspaces.delete(folderKey(conn.folder))
+  }
+
+  shutdown(): void {
+    for (const ws of this.#workspaces.values()) ws.dispose()
+  }
+
+  #onChange(conn: PanelConn, { paths, all, git, trust }: FolderChange): void {
+    if (paths.size > 0 || all) {
+      const named = all ? [] : [...paths].slice(0, MAX_NAMED_PATHS)
+      this.#host.toKinds(conn.connId, ['explorer', 'editor'], { type: 'fs-change', paths: named, all })
+    }
+    if (trust || all) this.recheckTrust(conn)
+    if (git) this.#host.scheduleGit(conn)
+  }
+
+  recheckTrust(conn: PanelConn): void {
+    const trusted = this.#host.deps.isTrusted(conn.folder)
+    if (trusted === conn.trusted) return
+    conn.trusted = trusted
+    for (const view of conn.views) this.#host.toView(view, { type: 'trust', trusted })
+    if (trusted) this.#host.scheduleGit(conn)
+  }
+
+  /** Shows a file in the connection's editor, as soon as it has one. */
+  openInEditor(conn: PanelConn, file: OpenFile): void {
+    const editor = conn.current.editor
+    if (editor) this.#host.toView(editor, { type: 'open-file', ...file })
+    else if (conn.pendingOpens.length < MAX_PENDING_OPENS) conn.pendingOpens.push(file)
+    this.#host.toPage(conn, { type: 'opened', path: file.path })
+  }
+
+  revealInExplorer(conn: PanelConn, path: string): void {
+    const explorer = conn.current.explorer
+    if (explorer) this.#host.toView(explorer, { type: 'reveal', path })
+    else conn.pendingReveal = path
+  }
+
+  /** Tells the page which branch the folder is on and how much changed there, when that is news. */
+  gitEvent(conn: PanelConn, branch: string, { staged, unstaged, conflicts }: GitChanges): void {
+    const changes = new Set([...staged, ...unstaged, ...conflicts].map(({ path }) => path)).size
+    const key = `${changes} ${branch}`
+    if (key === conn.lastGitKey) return
+    conn.lastGitKey = key
+    this.#host.toPage(conn, { type: 'git', branch: pageText(branch), changes })
+  }
+
+  /** The view became ready: it gets what waited for it, in the order in which it was sent. */
+  onReady(view: PanelView): void {
+    if (view.ready) return
+    view.ready = true
+    const waiting = view.outbox
+    view.outbox = []
+    for (const event of waiting) this.#host.toView(view, event)
+    const conn = this.#host.connOf(view)
+    const deliver: Partial<Record<PanelKind, () => void>> = {
+      editor: () => {
+        if (conn.current.editor !== view) return
+        const opens = conn.pendingOpens
+        conn.pendingOpens = []
+        for (const file of opens) this.#host.toView(view, { type: 'open-file', ...file })
+      },
+      explorer: () => {
+        if (conn.pendingReveal !== null) this.#host.toView(view, { type: 'reveal', path: conn.pendingReveal })
+        conn.pendingReveal = null
+      },
+      terminal: () => {
+        for (; conn.pendingTerminals > 0; conn.pendingTerminals--) this.#host.toView(view, { type: 'term-new' })
+      },
+    }
+    deliver[view.kind]?.()
+  }
+}

@@ -1,0 +1,92 @@
+import { PanelError, PERSONAL_INSTRUCTIONS } from '../../shared/panels/contract.ts'
+import type { TextEncoding } from '../../shared/panels/text.ts'
+import { gitLetters } from './gitOperations.ts'
+import type { PanelConn } from './host.ts'
+import type { OperationCall, OperationTable } from './operations.ts'
+import { PersonalFile } from './personalFile.ts'
+
+const MAX_TEXT = 64 * 1024 * 1024
+const WRITABLE = ['utf8', 'utf8bom', 'utf16le', 'utf16be'] satisfies TextEncoding[]
+
+/** Where a document lies: in the project, or the person's own instructions once the Code page opened them. */
+function shelfOf({ host, conn, args }: OperationCall): PersonalShelf | PanelConn['ws'] {
+  if (args.path !== PERSONAL_INSTRUCTIONS) return conn.ws
+  if (!conn.personalOpen) throw new PanelError('Ouvrez vos consignes depuis la page Code.')
+  const file = new PersonalFile(host.deps.personalInstructions())
+  return {
+    read: () => file.read(),
+    stamp: () => file.stamp(),
+    write: (_path, ...rest) => file.write(...rest),
+  }
+}
+
+type PersonalShelf = Pick<PanelConn['ws'], 'read' | 'stamp' | 'write'>
+
+/** What the explorer and the editor do with files. */
+export const fileOperations: OperationTable = {
+  searchIn: {
+    kinds: ['explorer'],
+    run: ({ host, conn, view, args }) => {
+      const path = conn.ws.rel(args.path)
+      const include = path === '' ? '' : `${path}/**`
+      const search = conn.views.find(({ kind }) => kind === 'search')
+      if (search) host.toView(search, { type: 'scope', include })
+      else conn.pendingScope = include
+      host.toPage(conn, { type: 'shortcut', panelId: view.id, action: 'search' })
+      return null
+    },
+  },
+  list: {
+    kinds: ['explorer'],
+    run: ({ conn, args }) => conn.ws.list(args.dir ?? '', args.showIgnored === true),
+  },
+  decorations: {
+    kinds: ['explorer', 'editor'],
+    run: async (call) => ({ agent: [], git: call.trusted ? await gitLetters(call) : {} }),
+  },
+  createFile: {
+    kinds: ['explorer'],
+    gesture: true,
+    run: async ({ connections, conn, args }) => {
+      const path = await conn.ws.createFile(args.path)
+      connections.openInEditor(conn, { path })
+      return path
+    },
+  },
+  createDir: { kinds: ['explorer'], gesture: true, run: ({ conn, args }) => conn.ws.createDir(args.path) },
+  rename: {
+    kinds: ['explorer'],
+    gesture: true,
+    run: async ({ host, conn, args }) => {
+      const from = conn.ws.rel(args.path)
+      const to = await conn.ws.rename(from, args.name)
+      host.toKinds(conn.connId, ['editor'], { type: 'renamed', from, to })
+      return to
+    },
+  },
+  trash: {
+    kinds: ['explorer'],
+    gesture: true,
+    run: async ({ host, conn, args }) => {
+      const path = conn.ws.rel(args.path)
+      await conn.ws.trash(path)
+      host.toKinds(conn.connId, ['editor'], { type: 'deleted', path })
+      return null
+    },
+  },
+
+  read: { kinds: ['editor'], run: (call) => shelfOf(call).read(call.args.path) },
+  stamp: { kinds: ['editor'], run: async (call) => (await shelfOf(call).stamp(call.args.path)) ?? null },
+  write: {
+    kinds: ['editor'],
+    gesture: true,
+    run: (call) => {
+      const { path, text, expected, force } = call.args
+      const encoding = WRITABLE.find((one) => one === call.args.encoding)
+      if (!encoding) throw new PanelError('Encodage non pris en charge.')
+      if (typeof text !== 'string' || text.length > MAX_TEXT) throw new PanelError('Contenu invalide.')
+      const replaces = typeof expected === 'string' ? expected : undefined
+      return shelfOf(call).write(path, text, encoding, replaces, force === true)
+    },
+  },
+}

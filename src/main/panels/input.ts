@@ -1,0 +1,129 @@
+import type { JsonRecord } from '../../shared/core/json.ts'
+import {
+  CONFIRM_OPS,
+  confirmKey,
+  FOCUS_TYPING_MS,
+  type GestureVerdict,
+  gestureVerdict,
+  inTerminalArea,
+  PANEL_ARM_MS,
+} from '../../shared/panels/arming.ts'
+import { ConfirmNeeded, GESTURE_WINDOW_MS, PanelError } from '../../shared/panels/contract.ts'
+import type { ViewInput } from '../core/gestures.ts'
+import type { PanelHost, PanelView } from './host.ts'
+
+const KEYS = new Set(['rawKeyDown', 'keyDown'])
+const PRESSES = new Set(['mouseDown', 'gestureTap', 'touchStart'])
+
+const REFUSALS: Readonly<Partial<Record<GestureVerdict, string>>> = {
+  none: 'Action refusée : elle doit venir d’un clic ou d’une touche dans le panneau.',
+  arming: 'Action refusée : le panneau venait d’apparaître ou de bouger. Recommencez.',
+  used: 'Action refusée : un clic ne vaut que pour une action. Recommencez.',
+}
+
+/**
+ * Which clicks and keys count in the panels. The page below decides when a panel appears and where: whatever the person
+ * aimed at something else must do nothing, and one input does one thing.
+ */
+export class PanelInput {
+  readonly #host: PanelHost
+
+  constructor(host: PanelHost) {
+    this.#host = host
+  }
+
+  /** From now on, and for a moment, no input counts in that view. */
+  arm(view: PanelView): void {
+    view.shownAt = Date.now()
+    view.droppedAt = null
+    view.confirm = null
+    this.claim(view, false)
+    this.#host.toView(view, { type: 'arm', ms: PANEL_ARM_MS })
+  }
+
+  onInput(view: PanelView, input: ViewInput & { readonly y?: number }): void {
+    const isPress = PRESSES.has(input.type)
+    if (!isPress && !KEYS.has(input.type)) return
+    const now = Date.now()
+    const isArmed = now >= view.shownAt + PANEL_ARM_MS
+    if (!isArmed) view.droppedAt = now
+    if (!isPress) return
+    if (!isArmed) {
+      this.claim(view, false)
+      return
+    }
+    view.lastClickAt = now
+    if (view.kind !== 'terminal' || inTerminalArea(input.y, view.page.zoom)) this.claim(view, true)
+  }
+
+  /** Gives or takes the keyboard: a shell gets only what is typed while its view holds it. */
+  claim(view: PanelView, on: boolean): void {
+    if (view.keyClaim === on) return
+    view.keyClaim = on
+    if (view.kind === 'terminal') this.#host.toView(view, { type: 'claim', on })
+  }
+
+  /** The keyboard left the view. With the whole window it comes back; to another view it went for good. */
+  onBlur(view: PanelView): void {
+    setImmediate(() => this.#dropClaim(view))
+  }
+
+  onWindowFocus(win: object): void {
+    setImmediate(() => {
+      for (const view of this.#host.viewsIn(win)) this.#dropClaim(view)
+    })
+  }
+
+  #dropClaim(view: PanelView): void {
+    if (view.closed || view.page.gone || view.window.closed) return
+    if (view.window.focused && !view.page.focused) this.claim(view, false)
+  }
+
+  /** Takes the person's last input in the view for an operation, or throws why it can't carry it. */
+  take(view: PanelView, op: string, args: JsonRecord): void {
+    const confirm = CONFIRM_OPS[op]
+    const key = confirmKey(op, args)
+    const now = Date.now()
+    const verdict = gestureVerdict({
+      now,
+      inputAt: this.#host.gestures.lastAt(view.page.id),
+      windowMs: GESTURE_WINDOW_MS,
+      shownAt: view.shownAt,
+      usedAt: view.usedGestureAt,
+      droppedAt: view.droppedAt,
+      confirm,
+      confirmed: args.confirmed === true,
+      askedAt: view.confirm?.key === key ? view.confirm.askedAt : null,
+      keyAt: this.#host.gestures.lastKeyAt(view.page.id),
+      clickAt: view.lastClickAt,
+      pageFocusAt: view.pageFocusAt,
+    })
+    if (verdict === 'confirm' && confirm) {
+      view.confirm = { key, askedAt: now }
+      throw new ConfirmNeeded(confirm)
+    }
+    const refusal = REFUSALS[verdict]
+    if (refusal) throw new PanelError(refusal)
+    view.usedGestureAt = now
+    view.confirm = null
+    if (confirm) view.droppedAt = null
+  }
+
+  /** Whether the person types in the page or in one of its panels. */
+  isTyping(owner: number): boolean {
+    const keys = this.#host.viewsOf(owner).map((view) => this.#host.gestures.lastKeyAt(view.page.id))
+    return [this.#host.deps.siteKeyAt(owner), ...keys].some((at) => at !== null && Date.now() - at < FOCUS_TYPING_MS)
+  }
+
+  /** When the person last did anything in the page, whose own time is given, or in one of its panels. */
+  lastInputAt(owner: number, siteAt: number | null): number | null {
+    let latest = siteAt
+    for (const { page } of this.#host.viewsOf(owner)) {
+      if (page.gone) continue
+      const { gestures } = this.#host
+      const at = Math.max(gestures.lastInputAt(page.id) ?? 0, gestures.lastKeyAt(page.id) ?? 0)
+      if (at > (latest ?? 0)) latest = at
+    }
+    return latest
+  }
+}

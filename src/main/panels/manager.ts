@@ -1,0 +1,204 @@
+import { stat } from 'node:fs/promises'
+import { recordOf } from '../../shared/core/json.ts'
+import {
+  COMMIT_MESSAGE_WINDOW_MS,
+  ConfirmNeeded,
+  FOLDER_INSTRUCTIONS,
+  PanelError,
+  PERSONAL_INSTRUCTIONS,
+} from '../../shared/panels/contract.ts'
+import type { PanelReply } from '../../shared/panels/events.ts'
+import { type MountRequest, type OpenFileOptions, type Rect, readCommitMessage } from '../../shared/panels/readers.ts'
+import { log } from '../core/log.ts'
+import { PanelConnections } from './connections.ts'
+import { fileOperations } from './fileOperations.ts'
+import { gitOperations } from './gitOperations.ts'
+import { type CodePanelsDeps, type PanelConn, PanelHost, type PanelView } from './host.ts'
+import { PanelInput } from './input.ts'
+import { type OperationTable, type PanelServices, runOperation } from './operations.ts'
+import { viewOperations } from './viewOperations.ts'
+import { ViewStates } from './viewState.ts'
+import { PanelViews } from './views.ts'
+
+const OPERATIONS: OperationTable = { ...viewOperations, ...fileOperations, ...gitOperations }
+
+/** What the system says of a file, as the panels say it. */
+const SYSTEM_FAILURES: Readonly<Partial<Record<string, string>>> = {
+  EACCES: 'Accès refusé.',
+  EPERM: 'Accès refusé.',
+  ENOENT: 'Fichier introuvable.',
+  EBUSY: 'Le fichier est utilisé par un autre programme.',
+}
+
+/**
+ * The code panels: native views that the Code page lays over itself, each with a page of the application that works on the
+ * folder of one agent connection.
+ */
+export class CodePanels {
+  readonly #host: PanelHost
+  readonly #services: PanelServices
+  readonly #views: PanelViews
+
+  constructor(deps: CodePanelsDeps) {
+    const host = new PanelHost(deps)
+    const input = new PanelInput(host)
+    const connections = new PanelConnections(host)
+    this.#host = host
+    this.#services = { host, input, connections, states: new ViewStates(deps.dataFolder) }
+    this.#views = new PanelViews(host, input, connections)
+  }
+
+  // What the Code page asks
+
+  mount(owner: number, request: MountRequest): { panelId: string } {
+    return { panelId: this.#views.mount(owner, request).id }
+  }
+
+  #viewOf(owner: number, panelId: string): PanelView | undefined {
+    const view = this.#host.views.get(panelId)
+    return view?.owner === owner ? view : undefined
+  }
+
+  setBounds(owner: number, panelId: string, bounds: Rect, radius: number): void {
+    const view = this.#viewOf(owner, panelId)
+    if (view) this.#views.setBounds(view, bounds, radius)
+  }
+
+  /** Moves the keyboard into a view, unless the person types or a question waits for them. */
+  focus(owner: number, panelId: string): void {
+    const view = this.#viewOf(owner, panelId)
+    if (!view?.bounds || view.kind === 'terminal') return
+    if (view.window.approvalShown || this.#services.input.isTyping(owner)) return
+    view.pageFocusAt = Date.now()
+    this.#host.toView(view, { type: 'page-focus' })
+    view.page.focus()
+  }
+
+  unmount(owner: number, panelId: string): void {
+    const view = this.#viewOf(owner, panelId)
+    if (view) this.#views.close(view, 'page')
+  }
+
+  openFile(owner: number, connId: string, path: string, options: OpenFileOptions): void {
+    const conn = this.#services.connections.of(owner, connId)
+    const file = conn.ws.rel(path)
+    if (file === '') throw new PanelError('Ce n’est pas un fichier.')
+    this.#services.connections.openInEditor(conn, { path: file, ...options })
+  }
+
+  reveal(owner: number, connId: string, path: string): void {
+    const conn = this.#services.connections.of(owner, connId)
+    this.#services.connections.revealInExplorer(conn, conn.ws.rel(path))
+  }
+
+  newTerminal(owner: number, connId: string): { panelId: string } {
+    const conn = this.#services.connections.of(owner, connId)
+    const terminal = conn.current.terminal
+    if (terminal) {
+      this.#host.toView(terminal, { type: 'term-new' })
+      return { panelId: terminal.id }
+    }
+    const nowhere = { x: 0, y: 0, width: 0, height: 0 }
+    const view = this.#views.mount(owner, { connId, kind: 'terminal', bounds: nowhere, radius: 0 })
+    conn.pendingTerminals += 1
+    return { panelId: view.id }
+  }
+
+  /** Takes the message that the agent wrote, once, and only while somebody waits for it. */
+  setCommitMessage(owner: number, connId: string, sent: unknown): void {
+    const conn = this.#host.conns.get(connId)
+    if (conn?.owner !== owner || Date.now() - conn.commitRequestAt >= COMMIT_MESSAGE_WINDOW_MS) return
+    const text = readCommitMessage(sent)
+    if (!text) return
+    conn.commitRequestAt = 0
+    this.#host.toKinds(connId, ['git'], { type: 'commit-message', text })
+  }
+
+  /** Opens the instructions that the agent reads: the person's own, or those of the folder. */
+  async openInstructions(owner: number, connId: string, scope: unknown): Promise<void> {
+    const conn = this.#services.connections.of(owner, connId)
+    if (scope === 'personal') conn.personalOpen = true
+    const path = scope === 'personal' ? PERSONAL_INSTRUCTIONS : await folderInstructions(conn)
+    this.#services.connections.openInEditor(conn, { path, create: true })
+  }
+
+  // What the panels' own pages ask
+
+  isPanel(page: number): boolean {
+    return this.#viewWith(page) !== undefined
+  }
+
+  #viewWith(page: number): PanelView | undefined {
+    for (const view of this.#host.views.values()) if (view.page.id === page) return view
+    return undefined
+  }
+
+  async call(page: number, request: unknown): Promise<PanelReply> {
+    const view = this.#viewWith(page)
+    if (!view) return { ok: false, message: 'Demande refusée.' }
+    const { op, args } = recordOf(request)
+    try {
+      return { ok: true, value: await runOperation(this.#services, OPERATIONS, view, { op, args }) }
+    } catch (error) {
+      if (error instanceof ConfirmNeeded) return { ok: false, confirm: error.confirm, message: error.message }
+      if (error instanceof PanelError) return { ok: false, message: error.message }
+      const { code, message } = error as NodeJS.ErrnoException
+      log.warn('panneaux : demande d’une vue en échec', view.kind, op, code ?? message)
+      return { ok: false, message: SYSTEM_FAILURES[code ?? ''] ?? 'Une erreur est survenue.' }
+    }
+  }
+
+  // What the application tells
+
+  sessionStarted(connId: string): void {
+    this.#host.toKinds(connId, ['git'], { type: 'git-changed' })
+  }
+
+  connEnded(connId: string): void {
+    const conn = this.#host.conns.get(connId)
+    if (!conn) return
+    for (const view of [...conn.views]) this.#views.close(view, 'conn_ended')
+    this.#services.connections.end(conn)
+  }
+
+  closeOwner(owner: number): void {
+    this.#views.closeOwner(owner)
+  }
+
+  /** What lay over that window's panels is gone. */
+  rearmHost(win: object): void {
+    this.#views.rearm(win)
+  }
+
+  /** Where that window shows panels now. */
+  visibleRects(win: object): Rect[] {
+    return this.#host.viewsIn(win).flatMap(({ bounds }) => bounds ?? [])
+  }
+
+  lastInputAt(owner: number, siteAt: number | null): number | null {
+    return this.#services.input.lastInputAt(owner, siteAt)
+  }
+
+  trustChanged(): void {
+    for (const conn of this.#host.conns.values()) this.#services.connections.recheckTrust(conn)
+  }
+
+  applyTheme(): void {
+    this.#views.applyTheme()
+  }
+
+  shutdown(): void {
+    this.#services.states.save()
+    this.#services.connections.shutdown()
+  }
+}
+
+/** The first of the folder's instruction files that exists; the usual one is made when it is first saved. */
+async function folderInstructions({ ws }: PanelConn): Promise<string> {
+  for (const name of FOLDER_INSTRUCTIONS) {
+    try {
+      if ((await stat(ws.resolve(name).abs)).isFile()) return name
+    } catch {}
+  }
+  return FOLDER_INSTRUCTIONS[0]
+}

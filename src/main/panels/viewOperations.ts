@@ -1,0 +1,136 @@
+import { basename } from 'node:path'
+import { PanelError } from '../../shared/panels/contract.ts'
+import { readLines, readOpenFileOptions, terminalTextForPage } from '../../shared/panels/readers.ts'
+import { PANEL_STRINGS } from '../../shared/panels/strings.ts'
+import { externalUrl } from '../../shared/site/urls.ts'
+import type { OperationCall, OperationTable } from './operations.ts'
+
+const MAX_CLIPBOARD = 10 * 1024 * 1024
+
+const textOr = (value: unknown) => (typeof value === 'string' ? value : '')
+
+/** The path of a file; the folder itself is none. */
+function fileOf({ conn, args }: OperationCall): string {
+  const path = conn.ws.rel(args.path)
+  if (path === '') throw new PanelError('Ce n’est pas un fichier.')
+  return path
+}
+
+/** What every panel can do. */
+export const viewOperations: OperationTable = {
+  init: {
+    run: ({ host, view, conn, states, trusted }) => {
+      const { lang, colors } = host.deps
+      const { dark, background } = colors()
+      const scope = view.kind === 'search' ? conn.pendingScope : null
+      if (scope !== null) conn.pendingScope = null
+      return {
+        kind: view.kind,
+        lang,
+        platform: process.platform,
+        folderName: basename(conn.folder) || conn.folder,
+        theme: { dark, background },
+        card: view.radius > 0,
+        state: states.get(conn.folder, view.kind),
+        agentPaths: [],
+        strings: PANEL_STRINGS[lang],
+        trusted,
+        ...(scope !== null && { scope }),
+      }
+    },
+  },
+  requestTrust: {
+    gesture: true,
+    run: async ({ host, view, trusted }) => {
+      if (trusted) return { trusted }
+      try {
+        return { trusted: (await host.deps.askTrust(view.owner, view.connId)).trusted }
+      } catch (error) {
+        throw new PanelError((error instanceof Error && error.message) || 'Demande refusée.')
+      }
+    },
+  },
+  ready: {
+    run: ({ connections, view }) => {
+      connections.onReady(view)
+      return null
+    },
+  },
+  setState: {
+    run: ({ states, conn, view, args }) => {
+      states.set(conn.folder, view.kind, args.state)
+      return null
+    },
+  },
+  focusEditor: {
+    run: ({ conn, view }) => {
+      conn.current[view.kind] = view
+      return null
+    },
+  },
+  emit: {
+    gesture: true,
+    run: (call) => {
+      const { host, conn, view, args } = call
+      if (args.type === 'ask' && (view.kind === 'editor' || view.kind === 'explorer')) {
+        const lines = view.kind === 'editor' ? readLines(args.startLine, args.endLine) : undefined
+        host.toPage(conn, { type: 'ask', reference: { path: fileOf(call), ...lines } })
+        return null
+      }
+      if (args.type !== 'terminal-output' || view.kind !== 'terminal') throw new PanelError('Demande refusée.')
+      const text = terminalTextForPage(args.text)
+      if (text === '') throw new PanelError('Rien à envoyer : sélectionnez du texte.')
+      host.toPage(conn, { type: 'terminal-output', text })
+      return null
+    },
+  },
+  clipboardWrite: {
+    gesture: true,
+    run: async ({ host, args }) => {
+      await host.deps.writeClipboard(textOr(args.text).slice(0, MAX_CLIPBOARD))
+      return null
+    },
+  },
+  clipboardRead: {
+    gesture: true,
+    run: async ({ host }) => (await host.deps.readClipboard()).slice(0, MAX_CLIPBOARD),
+  },
+  openExternal: {
+    gesture: true,
+    run: ({ host, args }) => {
+      const url = externalUrl(args.url)
+      if (!url || !/^https?:/i.test(url)) throw new PanelError('Adresse refusée.')
+      host.deps.openExternal(url)
+      return null
+    },
+  },
+  reveal: {
+    gesture: true,
+    run: ({ conn, args }) => {
+      conn.ws.reveal(args.path ?? '')
+      return null
+    },
+  },
+  open: {
+    run: (call) => {
+      call.connections.openInEditor(call.conn, { path: fileOf(call), ...readOpenFileOptions(call.args) })
+      return null
+    },
+  },
+  revealInTree: {
+    run: ({ host, conn, args }) => {
+      const path = conn.ws.rel(args.path)
+      if (conn.current.explorer) host.toView(conn.current.explorer, { type: 'reveal', path })
+      return null
+    },
+  },
+  copyPath: {
+    kinds: ['explorer', 'editor', 'git', 'search'],
+    gesture: true,
+    run: async ({ host, conn, args }) => {
+      const path = conn.ws.rel(args.path)
+      await host.deps.writeClipboard(args.absolute === true ? conn.ws.resolve(path, { follow: false }).abs : path)
+      return null
+    },
+  },
+}

@@ -1,0 +1,80 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
+import { PanelError, type PanelKind } from '../../shared/panels/contract.ts'
+import { log } from '../core/log.ts'
+import { writeWhole } from '../core/wholeFile.ts'
+import { folderKey } from './host.ts'
+
+const MAX_FOLDERS = 100
+const MAX_TABS = 50
+const MAX_STATE = 4 * 1024 * 1024
+const SAVE_AFTER_MS = 1500
+
+/** What the panels of each folder showed. All of it holds as long as the application runs; no unsaved text reaches the disk. */
+export class ViewStates {
+  readonly #file: string
+  /** The folder that changed last stands last. */
+  readonly #folders = new Map<string, JsonRecord>()
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(dataFolder: string) {
+    this.#file = join(dataFolder, 'code-panels.json')
+    this.#load()
+  }
+
+  get(folder: string, kind: PanelKind): unknown {
+    return this.#folders.get(folderKey(folder))?.[kind] ?? null
+  }
+
+  set(folder: string, kind: PanelKind, state: unknown): void {
+    if ((JSON.stringify(state) ?? '').length > MAX_STATE) throw new PanelError('État trop gros.')
+    const key = folderKey(folder)
+    const kept = { ...this.#folders.get(key), [kind]: state }
+    this.#folders.delete(key)
+    this.#folders.set(key, kept)
+    for (const oldest of this.#folders.keys()) {
+      if (this.#folders.size <= MAX_FOLDERS) break
+      this.#folders.delete(oldest)
+    }
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.save(), SAVE_AFTER_MS)
+  }
+
+  save(): void {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    const folders = Object.fromEntries([...this.#folders].map(([key, kinds]) => [key, forDisk(kinds)]))
+    try {
+      writeWhole(this.#file, JSON.stringify({ version: 1, folders }))
+    } catch (error) {
+      log.warn('panneaux : état non enregistré', (error as NodeJS.ErrnoException).code ?? '')
+    }
+  }
+
+  #load(): void {
+    try {
+      const { folders } = recordOf(JSON.parse(readFileSync(this.#file, 'utf8')))
+      for (const [key, kinds] of Object.entries(recordOf(folders)).slice(0, MAX_FOLDERS)) {
+        if (isRecord(kinds)) this.#folders.set(key, kinds)
+      }
+    } catch {}
+  }
+}
+
+function forDisk({ editor, explorer, search, git }: JsonRecord): JsonRecord {
+  return {
+    ...(isRecord(editor) && { editor: { tabs: tabsForDisk(editor.tabs), active: editor.active } }),
+    ...(isRecord(explorer) && { explorer }),
+    ...(isRecord(search) && { search }),
+    ...(isRecord(git) && { git }),
+  }
+}
+
+function tabsForDisk(tabs: unknown): JsonRecord[] {
+  if (!Array.isArray(tabs)) return []
+  return tabs
+    .slice(0, MAX_TABS)
+    .filter(isRecord)
+    .map(({ path, diff }) => ({ path, diff }))
+}

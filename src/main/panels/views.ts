@@ -1,0 +1,249 @@
+import { randomBytes } from 'node:crypto'
+import { sameRect, validZoom } from '../../shared/panels/arming.ts'
+import { bigEnough, pageRectToWindow, visibleViews } from '../../shared/panels/bounds.ts'
+import { MAX_PANELS_PER_PAGE, PanelError, type PanelKind } from '../../shared/panels/contract.ts'
+import { type MountRequest, panelShortcut, type Rect } from '../../shared/panels/readers.ts'
+import type { KeyPress } from '../../shared/windows/keys.ts'
+import { cardSurface } from '../../shared/windows/palette.ts'
+import { log } from '../core/log.ts'
+import type { PanelConnections } from './connections.ts'
+import type { PanelConn, PanelHost, PanelView, PanelWindow } from './host.ts'
+import type { PanelInput } from './input.ts'
+
+/** What the keys of the Code page do in a panel that has a use for them itself. */
+const OWN_KEYS: Readonly<Partial<Record<PanelKind, readonly string[]>>> = {
+  terminal: ['toggle-sidebar', 'agent'],
+  editor: ['agent'],
+}
+
+/** Makes the views, keeps them where the page has room for them, and closes them. */
+export class PanelViews {
+  readonly #host: PanelHost
+  readonly #input: PanelInput
+  readonly #connections: PanelConnections
+  readonly #watchedWindows = new WeakSet<object>()
+  readonly #watchedPages = new Set<number>()
+  #placements = 0
+
+  constructor(host: PanelHost, input: PanelInput, connections: PanelConnections) {
+    this.#host = host
+    this.#input = input
+    this.#connections = connections
+  }
+
+  mount(owner: number, { connId, kind, bounds, radius, accepts }: MountRequest): PanelView {
+    const { deps, views } = this.#host
+    const window = deps.windowOfSite(owner)
+    if (!window) throw new PanelError('Demande refusée.')
+    if (this.#host.viewsOf(owner).length >= MAX_PANELS_PER_PAGE) throw new PanelError('Trop de panneaux ouverts.')
+    const conn = this.#connections.of(owner, connId)
+    if (accepts) this.#declare(owner, new Set(accepts))
+
+    const page = deps.createPage(window, this.#background(radius), {
+      onInput: (input) => this.#input.onInput(view, input),
+      onKey: (press) => this.#onKey(view, press),
+      onBlur: () => this.#input.onBlur(view),
+      onCrash: (reason) => {
+        if (view.closed) return
+        log.warn('panneau arrêté', kind, reason)
+        this.close(view, 'crashed')
+      },
+      onAstray: () => this.close(view, 'crashed'),
+    })
+    const view: PanelView = {
+      id: `p_${randomBytes(12).toString('hex')}`,
+      kind,
+      connId,
+      owner,
+      window,
+      page,
+      rect: null,
+      parked: false,
+      ready: false,
+      outbox: [],
+      closed: false,
+      bounds: null,
+      want: null,
+      radius,
+      shownRadius: 0,
+      placedAt: 0,
+      shownAt: Date.now(),
+      droppedAt: null,
+      keyClaim: false,
+      lastClickAt: 0,
+      pageFocusAt: 0,
+      usedGestureAt: 0,
+      confirm: null,
+      claimHintAt: 0,
+    }
+    views.set(view.id, view)
+    conn.views.push(view)
+    conn.current[kind] = view
+    this.#host.gestures.attach(page)
+    this.#watchWindow(window)
+    this.#watchPage(owner)
+    this.place(view, bounds)
+    const { lang, testHooks } = deps
+    page.load(kind, { lang, os: process.platform, ...(testHooks && { test: '1' }) })
+    log.info('panneau ouvert', kind, view.id.slice(0, 8))
+    return view
+  }
+
+  #declare(owner: number, accepts: ReadonlySet<'command' | 'review'>): void {
+    const before = this.#host.accepts.get(owner) ?? new Set()
+    this.#host.accepts.set(owner, accepts)
+    if (before.symmetricDifference(accepts).size === 0) return
+    for (const conn of this.#host.connsOf(owner)) this.#host.scheduleGit(conn)
+  }
+
+  #background(radius: number): string {
+    const colors = this.#host.deps.colors()
+    return radius > 0 ? cardSurface(colors) : colors.background
+  }
+
+  #onKey(view: PanelView, press: KeyPress): boolean {
+    const { type, key, alt, shift, control, meta } = press
+    const held = process.platform === 'darwin' ? meta : control
+    if (type === 'keyDown' && key.toLowerCase() === 'w' && held && !alt && !shift) {
+      if (view.kind === 'editor' || view.kind === 'terminal') {
+        this.#host.toView(view, { type: 'close-tab' })
+        return true
+      }
+    }
+    const action = panelShortcut(press, process.platform)
+    if (!action || OWN_KEYS[view.kind]?.includes(action)) return false
+    this.#host.toPage(view, { type: 'shortcut', panelId: view.id, action })
+    return true
+  }
+
+  #watchWindow({ win, onLayout, onFocus }: PanelWindow): void {
+    if (this.#watchedWindows.has(win)) return
+    this.#watchedWindows.add(win)
+    onLayout(() => this.#relayOut(win))
+    onFocus(() => this.#input.onWindowFocus(win))
+  }
+
+  #watchPage(owner: number): void {
+    if (this.#watchedPages.has(owner)) return
+    const isThere = this.#host.deps.watchSite(owner, {
+      onLeftCode: () => this.#park(owner),
+      onGone: () => {
+        this.#watchedPages.delete(owner)
+        this.closeOwner(owner)
+      },
+    })
+    if (isThere) this.#watchedPages.add(owner)
+  }
+
+  /** The page shows something else now. Its panels come back when it gives them a place again. */
+  #park(owner: number): void {
+    const shown = this.#host.viewsOf(owner).filter((view) => !view.parked)
+    for (const view of shown) {
+      view.parked = true
+      view.want = null
+    }
+    for (const win of new Set(shown.map((view) => view.window.win))) this.#layOut(win)
+  }
+
+  /** The page gives a view its place, and the form of its corners. */
+  setBounds(view: PanelView, rect: Rect, radius: number): void {
+    view.parked = false
+    const wasCard = view.radius > 0
+    view.radius = radius
+    if (wasCard !== radius > 0) {
+      view.page.setBackground(this.#background(radius))
+      this.#host.toView(view, { type: 'frame', card: radius > 0 })
+    }
+    this.place(view, rect)
+  }
+
+  place(view: PanelView, rect: Rect): void {
+    if (view.closed) return
+    view.rect = rect
+    view.want = wantOf(view)
+    if (view.want) view.placedAt = ++this.#placements
+    this.#layOut(view.window.win)
+  }
+
+  #relayOut(win: object): void {
+    for (const view of this.#host.viewsIn(win)) view.want = wantOf(view)
+    this.#layOut(win)
+  }
+
+  #layOut(win: object): void {
+    const views = this.#host.viewsIn(win)
+    const visible = visibleViews(views)
+    for (const view of views) if (!visible.has(view.id)) this.#hide(view)
+    for (const view of views) if (view.want && visible.has(view.id)) this.#show(view, view.want)
+  }
+
+  #hide(view: PanelView): void {
+    const wasVisible = view.bounds !== null
+    if (wasVisible) view.page.place(null)
+    view.bounds = null
+    this.#input.claim(view, false)
+    if (wasVisible) this.#host.deps.onViewMoved(view.window.win)
+  }
+
+  #show(view: PanelView, target: Rect): void {
+    const radius = Math.round(view.radius * validZoom(view.window.site()?.zoom ?? 1))
+    if (radius !== view.shownRadius) {
+      view.shownRadius = radius
+      view.page.setRadius(radius)
+    }
+    if (sameRect(view.bounds, target)) return
+    const wasVisible = view.bounds !== null
+    view.page.place(target)
+    view.bounds = target
+    this.#input.arm(view)
+    if (wasVisible) this.#host.deps.onViewMoved(view.window.win)
+  }
+
+  /** What covered the panels of that window is gone: a second click meant for it must do nothing in them. */
+  rearm(win: object): void {
+    for (const view of this.#host.viewsIn(win)) if (view.bounds) this.#input.arm(view)
+  }
+
+  applyTheme(): void {
+    const { dark, background } = this.#host.deps.colors()
+    for (const view of this.#host.views.values()) {
+      view.page.setBackground(this.#background(view.radius))
+      this.#host.toView(view, { type: 'theme', dark, background })
+    }
+  }
+
+  close(view: PanelView, reason: 'page' | 'crashed' | 'conn_ended'): void {
+    if (view.closed) return
+    view.closed = true
+    const wasVisible = view.bounds !== null
+    view.bounds = null
+    this.#host.views.delete(view.id)
+    const conn = this.#host.conns.get(view.connId)
+    if (conn) leave(conn, view)
+    view.page.close()
+    if (reason !== 'page') this.#host.toPage(view, { type: 'closed', panelId: view.id, reason })
+    if (view.window.closed) return
+    if (wasVisible) this.#host.deps.onViewMoved(view.window.win)
+    this.#layOut(view.window.win)
+  }
+
+  closeOwner(owner: number): void {
+    this.#host.accepts.delete(owner)
+    for (const view of this.#host.viewsOf(owner)) this.close(view, 'page')
+  }
+}
+
+function wantOf({ rect, parked, window, kind }: PanelView): Rect | null {
+  const site = window.closed ? undefined : window.site()
+  if (!rect || parked || !site) return null
+  const want = pageRectToWindow(rect, site.area, site.zoom)
+  return want && bigEnough(kind, want, site.zoom) ? want : null
+}
+
+function leave(conn: PanelConn, view: PanelView): void {
+  conn.views.splice(conn.views.indexOf(view), 1)
+  if (conn.current[view.kind] !== view) return
+  const next = conn.views.find((other) => other.kind === view.kind)
+  if (next) conn.current[view.kind] = next
+  else delete conn.current[view.kind]
+}

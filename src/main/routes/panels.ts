@@ -1,0 +1,96 @@
+import { CODE_IPC } from '../../shared/channels.ts'
+import { readMembers } from '../../shared/core/payload.ts'
+import { CODE_PANELS_IPC, PANEL_IPC } from '../../shared/panels/channels.ts'
+import {
+  readConnId,
+  readMount,
+  readOpenFileOptions,
+  readPanelId,
+  readPathText,
+  readRadius,
+  readRect,
+} from '../../shared/panels/readers.ts'
+import type { Application } from '../application.ts'
+import type { Checks } from './checks.ts'
+import { BridgeError, type Check, type Ipc, refused } from './ipc.ts'
+
+function readFile(payload: unknown) {
+  const { connId: id, path: text, opts } = readMembers(payload) ?? {}
+  const connId = readConnId(id)
+  const path = readPathText(text)
+  return connId && path ? { connId, path, options: readOpenFileOptions(opts) } : undefined
+}
+
+const readPanel = (payload: unknown) => readPanelId(readMembers(payload)?.panelId)
+const readConnection = (payload: unknown) => readConnId(readMembers(payload)?.connId)
+
+function readPlace(payload: unknown) {
+  const panelId = readPanel(payload)
+  const bounds = readMembers(payload)?.bounds
+  const rect = readRect(bounds)
+  return panelId && rect ? { panelId, rect, radius: readRadius(bounds) } : undefined
+}
+
+/** What the site's Code page asks of the panels that lie over it, and what the pages in these ask. */
+export function registerPanelRoutes(ipc: Ipc, application: Application, checks: Checks): void {
+  const { codePanels, pages } = application
+  const page: Check = ({ sender }) => {
+    if (!pages.showsCode(sender)) throw refused()
+  }
+
+  ipc.handle(CODE_PANELS_IPC.mount, {
+    page,
+    read: readMount,
+    run: (request, { sender }) => codePanels.mount(sender, request),
+  })
+  ipc.on(CODE_PANELS_IPC.setBounds, {
+    page,
+    read: readPlace,
+    run: ({ panelId, rect, radius }, { sender }) => codePanels.setBounds(sender, panelId, rect, radius),
+  })
+  ipc.on(CODE_PANELS_IPC.focus, {
+    page,
+    read: readPanel,
+    run: (panelId, { sender }) => codePanels.focus(sender, panelId),
+  })
+  ipc.on(CODE_PANELS_IPC.unmount, {
+    page: checks.mainWindow,
+    read: readPanel,
+    run: (panelId, { sender }) => codePanels.unmount(sender, panelId),
+  })
+  ipc.handle(CODE_PANELS_IPC.openFile, {
+    page,
+    read: readFile,
+    run: ({ connId, path, options }, { sender }) => codePanels.openFile(sender, connId, path, options),
+  })
+  ipc.handle(CODE_PANELS_IPC.reveal, {
+    page,
+    read: readFile,
+    run: ({ connId, path }, { sender }) => codePanels.reveal(sender, connId, path),
+  })
+  ipc.handle(CODE_PANELS_IPC.newTerminal, {
+    page,
+    read: readConnection,
+    run: (connId, { sender }) => codePanels.newTerminal(sender, connId),
+  })
+  ipc.on(CODE_PANELS_IPC.setCommitMessage, {
+    page,
+    read: readMembers,
+    run: ({ connId, text }, { sender }) => {
+      const id = readConnId(connId)
+      if (id) codePanels.setCommitMessage(sender, id, text)
+    },
+  })
+  ipc.handle(CODE_IPC.openInstructions, {
+    page: checks.codePage,
+    read: (payload) => readMembers(payload) ?? {},
+    person: checks.clickedFor('instructions', 'code.instructionsGesture'),
+    run: ({ connId, scope }, { sender }) => {
+      const id = readConnId(connId)
+      if (!id) throw new BridgeError('refused', 'Demande invalide.')
+      return codePanels.openInstructions(sender, id, scope)
+    },
+  })
+
+  ipc.handlePanel(PANEL_IPC.call, ({ sender, payload }) => codePanels.call(sender, payload))
+}

@@ -1,0 +1,100 @@
+import { type Session, type WebContents, WebContentsView } from 'electron'
+import { PANEL_IPC } from '../../shared/panels/channels.ts'
+import { PANELS_ORIGIN } from '../../shared/panels/contract.ts'
+import type { Rect } from '../../shared/site/desktop.ts'
+import type { KeyPress } from '../../shared/windows/keys.ts'
+import type { ViewInput } from '../core/gestures.ts'
+import type { MainWindow } from './mainWindow.ts'
+import { pageOf } from './windowState.ts'
+
+export interface PanelViewOptions {
+  readonly session: Session
+  readonly bridgeScript: string
+  readonly devtools: boolean
+  readonly background: string
+}
+
+export interface PanelViewListeners {
+  onInput(input: ViewInput & { readonly y?: number }): void
+  onKey(press: KeyPress): boolean
+  onBlur(): void
+  onCrash(reason: string): void
+  onAstray(): void
+}
+
+/** Makes the native view of a code panel and lays it over the site, hidden until it gets a place. */
+export function createPanelView(window: MainWindow, options: PanelViewOptions, listeners: PanelViewListeners) {
+  const view = new WebContentsView({
+    webPreferences: {
+      session: options.session,
+      preload: options.bridgeScript,
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      nodeIntegrationInSubFrames: false,
+      webSecurity: true,
+      allowRunningInsecureContent: false,
+      webviewTag: false,
+      spellcheck: false,
+      safeDialogs: true,
+      navigateOnDragDrop: false,
+      devTools: options.devtools,
+    },
+  })
+  const { webContents } = view
+  const { id } = webContents
+  view.setVisible(false)
+  view.setBackgroundColor(options.background)
+  listen(webContents, listeners)
+  window.attachAboveSite(view)
+
+  return {
+    id,
+    on: webContents.on.bind(webContents) as WebContents['on'],
+    once: webContents.once.bind(webContents) as WebContents['once'],
+    get gone() {
+      return pageOf(view) === undefined
+    },
+    get focused() {
+      return pageOf(view)?.isFocused() === true
+    },
+    get zoom() {
+      return pageOf(view)?.getZoomFactor() ?? 1
+    },
+    load: (kind: string, query: Readonly<Record<string, string>>) => {
+      webContents.loadURL(`${PANELS_ORIGIN}/${kind}.html?${new URLSearchParams(query)}`).catch(() => {})
+    },
+    send: (event: unknown) => pageOf(view)?.send(PANEL_IPC.event, event),
+    setBackground: (color: string) => view.setBackgroundColor(color),
+    setRadius: (pixels: number) => view.setBorderRadius(pixels),
+    place: (bounds: Rect | null) => {
+      if (bounds) view.setBounds(bounds)
+      view.setVisible(bounds !== null)
+    },
+    focus: () => pageOf(view)?.focus(),
+    close: () => {
+      if (!window.win.isDestroyed()) window.win.contentView.removeChildView(view)
+      pageOf(view)?.close()
+    },
+  }
+}
+
+function listen(contents: WebContents, listeners: PanelViewListeners): void {
+  const isOwn = (address: string) => address.startsWith(`${PANELS_ORIGIN}/`)
+  const keepOwn = (event: { readonly url: string; preventDefault(): void }) => {
+    if (!isOwn(event.url)) event.preventDefault()
+  }
+  contents.on('will-navigate', keepOwn)
+  contents.on('will-redirect', keepOwn)
+  contents.setWindowOpenHandler(() => ({ action: 'deny' }))
+  contents.on('will-attach-webview', (event) => event.preventDefault())
+  contents.on('input-event', (_event, input) => listeners.onInput(input))
+  contents.on('before-input-event', (event, press) => {
+    if (listeners.onKey(press)) event.preventDefault()
+  })
+  contents.on('blur', () => listeners.onBlur())
+  contents.on('render-process-gone', (_event, { reason }) => listeners.onCrash(reason))
+  contents.on('did-finish-load', () => {
+    if (!isOwn(contents.getURL())) listeners.onAstray()
+  })
+}

@@ -1,0 +1,93 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { clipboard, shell, webContents } from 'electron'
+
+import { kivoPersonalInstructions } from '../../shared/agent/kivoFacts.ts'
+import { isAppUrl, isCodePath } from '../../shared/site/urls.ts'
+import { kivoEnvFor } from '../agent/kivoLauncher.ts'
+import type { Application } from '../application.ts'
+import type { CodePanelsDeps, PanelWindow } from '../panels/host.ts'
+import { panelSession } from '../system/panelPages.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+import { createPanelView } from '../windows/panelView.ts'
+import { paletteOf } from '../windows/windowColors.ts'
+
+export function codePanelsDeps(application: Application): CodePanelsDeps {
+  const { codeBridge, context, folderTrust, gestures, pages, platform, windows } = application
+  const { devtools, installed, lang, paths, settings, site } = context
+  const session = panelSession(paths.panels)
+
+  return {
+    lang,
+    dataFolder: context.dataFolder,
+    testHooks: !installed && process.env.KIVOAI_DESKTOP_TEST === '1',
+    personalInstructions: () =>
+      kivoPersonalInstructions(kivoEnvFor(process.env, installed), process.platform, homedir(), join),
+
+    windowOfSite: (owner) => {
+      const window = windows.windowOf(owner)
+      return window && panelWindow(window)
+    },
+    createPage: ({ win }, background, listeners) => {
+      const window = windows.all.find((one) => one.win === win)
+      if (!window) throw new Error('The window of the panel is gone.')
+      const options = { session, bridgeScript: paths.panelsBridgeScript, devtools, background }
+      return createPanelView(window, options, listeners)
+    },
+    watchSite: (owner, { onLeftCode, onGone }) => {
+      const contents = webContents.fromId(owner)
+      if (!contents || contents.isDestroyed()) return false
+      contents.on('did-navigate-in-page', (_event, url, isMainFrame) => {
+        if (isMainFrame && !isCodePath(url, site.allowedOrigins)) onLeftCode()
+      })
+      contents.once('destroyed', onGone)
+      return true
+    },
+    siteKeyAt: (owner) => gestures.lastKeyAt(owner),
+    onViewMoved: (win) => application.previews?.rearmHost(win),
+    sendToSite: (owner, channel, payload) => {
+      const isSite = (address: string) => isAppUrl(address, site.allowedOrigins)
+      if (pages.isInMainWindow(owner)) platform.send(owner, channel, payload, isSite)
+    },
+    colors: () => paletteOf(settings.get()),
+
+    folderOf: (owner, connId) => codeBridge.viewFolder(owner, connId),
+    addFolder: (folder, owner) => codeBridge.addFolder(folder, owner),
+    cliOf: (owner, connId) => codeBridge.cliOf(owner, connId),
+    isTrusted: (folder) => folderTrust.isTrusted(folder),
+    askTrust: (owner, connId) => codeBridge.requestTrust(owner, connId),
+    trustWorktree: (folder) => {
+      folderTrust.trust(folder, 'worktree')
+    },
+
+    trashItem: (path) => shell.trashItem(path),
+    showItemInFolder: (path) => shell.showItemInFolder(path),
+    readClipboard: async () => clipboard.readText(),
+    writeClipboard: async (text) => clipboard.writeText(text),
+    openExternal: (address) => platform.openExternal(address),
+  }
+}
+
+function panelWindow(window: MainWindow): PanelWindow {
+  const { win } = window
+  const host = window.previewHost()
+  return {
+    win,
+    get closed() {
+      return win.isDestroyed()
+    },
+    get focused() {
+      return window.focused
+    },
+    get approvalShown() {
+      return window.approvalShown()
+    },
+    site: () => (window.siteContentsId === undefined ? undefined : { area: host.siteArea(), zoom: host.zoomFactor() }),
+    onLayout: (callback) => {
+      host.onLayout(callback)
+    },
+    onFocus: (callback) => {
+      win.on('focus', callback)
+    },
+  }
+}

@@ -1,0 +1,82 @@
+import type { Listing, ReadResult, WriteResult } from './contract.ts'
+import type { PanelInit } from './events.ts'
+import type { GitCommit, GitLocalBranch, GitState } from './git.ts'
+import type { PrVerdict } from './pr.ts'
+import type { OpenFileOptions } from './readers.ts'
+import type { TextEncoding } from './text.ts'
+
+interface Operation<Args extends object, Result> {
+  readonly args: Args
+  readonly result: Result
+}
+
+// biome-ignore lint/complexity/noBannedTypes: an operation without arguments takes the empty record
+type Nothing = {}
+type Path = { readonly path: string }
+
+/** An earlier version of a file. */
+export type EarlierVersion =
+  | { readonly available: false }
+  | { readonly available: true; readonly exists: boolean; readonly text: string; readonly binary: boolean }
+
+export type GitAnswer =
+  | { readonly available: false; readonly untrusted: true; readonly pr: PrVerdict }
+  | (GitState & { readonly pr: PrVerdict })
+
+export interface Decorations {
+  /** The files that the agent changed. */
+  readonly agent: readonly string[]
+  /** The letter of each changed file. */
+  readonly git: Readonly<Record<string, string>>
+}
+
+/** Every operation that a panel page can ask for, with what it takes and what it answers. */
+export interface PanelOperations {
+  init: Operation<Nothing, PanelInit>
+  requestTrust: Operation<Nothing, { readonly trusted: boolean }>
+  ready: Operation<Nothing, null>
+  setState: Operation<{ readonly state: unknown }, null>
+  focusEditor: Operation<Nothing, null>
+  emit: Operation<
+    | { readonly type: 'ask'; readonly path: string; readonly startLine?: number; readonly endLine?: number }
+    | { readonly type: 'terminal-output'; readonly text: string },
+    null
+  >
+  clipboardWrite: Operation<{ readonly text: string }, null>
+  clipboardRead: Operation<Nothing, string>
+  openExternal: Operation<{ readonly url: string }, null>
+  reveal: Operation<Partial<Path>, null>
+  open: Operation<Path & OpenFileOptions, null>
+  revealInTree: Operation<Path, null>
+  copyPath: Operation<Path & { readonly absolute?: boolean }, null>
+
+  searchIn: Operation<Path, null>
+  list: Operation<{ readonly dir?: string; readonly showIgnored?: boolean }, Listing>
+  decorations: Operation<Nothing, Decorations>
+  createFile: Operation<Path, string>
+  createDir: Operation<Path, string>
+  rename: Operation<Path & { readonly name: string }, string>
+  trash: Operation<Path, null>
+
+  read: Operation<Path, ReadResult>
+  stamp: Operation<Path, string | null>
+  write: Operation<
+    Path & {
+      readonly text: string
+      readonly encoding: TextEncoding
+      /** What the file held when it was last read; null for a file that is new. */
+      readonly expected: string | null
+      readonly force?: boolean
+    },
+    WriteResult
+  >
+
+  gitState: Operation<Nothing, GitAnswer>
+  gitLog: Operation<{ readonly n?: number }, readonly GitCommit[]>
+  gitBranches: Operation<Nothing, { readonly local: readonly GitLocalBranch[]; readonly remote: readonly string[] }>
+  gitDiff: Operation<Path & { readonly staged?: boolean }, null>
+}
+
+export type PanelOperation = keyof PanelOperations
+export type OperationArgs<Op extends PanelOperation> = PanelOperations[Op]['args']
+export type OperationResult<Op extends PanelOperation> = PanelOperations[Op]['result']
