@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { realpathSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { Desk, puppet } from './fixture.ts'
@@ -38,6 +39,8 @@ test('what may not pass is refused where the page can hear it', async () => {
   const file = (path: string) => prompt({ type: 'resource_link', uri: `file://${path}` })
   for (const [method, params, code] of [
     ['_kivo/remote/start', {}, -32601],
+    ['session/delete', { sessionId: 's1' }, -32601],
+    ['session/set_mode', { sessionId: 's1', modeId: 'unrestricted' }, -32601],
     ['session/prompt', file(dir), undefined],
     ['session/prompt', file(join(dir, '..')), -32602],
     ['session/prompt', prompt({ type: 'image', uri: 'https://kivoai.example/a.png' }), -32602],
@@ -59,6 +62,27 @@ test('what may not pass is refused where the page can hear it', async () => {
   assert.equal(await page.passes({ method: 'session/set_config_option', params: change }), undefined)
   assert.ok(await page.passes({ id: 4, method: 'session/set_config_option', params: change }))
   await desk.bridge.stop(1, page.id)
+})
+
+test('no session is opened in a folder that has become a link to one that is not trusted', async (t) => {
+  const own = new Desk({ trust: { isTrusted: (path) => own.trusted.has(realpathSync(path)) } })
+  t.after(() => own.close())
+  const shop = own.folder('shop')
+  const page = await own.open(1, shop.folderId)
+  const sessionId = await page.session()
+  const open = async () => {
+    const methods = ['session/new', 'session/load', 'session/resume', 'session/fork']
+    const answers = await Promise.all(methods.map((method) => page.ask(method, { sessionId })))
+    return answers.map(({ result, error }) => (result ? 'opened' : error.code))
+  }
+  renameSync(shop.dir, `${shop.dir}-2`)
+  symlinkSync(own.folder('foreign', false).dir, shop.dir)
+  assert.deepEqual(await open(), [-32002, -32002, -32002, -32002])
+  assert.equal((await page.ask('session/list')).result.sessions.length, 1)
+
+  rmSync(shop.dir)
+  renameSync(`${shop.dir}-2`, shop.dir)
+  assert.deepEqual(await open(), ['opened', 'opened', 'opened', 'opened'])
 })
 
 test('a page answers each request of the agent once, under its own id, but never a permission request', async () => {

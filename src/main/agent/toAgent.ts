@@ -15,7 +15,7 @@ import {
   readKeepRequest,
   withoutAppConfirm,
 } from '../../shared/agent/codeSettings.ts'
-import { confineToFolder } from '../../shared/agent/confine.ts'
+import { confineToFolder, opensSession } from '../../shared/agent/confine.ts'
 import { isSessionDelete } from '../../shared/approvals/details.ts'
 import { modeNeedingConfirmation } from '../../shared/approvals/kinds.ts'
 import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
@@ -26,6 +26,9 @@ import { cancelSession, questionsChanged } from './permissions.ts'
 import { deleteSessions, watchSessions } from './sessions.ts'
 
 const MAX_PROMPTS = 100
+
+/** These would delete a session and change its mode without a word to the person, whom the application asks for both. */
+const UNASKED_METHODS = ['session/delete', 'session/set_mode']
 
 type Read<Kind> = Extract<OutgoingRead, { kind: Kind }>
 
@@ -76,6 +79,17 @@ function sendCall(bridge: Bridge, conn: AgentConnection, read: Read<'request' | 
   if (isRemoteMethod(method)) {
     log.warn('onglet Code : pilotage à distance demandé par un message de la page, refusé')
     refuse(bridge, conn, id, RPC.methodNotFound, 'Méthode inconnue.')
+    return false
+  }
+  if (UNASKED_METHODS.includes(method)) {
+    log.warn('onglet Code : demande de la page qui passerait outre la personne, refusée', method)
+    refuse(bridge, conn, id, RPC.methodNotFound, 'Méthode inconnue.')
+    return false
+  }
+  // The agent goes where the path leads now, which may be elsewhere than when it was started.
+  if (opensSession(method) && !bridge.deps.trust.isTrusted(conn.folder)) {
+    log.warn('onglet Code : session refusée, son dossier n’est plus de confiance', conn.id.slice(0, 8))
+    refuse(bridge, conn, id, RPC.untrusted, UNTRUSTED_MESSAGE)
     return false
   }
   const confined = confineToFolder(read.message, conn.folder)

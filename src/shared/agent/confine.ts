@@ -5,9 +5,14 @@ import { isInsideRoot, rulesOf } from '../core/pathRules.ts'
 import type { RefusalText } from '../texts/refusals.ts'
 import { RPC } from './codeBridge.ts'
 
-/** Messages that say in which folder the agent works, and those that also bring it outside tools. */
-const MCP_METHODS = ['session/new', 'session/load', 'session/resume', 'session/fork']
-const CWD_METHODS = [...MCP_METHODS, 'session/list']
+/** Messages that open a session, with its folder and outside tools, and those that name a folder. */
+const OPENING_METHODS = ['session/new', 'session/load', 'session/resume', 'session/fork']
+const CWD_METHODS = [...OPENING_METHODS, 'session/list']
+
+/** Whether the agent begins to work in its folder, or goes on there. */
+export function opensSession(method: string): boolean {
+  return OPENING_METHODS.includes(method)
+}
 
 export type Confined = { ok: true; message: JsonRecord } | { ok: false; code: number; error: RefusalText }
 
@@ -28,7 +33,7 @@ export function confineToFolder(message: JsonRecord, folder: string): Confined {
   const { additionalDirectories: _, ...params } = given ?? {}
   if (method === 'initialize') params.clientCapabilities = allowedCapabilities(params.clientCapabilities)
   if (CWD_METHODS.includes(method) || Object.hasOwn(params, 'cwd')) params.cwd = folder
-  if (MCP_METHODS.includes(method) || Object.hasOwn(params, 'mcpServers')) params.mcpServers = []
+  if (OPENING_METHODS.includes(method) || Object.hasOwn(params, 'mcpServers')) params.mcpServers = []
   return { ok: true, message: given || Object.keys(params).length > 0 ? { ...message, params } : message }
 }
 
