@@ -137,6 +137,17 @@ test('a folder from outside opens where it disturbs no agent, and what can’t b
   await soon('no agent left', () => agents(kivo).join() === 'false')
 })
 
+test('folders that are opened at once from outside get a window each', async (t) => {
+  const names = ['boutique', 'blog']
+  const { kivo } = await startKivo(t, { env: { KIVO_DEV_WITH: 'quick' } })
+  await kivo.find(MESSAGE)
+  await Promise.all(names.map((name) => kivo.system.launch(`--open-folder=${project(name)}`)))
+  for (const name of names) {
+    await kivo.find({ role: 'heading', name })
+  }
+  assert.equal((await kivo.read()).windows.filter((window) => window.visible).length, 2)
+})
+
 test('a person who looks elsewhere is told when the agent waits and when it is done, and led there', async (t) => {
   const dir = project()
   const { kivo } = await startKivo(t, { env: { KIVO_DATA_DIR: join(dir, '..', 'agent'), KIVO_DEV_WITH: 'quick' } })

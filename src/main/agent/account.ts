@@ -13,13 +13,25 @@ export interface AgentAccountDeps {
 /** The account that the agent works for. The agent keeps it: every question asks the agent again. */
 export class AgentAccount {
   readonly #deps: AgentAccountDeps
+  #status: Promise<CodeStatus> | undefined
   #signingIn: Promise<boolean> | undefined
+  #signingOut: Promise<boolean> | undefined
 
   constructor(deps: AgentAccountDeps) {
     this.#deps = deps
   }
 
-  async status(): Promise<CodeStatus> {
+  /** Who asks while the agent is being asked shares its answer. */
+  status(): Promise<CodeStatus> {
+    if (this.#status) return this.#status
+    const status = this.#readStatus().finally(() => {
+      if (this.#status === status) this.#status = undefined
+    })
+    this.#status = status
+    return status
+  }
+
+  async #readStatus(): Promise<CodeStatus> {
     const cmd = this.#deps.findKivo()
     if (!cmd) return { installed: false, signedIn: false }
     const { version, pinFolder } = await this.#deps.launcherInfo(cmd)
@@ -44,6 +56,7 @@ export class AgentAccount {
       .catch(() => false)
       .finally(() => {
         this.#signingIn = undefined
+        this.#accountChanged()
       })
     if (!(await this.#signingIn)) return { signedIn: false }
     return this.#signedIn()
@@ -54,8 +67,17 @@ export class AgentAccount {
     if (!cmd) return { signedIn: false }
     if (this.#signingIn) throw new CodeBridgeError('busy', 'Une connexion de Kivo CLI est en cours.')
     // Whether it took effect is what the agent says of its account, not how the command ended.
-    await kivoLogout(cmd)
+    this.#signingOut ??= kivoLogout(cmd).finally(() => {
+      this.#signingOut = undefined
+      this.#accountChanged()
+    })
+    await this.#signingOut
     return this.#signedIn()
+  }
+
+  /** An answer that is still on its way may tell of the account before: nobody joins it any more. */
+  #accountChanged(): void {
+    this.#status = undefined
   }
 
   async #signedIn(): Promise<{ signedIn: boolean }> {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { Desk } from './fixture.ts'
+import { Desk, devAgent } from './fixture.ts'
 
 const desk = new Desk()
 after(() => desk.close())
@@ -51,6 +51,34 @@ test('an agent that misbehaves does not disturb its session', async () => {
   assert.ok(!page.messages.some(({ method }) => /^(?:fs|terminal)\//.test(method)))
   assert.equal(desk.bridge.viewFolder(1, page.id), dir)
   await desk.bridge.stop(1, page.id)
+})
+
+test('an agent that failed once is asked again, and however many ask, it runs once', async (t) => {
+  const own = new Desk()
+  t.after(() => own.close())
+  const file = join(own.home, 'kivo')
+  const script = `echo "$1" >> "$0.runs"; [ -e "$0.ready" ] && exec '${devAgent().file}' "$@"`
+  writeFileSync(file, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+  own.agent = { file, args: [] }
+  const runs = () => readFileSync(`${file}.runs`, 'utf8').trim().split('\n')
+  const { folderId } = own.folder('shop')
+  const hundred = <T>(ask: () => Promise<T>) => Promise.all(Array.from({ length: 100 }, ask))
+
+  await assert.rejects(own.open(1, folderId), { code: 'not_installed' })
+  writeFileSync(`${file}.ready`, '')
+  const states = await hundred(() => own.bridge.status())
+  assert.ok(states.every(({ signedIn }) => signedIn))
+  assert.deepEqual(runs(), ['--version', '--version', 'whoami'])
+  await own.open(1, folderId)
+
+  const before = own.bridge.status()
+  const out = await hundred(() => own.bridge.signOut())
+  assert.ok(
+    out.every(({ signedIn }) => !signedIn),
+    'nobody is told of the account before',
+  )
+  await before
+  assert.deepEqual(runs().slice(3).sort(), ['acp', 'logout', 'whoami', 'whoami'])
 })
 
 test('a session outlives its page and is in the list of the next', async () => {

@@ -98,7 +98,7 @@ export interface CodeBridgeDeps {
   recordTimeoutMs?: number
 }
 
-/** What is known of the agent's program; read again when its file changes. */
+/** What is known of the agent's program; kept while it can be used and its file stays the same. */
 export interface LauncherInfo {
   key: string
   version: string | null
@@ -174,12 +174,21 @@ export interface UpgradingConnection {
   cancelled: boolean
 }
 
+/** A start that a page waits for: the agent may be slow to answer, and the person to decide. */
+export interface StartingConnection {
+  readonly owner: Owner
+  readonly folder: string
+  /** See `presence`. */
+  readonly page: AbortSignal
+}
+
 export interface Bridge {
   readonly deps: CodeBridgeDeps
   /** Connections whose process has not ended yet. */
   readonly conns: Map<string, AgentConnection>
   readonly dormant: Map<string, DormantConnection>
   readonly upgrading: Map<string, UpgradingConnection>
+  readonly starting: Set<StartingConnection>
   /** The pages that asked for something, each until it is reloaded or gone; see `presence`. */
   readonly pages: Map<Owner, AbortController>
   /** The application quits: nothing starts any more. */
@@ -196,6 +205,9 @@ export interface Bridge {
   readonly refusedAt: Map<string, number>
 
   launcher: LauncherInfo | undefined
+  readonly reading: Map<string, Promise<LauncherInfo>>
+  /** The folder dialog that is open over a page, and what for: a folder to find again, or none in particular. */
+  readonly dialogs: Map<Owner, { lost: string | undefined; chosen: Promise<FolderView | null> }>
   folderCheck: FolderCheck | undefined
   listing: Promise<FolderView[]> | undefined
 }
@@ -206,6 +218,7 @@ export function newBridge(deps: CodeBridgeDeps): Bridge {
     conns: new Map(),
     dormant: new Map(),
     upgrading: new Map(),
+    starting: new Set(),
     pages: new Map(),
     closing: false,
     picked: new Map(),
@@ -215,6 +228,8 @@ export function newBridge(deps: CodeBridgeDeps): Bridge {
     trusting: new Map(),
     refusedAt: new Map(),
     launcher: undefined,
+    reading: new Map(),
+    dialogs: new Map(),
     folderCheck: undefined,
     listing: undefined,
   }

@@ -21,9 +21,28 @@ export function addFolder(bridge: Bridge, path: string, owner: number): FolderVi
   return viewOf(bridge, dir)
 }
 
-export async function pickFolder(bridge: Bridge, owner: number): Promise<FolderView | null> {
-  const dir = await chooseFolder(bridge, owner)
-  return dir === null ? null : addFolder(bridge, dir, owner)
+export function pickFolder(bridge: Bridge, owner: number): Promise<FolderView | null> {
+  return inDialog(bridge, owner, undefined, async () => {
+    const dir = await chooseFolder(bridge, owner)
+    return dir === null ? null : addFolder(bridge, dir, owner)
+  })
+}
+
+/**
+ * One dialog a page. Who asks for the same meanwhile shares its outcome; any other wish ends as if the person had chosen
+ * nothing, for what they choose was not meant for it.
+ */
+function inDialog(
+  { dialogs }: Bridge,
+  owner: number,
+  lost: string | undefined,
+  choose: () => Promise<FolderView | null>,
+): Promise<FolderView | null> {
+  const open = dialogs.get(owner)
+  if (open) return open.lost === lost ? open.chosen : Promise.resolve(null)
+  const chosen = choose().finally(() => dialogs.delete(owner))
+  dialogs.set(owner, { lost, chosen })
+  return chosen
 }
 
 /** Has the person choose a folder in the system's dialog. Null when they chose none, or their page is gone. */
@@ -62,6 +81,10 @@ export async function relocateFolder(
   if (old === null) throw unknownFolder()
   if (!gesture) throw gestureRequired('Choisissez le nouvel emplacement d’un clic.')
   refuseBusy(bridge, old)
+  return inDialog(bridge, owner, old, () => relocate(bridge, owner, old))
+}
+
+async function relocate(bridge: Bridge, owner: number, old: string): Promise<FolderView | null> {
   const dir = await chooseFolder(bridge, owner)
   if (dir === null) return null
 

@@ -33,6 +33,53 @@ test('a chosen folder gets an id that stays, and only a real project folder is t
   for (const id of [dir, `f_${'0'.repeat(24)}`, null]) assert.equal(desk.bridge.folderPath(id), null)
 })
 
+test('a page has one folder dialog, whatever it asks for meanwhile', async (t) => {
+  const answers: ((path: string) => void)[] = []
+  const desk = new Desk({ pickFolder: () => new Promise((resolve) => answers.push(resolve)) })
+  t.after(() => desk.close())
+  const { dir, folderId } = desk.folder('shop')
+  const old = desk.folder('old')
+  const picks = Array.from({ length: 100 }, () => desk.bridge.pickFolder(1))
+  assert.equal(await desk.bridge.relocateFolder(1, old.folderId, true), null)
+  const other = desk.bridge.pickFolder(2)
+  await desk.turn()
+  assert.equal(answers.length, 2)
+  for (const answer of answers) answer(dir)
+  for (const view of await Promise.all([...picks, other])) assert.deepEqual(view, { folderId, label: 'shop' })
+
+  const found = [1, 2].map(() => desk.bridge.relocateFolder(1, old.folderId, true))
+  await desk.turn()
+  assert.equal(answers.length, 3)
+  answers[2]?.(dir)
+  for (const view of await Promise.all(found)) assert.equal(view?.folderId, folderId)
+  assert.equal(await labels(desk), 'shop')
+})
+
+test('a folder that was opened for a page is its own before its agent runs', async (t) => {
+  let time = 0
+  const version = Promise.withResolvers<string>()
+  const desk = new Desk({ ...puppet, now: () => time, readVersion: () => version.promise })
+  t.after(() => desk.close())
+  const { folderId } = desk.folder('shop')
+  const held = () => desk.bridge.ownerFolderIds(1).length
+  desk.bridge.grantStart(1, folderId)
+  assert.deepEqual([held(), desk.bridge.ownerFolderIds(2)], [1, []])
+  time = 180_000
+  const started = desk.open(1, folderId)
+  time = 180_001
+  assert.equal(held(), 1, 'its agent is being started')
+  time = 180_000
+  version.resolve('0.7.0')
+  const page = await started
+  assert.equal(held(), 1)
+  await desk.bridge.stop(1, page.id)
+  assert.equal(held(), 0)
+
+  desk.bridge.grantStart(1, folderId)
+  time += 180_001
+  assert.equal(held(), 0, 'the page never came to it')
+})
+
 test('folders that are gone from the disk are marked, wherever they stand in the list', async (t) => {
   const desk = new Desk({ isNetworkFolder: (path) => path.endsWith('nas') })
   t.after(() => desk.close())

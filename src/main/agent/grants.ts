@@ -1,6 +1,7 @@
 import { OPEN_FOLDER_GRANT_MS } from '../../shared/app/openFolder.ts'
 import { type Bridge, isLive, nowOf, presence } from './connections.ts'
 import { folderId } from './folders.ts'
+import { joinRun } from './joinRun.ts'
 
 /**
  * A page may know every recent folder, yet an agent starts only where the person sent that page: they chose the folder
@@ -9,9 +10,12 @@ import { folderId } from './folders.ts'
 
 /** Lets a page start once in a folder that the person opened for it from outside. */
 export function grantStart(bridge: Bridge, owner: number, id: string, ttlMs = OPEN_FOLDER_GRANT_MS): void {
+  bridge.granted.set(owner, validGrants(bridge, owner).set(id, nowOf(bridge) + ttlMs))
+}
+
+function validGrants(bridge: Bridge, owner: number): Map<string, number> {
   const now = nowOf(bridge)
-  const valid = [...(bridge.granted.get(owner) ?? [])].filter(([, until]) => until >= now)
-  bridge.granted.set(owner, new Map(valid).set(id, now + ttlMs))
+  return new Map([...(bridge.granted.get(owner) ?? [])].filter(([, until]) => until >= now))
 }
 
 /** Uses up a page's grant. True when it still held. */
@@ -23,14 +27,19 @@ function takeGrant(bridge: Bridge, owner: number, id: string): boolean {
   return until !== undefined && until >= nowOf(bridge)
 }
 
-/** The folders that a page's connections hold, those that wait for trust included. */
+/**
+ * The folders that belong to a page: those of its connections, also of connections that wait or are being started, and
+ * those that were opened for it from outside and that it has not come to start in yet.
+ */
 export function ownerFolderIds(bridge: Bridge, owner: number): string[] {
   const open = [
     ...[...bridge.conns.values()].filter(isLive),
     ...bridge.dormant.values(),
     ...[...bridge.upgrading.values()].filter(({ cancelled }) => !cancelled),
+    ...[...bridge.starting].filter(({ page }) => !page.aborted),
   ]
-  return [...new Set(open.filter((conn) => conn.owner === owner).map(({ folder }) => folderId(bridge, folder)))]
+  const held = open.filter((conn) => conn.owner === owner).map(({ folder }) => folderId(bridge, folder))
+  return [...new Set([...held, ...validGrants(bridge, owner).keys()])]
 }
 
 export function designated(bridge: Bridge, owner: number, id: string): boolean {
@@ -53,13 +62,7 @@ export function dropGrants(bridge: Bridge, id: string): void {
 
 /** One question about a folder at a time: whoever asks meanwhile waits for the same answer. A failure is a no. */
 function askOnce(open: Map<string, Promise<boolean>>, id: string, ask: () => Promise<boolean>): Promise<boolean> {
-  const answer =
-    open.get(id) ??
-    Promise.try(ask)
-      .catch(() => false)
-      .finally(() => open.delete(id))
-  open.set(id, answer)
-  return answer
+  return joinRun(open, id, () => Promise.try(ask).catch(() => false))
 }
 
 /** Asks the person whether to trust a folder, unless nothing shows that they want it opened here. */

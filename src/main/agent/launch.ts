@@ -13,6 +13,7 @@ import { type AgentConnection, type Bridge, isLive, type LauncherInfo } from './
 import { ended } from './end.ts'
 import { folderId, remember } from './folders.ts'
 import { fromAgent } from './fromAgent.ts'
+import { joinRun } from './joinRun.ts'
 import { canPinFolder, kivoUseWorkspace, type LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
 const MAX_STDERR = 8000
@@ -37,13 +38,17 @@ function commandKey({ file, args }: LauncherCommand): string {
 }
 
 export async function launcherInfo(bridge: Bridge, cmd: LauncherCommand): Promise<LauncherInfo> {
-  const { deps, launcher } = bridge
+  const { deps, launcher, reading } = bridge
   const key = commandKey(cmd)
   if (launcher?.key === key) return launcher
-  const version = await (deps.readVersion ?? readKivoVersion)(cmd)
-  const pinFolder = version !== null && (await canPinFolder(cmd, version).catch(() => false))
-  bridge.launcher = { key, version, pinFolder }
-  return bridge.launcher
+  return joinRun(reading, key, async () => {
+    const version = await (deps.readVersion ?? readKivoVersion)(cmd)
+    const pinFolder = version !== null && (await canPinFolder(cmd, version).catch(() => false))
+    const info = { key, version, pinFolder }
+    // Only a good answer is kept: an agent that was too slow once must not be shut out until it is replaced.
+    if (pinFolder) bridge.launcher = info
+    return info
+  })
 }
 
 /** The installed agent, if it can be held to one folder. */

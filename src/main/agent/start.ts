@@ -1,7 +1,7 @@
 import { readWorkspaceId } from '../../shared/agent/codeBridge.ts'
 import { UNTRUSTED_MESSAGE } from '../../shared/agent/codeErrors.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
-import { type Bridge, presence } from './connections.ts'
+import { type Bridge, presence, type StartingConnection } from './connections.ts'
 import { resolveFolder, unknownFolder } from './folders.ts'
 import { allowedToStart, trustQuestion } from './grants.ts'
 import { cancelledStart, checkRoom, launch, usableAgent } from './launch.ts'
@@ -19,6 +19,21 @@ export async function start(
   const workspace = readWorkspaceId(workspaceId)
   const dir = resolveFolder(bridge, folderId)
   if (dir === null) throw unknownFolder()
+  const starting = { owner, folder: dir, page }
+  bridge.starting.add(starting)
+  try {
+    return await startIn(bridge, starting, workspace, options.allowUntrusted === true)
+  } finally {
+    bridge.starting.delete(starting)
+  }
+}
+
+async function startIn(
+  bridge: Bridge,
+  { owner, folder: dir, page }: StartingConnection,
+  workspace: string | undefined,
+  allowUntrusted: boolean,
+): Promise<{ connId: string; trusted?: false }> {
   const stats = await bridge.deps.statFolder(dir).catch(() => undefined)
   if (!stats?.isDirectory()) throw new CodeBridgeError('folder_missing', 'Ce dossier n’existe plus.')
   checkRoom(bridge, owner, dir)
@@ -30,7 +45,7 @@ export async function start(
   } else {
     const answer = await trustQuestion(bridge, owner, dir, '', true)
     if (page.aborted) throw cancelledStart()
-    if (answer === 'later' && options.allowUntrusted === true) {
+    if (answer === 'later' && allowUntrusted) {
       checkRoom(bridge, owner, dir)
       return openDormant(bridge, owner, dir, workspace)
     }
