@@ -35,6 +35,7 @@ const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
       turn.signal.throwIfAborted()
     }
   },
+  'resultat-long': (_, { requestId }) => writeRaw({ id: requestId, result: { text: 'x'.repeat(LONG_LINE) } }),
   'deux-reponses': (_, { requestId }) => writeRaw({ id: requestId, result: { stopReason: 'end_turn' } }),
   bavardage: () => process.stdout.write('Ceci n’est pas du JSON\n[1, 2]\n{"coupé":\n'),
   mourir: () => {
@@ -68,6 +69,22 @@ const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
   pilotage: (turn, { remote }) => remote.attach(turn.client),
   avertissement: ({ client, session: { sessionId } }) =>
     client.notify<unknown>('_kivo/remote/notice', { sessionId, text: 'La connexion de l’autre appareil est lente.' }),
+  /** More changes in one question than the application holds. */
+  'question-longue': async (turn) => {
+    const content = [{ type: 'diff', path: 'liste.ts', newText: 'x'.repeat(LONG_LINE) } as const]
+    await turn.step({ kind: 'edit', title: 'Tout réécrire', content, grave: true }, () => {})
+  },
+  /** The agent finds out by itself what it had asked for. */
+  reprise: async (turn, { sent }) => {
+    const found = new AbortController()
+    const before = sent.requestId
+    const step = { kind: 'execute', title: 'npm test', rawInput: { command: 'npm test' }, grave: true } as const
+    const asked = turn.step({ ...step, takeBack: found.signal }, () => {})
+    while (sent.requestId === before) await wait(20, undefined, { signal: turn.signal })
+    await turn.pause(60)
+    found.abort()
+    await asked
+  },
   /** The person answers on the other device while the question is on this screen. */
   'reponse-distante': async (turn, { sent }) => {
     const { client, session } = turn

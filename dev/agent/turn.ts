@@ -29,6 +29,8 @@ export interface Step {
   notice?: { delete?: object; publish?: string[] }
   /** A step that is asked for in every mode but the unrestricted one. */
   grave?: boolean
+  /** Takes the question for this step back. */
+  takeBack?: AbortSignal
 }
 
 export function textContent(text: string): ToolCallContent {
@@ -125,12 +127,17 @@ export class Turn {
   }
 
   async #ask(step: Step, toolCall: { toolCallId: string }): Promise<boolean> {
-    const { outcome } = await this.client.request<RequestPermissionResponse>('session/request_permission', {
+    const question = {
       sessionId: this.session.sessionId,
       toolCall,
       options: OPTIONS,
       ...(step.notice ? { _meta: { kivo: step.notice } } : {}),
-    })
+    }
+    const { outcome } = await this.client.request<RequestPermissionResponse>(
+      'session/request_permission',
+      question,
+      step.takeBack && { cancellationSignal: step.takeBack },
+    )
     if (outcome.outcome !== 'selected') return false
     if (outcome.optionId === 'allow_always') this.#allowed.add(step.kind)
     return outcome.optionId !== 'reject_once'

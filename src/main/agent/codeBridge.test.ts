@@ -53,6 +53,20 @@ test('an agent that misbehaves does not disturb its session', async () => {
   await desk.bridge.stop(1, page.id)
 })
 
+test('a turn goes on when the agent takes its question back, and ends when a message was too long', async () => {
+  const { folderId } = desk.folder('long')
+  const page = await desk.open(1, folderId)
+  const sessionId = await page.session()
+  desk.calls.length = 0
+  assert.equal((await page.say(sessionId, '/essai reprise')).result.stopReason, 'end_turn')
+  assert.deepEqual([desk.calls, desk.approvals], [['onPermission', 'onTurnEnded'], []])
+  for (const trial of ['question-longue', 'resultat-long']) {
+    const { error } = await page.say(sessionId, `/essai ${trial}`)
+    assert.equal(error?.message, 'Message trop gros (16 Mo au plus).', trial)
+  }
+  await desk.bridge.stop(1, page.id)
+})
+
 test('an agent that failed once is asked again, and however many ask, it runs once', async (t) => {
   const own = new Desk()
   t.after(() => own.close())

@@ -8,6 +8,7 @@ import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
+import { log } from '../core/log.ts'
 import type { LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
 /**
@@ -212,9 +213,32 @@ export interface Bridge {
   listing: Promise<FolderView[]> | undefined
 }
 
+/** Those who are only told what happens: when one of them fails, that must stop nothing here. */
+function told<Event extends unknown[]>(listener: (...event: Event) => void): (...event: Event) => void {
+  return (...event) => {
+    try {
+      listener(...event)
+    } catch (error) {
+      log.error('onglet Code : un abonné a échoué', error)
+    }
+  }
+}
+
 export function newBridge(deps: CodeBridgeDeps): Bridge {
   return {
-    deps,
+    deps: {
+      ...deps,
+      onFoldersChanged: told(deps.onFoldersChanged),
+      onPermission: told(deps.onPermission),
+      onQuestion: told(deps.onQuestion),
+      onTurnEnded: told(deps.onTurnEnded),
+      onQuestionsSettled: told(deps.onQuestionsSettled),
+      onWorkChange: told(deps.onWorkChange),
+      onAgentMessage: told(deps.onAgentMessage),
+      onPageMessage: told(deps.onPageMessage),
+      onConnStart: told(deps.onConnStart),
+      onConnEnd: told(deps.onConnEnd),
+    },
     conns: new Map(),
     dormant: new Map(),
     upgrading: new Map(),

@@ -129,6 +129,48 @@ test('more permission requests than can wait are answered at once', async (t) =>
   assert.deepEqual(await answers(), [[100, CANCELLED]])
 })
 
+test('what the agent takes back neither stays before the person nor leaves the agent waiting', async (t) => {
+  const { desk, page, answers } = await start()
+  t.after(() => desk.close())
+  const cancel = (requestId: string | number) => ({ method: '$/cancel_request', params: { requestId } })
+  const form = { mode: 'form', sessionId: 's1' }
+  await page.hear(permission(1, 's1'), permission(2, 's1'), { id: 'q', method: 'elicitation/create', params: form })
+  await page.hear(cancel(1), cancel('q'), cancel('unknown'))
+  assert.deepEqual(
+    desk.approvals.map(({ requestId }) => requestId),
+    [2],
+  )
+  assert.equal(await desk.bridge.answerPermission(page.id, 1, 'allow_once', ['allow_once']), 'gone')
+  assert.equal(page.send({ id: 'q', result: { action: 'accept' } }), false)
+  await page.hear({ method: '_kivo/permission/withdrawn', params: { requestId: 2 } })
+  assert.deepEqual(await answers(), [
+    [1, CANCELLED],
+    ['q', -32800],
+    [2, CANCELLED],
+  ])
+  assert.deepEqual([desk.approvals, desk.bridge.workingFor(1)], [[], 0])
+})
+
+test('a listener that fails costs nobody a message', async (t) => {
+  const fail = () => {
+    throw new Error('a panel that is gone')
+  }
+  const { desk, page } = await start({
+    onAgentMessage: fail,
+    onPermission: fail,
+    onConnEnd: fail,
+    requestApproval: fail,
+  })
+  t.after(() => desk.close())
+  const heard = await page.hear({ method: 'x/one' }, permission(1, 's1'), { method: 'x/two' })
+  assert.deepEqual(
+    heard.map(({ method }) => method),
+    ['x/one', 'x/two'],
+  )
+  await desk.bridge.stop(1, page.id)
+  assert.equal(page.exits.length, 1)
+})
+
 test('thousands of messages arrive in order and whole both ways while the process stays free', async (t) => {
   const { desk, page } = await start()
   t.after(() => desk.close())

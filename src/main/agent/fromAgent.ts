@@ -1,13 +1,14 @@
-import { responseId, trackBackground } from '../../shared/agent/codeActivity.ts'
+import { cancelledRequest, responseId, trackBackground } from '../../shared/agent/codeActivity.ts'
 import { isRpcId, isSessionId, RPC, type RpcId, rpcError, safeSessionId } from '../../shared/agent/codeBridge.ts'
 import { isRemoteMethod, readRemoteAnswer, withdrawnRequest } from '../../shared/agent/codeRemote.ts'
 import { announcesCodeSettings, readAutonomy } from '../../shared/agent/codeSettings.ts'
+import { parseStart } from '../../shared/agent/lines.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, rpcIdKey, write } from './connections.ts'
 import { folderId } from './folders.ts'
-import { answerAgent, questionsChanged } from './permissions.ts'
+import { answerAgent, cancelPermissions, questionsChanged } from './permissions.ts'
 import { noteSessions } from './sessions.ts'
 
 const MAX_PERMISSIONS = 100
@@ -39,6 +40,17 @@ export function fromAgent(bridge: Bridge, conn: AgentConnection, message: JsonRe
   const { deps } = bridge
   deps.onAgentMessage(conn.id, message)
   deps.send(conn.owner, CODE_IPC.message, { connId: conn.id, message })
+}
+
+/** Takes the beginning of a message that was too long. Who waits for an answer is told, and would wait for ever else. */
+export function lostFromAgent(bridge: Bridge, conn: AgentConnection, start: string): void {
+  const message = parseStart(start) ?? {}
+  const request = readRequest(message)
+  const answered = responseId(message)
+  log.warn('onglet Code : message trop long de Kivo CLI jeté', conn.id.slice(0, 8), message.method ?? '')
+  const why = 'Message trop gros (16 Mo au plus).'
+  if (request) write(conn, rpcError(request.id, RPC.invalidRequest, why))
+  if (answered !== null) fromAgent(bridge, conn, rpcError(answered, RPC.invalidRequest, bridge.deps.localize(why)))
 }
 
 function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
@@ -136,14 +148,25 @@ function noteQuestion(bridge: Bridge, conn: AgentConnection, { id, method, param
   bridge.deps.onQuestion(conn.owner, waitEvent(bridge, conn, sessionId))
 }
 
+/** The agent does not wait for the person any more: what it asked must neither stay before them nor take up room. */
+function noteTakenBack(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
+  if (Object.hasOwn(message, 'id')) return
+  const cancelled = cancelledRequest(message)
+  const id = cancelled ?? withdrawnRequest(message)
+  if (id === undefined) return
+  const key = rpcIdKey(id)
+  cancelPermissions(bridge, conn, (each) => rpcIdKey(each) === key)
+  const asked = conn.pageRequests.get(key)
+  // The protocol has every cancelled request answered all the same, and the page may not know that.
+  if (cancelled !== undefined && asked !== undefined) {
+    write(conn, rpcError(asked, RPC.requestCancelled, 'Demande annulée.'))
+  }
+  conn.pageRequests.delete(key)
+  if (conn.questions.delete(key)) questionsChanged(bridge, conn.owner)
+}
+
 function noteNews(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
   if (trackBackground(conn.background, message)) bridge.deps.onWorkChange()
-  const withdrawn = Object.hasOwn(message, 'id') ? undefined : withdrawnRequest(message)
-  if (withdrawn !== undefined) {
-    const key = rpcIdKey(withdrawn)
-    // Its place is for a later one: only so many can be open.
-    conn.pageRequests.delete(key)
-    if (conn.questions.delete(key)) questionsChanged(bridge, conn.owner)
-  }
+  noteTakenBack(bridge, conn, message)
   noteSessions(conn, message)
 }

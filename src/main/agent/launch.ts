@@ -12,7 +12,7 @@ import { CodeBridgeError } from './codeBridgeError.ts'
 import { type AgentConnection, type Bridge, isLive, type LauncherInfo } from './connections.ts'
 import { ended } from './end.ts'
 import { folderId, remember } from './folders.ts'
-import { fromAgent } from './fromAgent.ts'
+import { fromAgent, lostFromAgent } from './fromAgent.ts'
 import { joinRun } from './joinRun.ts'
 import { canPinFolder, kivoUseWorkspace, type LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
@@ -162,9 +162,19 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
 /** Reads what the agent writes, until its process has ended. */
 function follow(bridge: Bridge, conn: AgentConnection): void {
   const { child, decoder } = conn
+  /** A message that fails costs none of those that came in one piece with it. */
+  const alone = (take: () => void) => {
+    try {
+      take()
+    } catch (error) {
+      log.error('onglet Code : message de Kivo CLI en échec', conn.id.slice(0, 8), error)
+    }
+  }
   // Where too many files are open there are no streams, only the error.
   child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-    for (const message of decoder.push(text)) fromAgent(bridge, conn, message)
+    for (const message of decoder.push(text)) alone(() => fromAgent(bridge, conn, message))
+    const lost = decoder.takeLostStart()
+    if (lost !== undefined) alone(() => lostFromAgent(bridge, conn, lost))
   })
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
     conn.stderr = (conn.stderr + text).slice(-MAX_STDERR)

@@ -115,13 +115,22 @@ export function connectorRecorded(
   return finish !== undefined
 }
 
+/** Ends permission requests without the person: the agent has its answer, and the question goes. */
+export function cancelPermissions(
+  bridge: Bridge,
+  conn: AgentConnection,
+  ends: (requestId: RpcId, sessionId: string) => boolean,
+): void {
+  const ids = [...conn.waiting].filter(([id, { sessionId }]) => ends(id, sessionId)).map(([id]) => id)
+  for (const id of ids) settle(bridge, conn, id, CANCELLED)
+  if (ids.length > 0) bridge.deps.dropApprovals(conn.id, ids)
+}
+
 /** Ends all that waits for the person in one session. */
 export function cancelSession(bridge: Bridge, conn: AgentConnection, params: unknown): void {
   const sessionId = recordOf(params).sessionId
   if (typeof sessionId !== 'string') return
-  const requests = [...conn.waiting].filter(([, request]) => request.sessionId === sessionId).map(([id]) => id)
-  for (const id of requests) settle(bridge, conn, id, CANCELLED)
-  if (requests.length > 0) bridge.deps.dropApprovals(conn.id, requests)
+  cancelPermissions(bridge, conn, (_, session) => session === sessionId)
 
   const questions = [...conn.questions].filter(([, session]) => session === sessionId).map(([key]) => key)
   for (const key of questions) conn.questions.delete(key)

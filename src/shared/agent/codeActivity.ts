@@ -79,6 +79,12 @@ export function responseId(message: JsonRecord): RpcId | null {
   return answers && !Object.hasOwn(message, 'method') && isRpcId(message.id) ? message.id : null
 }
 
+/** The request that whoever sent it takes back. */
+export function cancelledRequest({ method, params }: JsonRecord): RpcId | undefined {
+  const { requestId } = recordOf(params)
+  return method === '$/cancel_request' && isRpcId(requestId) ? requestId : undefined
+}
+
 /** A connection that works keeps the computer awake; one that waits for the person does so for a while. */
 export function connHoldsAwake(conn: { computing: boolean; waitingSince: number | null }, now: number): boolean {
   return conn.computing || (conn.waitingSince !== null && now - conn.waitingSince < AWAIT_AWAKE_MS)

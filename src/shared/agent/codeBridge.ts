@@ -25,6 +25,8 @@ export const RPC = {
   invalidRequest: -32600,
   methodNotFound: -32601,
   invalidParams: -32602,
+  /** Taken back by whoever sent it. */
+  requestCancelled: -32800,
   /** Refused by the person, or asked again too soon after such a refusal. */
   cancelled: -32001,
   /** The folder is not trusted: no agent runs. */

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { encodeLine, LineDecoder, parseLine } from './lines.ts'
+import { encodeLine, LineDecoder, parseLine, parseStart } from './lines.ts'
 
 const MIB = 1_048_576
 
@@ -37,6 +37,34 @@ test('a line over the limit is thrown away as it arrives, the next one is read',
     const decoder = new LineDecoder(16 * MIB)
     assert.deepEqual(pushPieces(decoder, `{"a":"${'x'.repeat(length)}"}\n{"b":2}\n`), [{ b: 2 }])
     assert.equal(decoder.skipped, skipped)
+  }
+})
+
+test('the beginning of a line that was thrown away tells what it was', () => {
+  const decoder = new LineDecoder(2000)
+  const long = 'x'.repeat(5000)
+  for (const [line, message] of [
+    [
+      { jsonrpc: '2.0', id: 7, method: 'a/b', params: { long } },
+      { jsonrpc: '2.0', id: 7, method: 'a/b', params: null },
+    ],
+    [
+      { id: '"}', result: { long } },
+      { id: '"}', result: null },
+    ],
+    [
+      { method: 'a/b', params: { id: 7, long } },
+      { method: 'a/b', params: null },
+    ],
+    [{ params: { id: 7, long } }, undefined],
+    [{ id: long, method: 'a/b' }, undefined],
+  ]) {
+    assert.deepEqual(pushPieces(decoder, encodeLine({ a: 1 }) + JSON.stringify(line), 500), [{ a: 1 }])
+    const start = decoder.takeLostStart()
+    assert.equal(start?.length, 1024)
+    assert.deepEqual(parseStart(start ?? ''), message)
+    assert.equal(decoder.takeLostStart(), undefined)
+    decoder.push('\n')
   }
 })
 

@@ -2,6 +2,10 @@ import type { JsonRecord } from '../core/json.ts'
 
 /** The longest unfinished line that a decoder holds, in characters. */
 export const MAX_LINE = 33_554_432
+/** How much is kept of a line that is too long: enough to tell what it was. */
+const KEPT_START = 1024
+/** The short members that stand before the long one, and the name of that. */
+const MESSAGE_START = /^\s*\{(?:\s*"(?:jsonrpc|id|method)"\s*:\s*(?:"(?:[^"\\]|\\.)*"|-?\d+)\s*,)+\s*"\w+"/
 
 /** The object that one line holds; nothing for blank lines, lists, plain text and broken JSON. */
 export function parseLine(line: string): JsonRecord | undefined {
@@ -12,6 +16,12 @@ export function parseLine(line: string): JsonRecord | undefined {
   } catch {
     return undefined
   }
+}
+
+/** The message that such a text begins, with null in place of its first long member and nothing after it. */
+export function parseStart(text: string): JsonRecord | undefined {
+  const start = MESSAGE_START.exec(text)
+  return start ? parseLine(`${start[0]}:null}`) : undefined
 }
 
 /** One message as one line. JSON escapes the line feeds inside texts, so the only raw one ends the line. */
@@ -26,6 +36,7 @@ export class LineDecoder {
   #held = ''
   #skipping = false
   #skipped = 0
+  #lostStart: string | undefined
 
   constructor(maxLine = MAX_LINE) {
     this.#maxLine = maxLine
@@ -34,6 +45,13 @@ export class LineDecoder {
   /** How many lines were thrown away, each time the held text grew too long included. */
   get skipped(): number {
     return this.#skipped
+  }
+
+  /** How the line began that the last push threw away because of its length; told once. */
+  takeLostStart(): string | undefined {
+    const start = this.#lostStart
+    this.#lostStart = undefined
+    return start
   }
 
   push(chunk: string): JsonRecord[] {
@@ -54,6 +72,7 @@ export class LineDecoder {
     }
     this.#held += chunk.slice(start)
     if (this.#held.length > this.#maxLine) {
+      if (!this.#skipping) this.#lostStart = this.#held.slice(0, KEPT_START)
       this.#held = ''
       this.#skipping = true
       this.#skipped++

@@ -47,6 +47,7 @@ export const ENGLISH_REFUSALS = {
   'Kivo Blur inchangé : vous venez de refuser, réessayez dans un instant.':
     'Kivo Blur unchanged: you just refused, try again in a moment.',
   'Message trop gros (2 Mo au plus).': 'Message too large (2 MB at most).',
+  'Message trop gros (16 Mo au plus).': 'Message too large (16 MB at most).',
   'Message invalide.': 'Invalid message.',
   'Bloc de message invalide.': 'Invalid message block.',
   'Image refusée : seules les images jointes au message sont acceptées.':
