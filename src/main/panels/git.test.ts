@@ -225,7 +225,7 @@ test('odd names, renames and conflicts are shown, staged and discarded as they a
     new Set(groups[list].map(({ path }) => path))
 
   assert.deepEqual(paths(await read(service), 'unstaged'), new Set([...odd, 'caf\ufffd']))
-  await assert.rejects(service.stage(['caf\ufffd']), { name: 'PanelError' })
+  await assert.rejects(service.stage(['caf\ufffd']), refusal('Git n’a pas pu indexer «\u00a0caf\ufffd\u00a0».'))
   await service.stage(['*'])
   assert.deepEqual(paths(await read(service), 'staged'), new Set(['*']))
   await service.stage(odd)
@@ -251,7 +251,8 @@ test('odd names, renames and conflicts are shown, staged and discarded as they a
   git(folder, 'commit', '-qam', 'Ours')
   assert.throws(() => git(folder, 'merge', 'other'))
   assert.deepEqual((await read(service)).groups.conflicts, [{ path: 'both', status: 'U' }])
-  await assert.rejects(service.commit('Too early'), { name: 'PanelError' })
+  const open = refusal('Des conflits restent ouverts : réglez-les, puis marquez-les comme résolus.')
+  for (const early of [() => service.commit('Too early'), () => service.pull()]) await assert.rejects(early, open)
   write(folder, { both: 'settled' })
   await service.stage(['both'])
   await service.commit('Merge')
@@ -338,6 +339,128 @@ test('a folder inside the repository sees and changes its own files only', async
   const other = await new GitService(added).addWorktree('other')
   assert.equal(other.folder, other.worktree)
   await assert.rejects(service.addWorktree('other'), refusal('Ce nom existe déjà.'))
+})
+
+test('neither a pull nor a switch overwrites a file that git ignores', async () => {
+  const taken = refusal('Des modifications locales seraient écrasées : validez-les ou mettez-les de côté d’abord.')
+  const { mine, server, colleague, service } = team()
+  write(colleague, { '.env': 'theirs', 'out/x': 'theirs' })
+  git(colleague, 'add', '-A')
+  git(colleague, 'commit', '-qm', 'Theirs')
+  git(colleague, 'push', '-q', 'origin', 'main', 'main:a=b', 'main:shared')
+  const first = join(dirname(mine), 'first')
+  mkdirSync(first)
+  git(first, 'init', '-q')
+  git(first, 'remote', 'add', 'origin', server)
+  for (const folder of [mine, first]) {
+    write(folder, { '.env': 'mine', 'out/x': 'mine', '.git/info/exclude': '.env\nout' })
+    git(folder, 'config', 'branch.main.remote', 'origin')
+    git(folder, 'config', 'branch.main.merge', 'refs/heads/main')
+  }
+  const kept = (folder: string) => ['.env', 'out/x'].map((path) => readFileSync(join(folder, path), 'utf8'))
+
+  await assert.rejects(new GitService(first).pull(), taken, 'the first pull')
+  for (const [setting, value] of [
+    ['pull.rebase', 'true'],
+    ['pull.ff', 'false'],
+    ['branch.main.mergeOptions', '--overwrite-ignore'],
+  ] as const) {
+    git(mine, 'config', setting, value)
+    await assert.rejects(service.pull(), taken, setting)
+  }
+  await assert.rejects(service.switchTo('shared'), taken)
+  git(mine, 'switch', '-qc', 'a=b')
+  git(mine, 'branch', '-q', '--set-upstream-to', 'origin/a=b')
+  await assert.rejects(service.pull(), taken, 'a=b')
+  assert.deepEqual([...kept(first), ...kept(mine)], ['mine', 'mine', 'mine', 'mine'])
+  git(mine, 'config', 'branch.a=b.mergeOptions', '--verify-signatures')
+  await assert.rejects(service.pull(), { message: /does not have a GPG signature/ }, 'the person’s own options count')
+  git(mine, 'config', '--unset', 'branch.a=b.mergeOptions')
+
+  for (const folder of [mine, first]) {
+    for (const path of ['.env', 'out']) rmSync(join(folder, path), { recursive: true })
+    await new GitService(folder).pull()
+    assert.deepEqual(kept(folder), ['theirs', 'theirs'])
+  }
+  git(mine, 'branch', '-q', '--unset-upstream')
+  await assert.rejects(service.pull(), refusal('Cette branche n’a pas de branche distante.'))
+})
+
+test('a file that git cannot take holds up no other, and is told', async () => {
+  const folder = repository({ 'a.txt': 'a', 'was/a folder': 'x', 'was a file': 'x' })
+  const service = new GitService(folder)
+  const staged = async () => (await read(service)).groups.staged.map(({ path, status }) => `${status} ${path}`)
+  write(folder, { 'a.txt': 'edited', 'a:b': '', 'two\nlines': '', vanished: '', '.git:x': '' })
+  writeFileSync(Buffer.concat([Buffer.from(`${folder}/caf`), Buffer.from([0xe9])]), '')
+  for (const path of ['was', 'was a file']) rmSync(join(folder, path), { recursive: true })
+  symlinkSync('a.txt', join(folder, 'was'))
+  write(folder, { 'was a file/now': '' })
+  for (const name of ['empty repository', 'repository']) git(home, 'init', '-q', join(folder, name))
+  git(join(folder, 'repository'), 'commit', '-q', '--allow-empty', '-m', 'Inner')
+  git(folder, 'config', 'filter.missing.clean', 'no-such-program')
+  git(folder, 'config', 'filter.missing.required', 'true')
+  write(folder, { 'x.psd': '', '.git/info/attributes': '*.psd filter=missing' })
+  const shown = (await read(service)).groups.unstaged.map(({ path }) => path)
+  rmSync(join(folder, 'vanished'))
+
+  const left = 'Git n’a pas pu indexer « .git:x », « caf\ufffd », « empty repository/ » et 1 de plus.'.replace(
+    /(?<=«) | (?=»)/g,
+    '\u00a0',
+  )
+  await assert.rejects(service.stage(shown), { message: left })
+  assert.deepEqual(await staged(), [
+    ...['A a:b', 'M a.txt', 'A repository', 'A two\nlines', 'A was', 'D was a file', 'A was a file/now'],
+    'D was/a folder',
+  ])
+  await service.unstage(['repository', 'was'])
+  await service.unstage(['a.txt', 'a:b', 'two\nlines', 'was a file'])
+  assert.deepEqual(await staged(), [])
+  await assert.rejects(service.commit('All', false, shown), { message: `Le commit est fait. ${left}` })
+  assert.equal((await service.log())[0]?.subject, 'All')
+  await assert.rejects(service.commit('More', false, ['caf\ufffd']), { message: /^Rien à valider\. Git n’a pas pu/ })
+  await service.stage(['../a.txt', '.git/config', 'nowhere'])
+  assert.deepEqual(await staged(), [])
+})
+
+test('an index that another program holds for a moment is waited for', async () => {
+  const folder = repository()
+  const lock = join(folder, '.git/index.lock')
+  write(folder, { 'a.txt': 'edited', '.git/index.lock': '' })
+  setTimeout(() => rmSync(lock), 150)
+  await new GitService(folder).commit('Patient', true)
+  assert.equal(git(folder, 'log', '-1', '--format=%s'), 'Patient')
+})
+
+test('what git refuses is told as git means it', async (t) => {
+  const folder = repository()
+  const service = new GitService(folder)
+  write(folder, { 'a.txt': 'edited' })
+  git(folder, 'config', 'commit.gpgSign', 'true')
+  git(folder, 'config', 'gpg.program', 'false')
+  const unsigned = refusal('Git n’a pas pu signer ce commit : vérifiez votre clé de signature dans un terminal.')
+  await assert.rejects(service.commit('Signed', true), unsigned)
+  git(folder, 'config', 'gpg.format', 'ssh')
+  await assert.rejects(service.commit('Signed', true), unsigned)
+
+  // Git's own switch for this: the folder counts as another person's.
+  process.env.GIT_TEST_ASSUME_DIFFERENT_OWNER = '1'
+  t.after(() => delete process.env.GIT_TEST_ASSUME_DIFFERENT_OWNER)
+  const foreign = refusal(
+    'Git refuse ce dépôt, qui appartient à un autre compte : s’il est sûr, ajoutez-le à safe.directory dans un terminal.',
+  )
+  const other = new GitService(folder)
+  for (const attempt of [() => other.state(), () => other.init(), () => other.stage(['a.txt'])]) {
+    await assert.rejects(attempt, foreign)
+  }
+  delete process.env.GIT_TEST_ASSUME_DIFFERENT_OWNER
+  assert.equal((await read(other)).branch.head, 'main')
+
+  const moved = join(dirname(folder), 'worktree')
+  git(folder, 'worktree', 'add', '-q', moved)
+  renameSync(folder, `${folder} elsewhere`)
+  await assert.rejects(new GitService(moved).state(), {
+    message: /^Git\u00a0: not a git repository: .*worktrees.worktree$/,
+  })
 })
 
 test('more files than a command line holds are staged and unstaged in one go', async () => {

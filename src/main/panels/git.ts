@@ -1,7 +1,10 @@
-import { lstat, readdir } from 'node:fs/promises'
+import { access, constants, lstat, readdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { PanelError } from '../../shared/panels/contract.ts'
 import {
+  changesAt,
+  type GitBranchStatus,
   type GitCommit,
   type GitLocalBranch,
   type GitRepo,
@@ -9,11 +12,14 @@ import {
   gitArgs,
   gitErrorMessage,
   groupChanges,
+  MERGE_OPTIONS,
+  notStaged,
   parseBranches,
   parseLog,
   parseRevParse,
   parseStatus,
   pathRuns,
+  stagedPaths,
   validBranch,
   WOULD_OVERWRITE,
   worktreeDirName,
@@ -85,13 +91,27 @@ export function gitEnv(source: Environment = process.env): NodeJS.ProcessEnv {
 const REPO_MS = 10_000
 const PROBE_TIMEOUT_MS = 10_000
 const READ_TIMEOUT_MS = 15_000
-/** Hooks run during a commit. */
+/** Staging reads every file; hooks run during a commit. */
 const COMMIT_TIMEOUT_MS = 120_000
 const REMOTE_TIMEOUT_MS = 180_000
 const WORKTREE_TIMEOUT_MS = 180_000
 const MAX_WORKTREE_FOLDERS = 49
 
+const NO_GIT = 'Git n’est pas installé sur cet ordinateur.'
 const NO_REPO = 'Ce dossier n’est pas un dépôt Git.'
+const NO_FILE_CHOSEN = 'Aucun fichier choisi.'
+const DETACHED = 'Aucune branche : la tête est détachée.'
+
+/** How git says that there is no repository. Whatever else it says of one, there is one that it refuses. */
+const NO_REPO_THERE = /not a git repository \(or any|must be run in a work tree/
+
+/** Git gave up staging because of one file. When it cannot write into the repository, it names a file as well. */
+const FILE_REFUSED = /^fatal: (?:Unable to process path|.*: clean filter '|.* would be replaced by )/m
+const CANNOT_STORE = /failed to insert into database/
+
+/** Another program's git holds the index for a moment; nothing was done yet. */
+const INDEX_HELD = /index\.lock': File exists/
+const HELD_PAUSES_MS = [100, 300, 900]
 
 function checkedBranch(name: unknown): string {
   const branch = validBranch(name)
@@ -124,12 +144,19 @@ export class GitService {
 
   git(): string {
     const file = this.#bin()
-    if (file === undefined) throw new PanelError('Git n’est pas installé sur cet ordinateur.')
+    if (file === undefined) throw new PanelError(NO_GIT)
     return file
   }
 
   async run(args: readonly string[], options: GitRunOptions = {}): Promise<GitRunResult> {
-    return runGit(this.git(), args, { ...options, cwd: this.#root })
+    const run = () => runGit(this.git(), args, { ...options, cwd: this.#root })
+    let result = await run()
+    for (const pause of HELD_PAUSES_MS) {
+      if (result.code === 0 || !INDEX_HELD.test(result.stderr)) break
+      await setTimeout(pause)
+      result = await run()
+    }
+    return result
   }
 
   /** What git printed; a refusal when it failed. */
@@ -153,11 +180,23 @@ export class GitService {
     this.git()
     const known = this.#repo
     if (!fresh && known && Date.now() - known.at < REPO_MS) return known.answer
-    const answer = this.#read(gitArgs.revParse(), PROBE_TIMEOUT_MS).then(parseRevParse)
+    const answer = this.#findRepo()
     this.#repo = { answer, at: Date.now() }
+    // The person may settle in a terminal what git complains about.
+    answer.catch(() => {
+      if (this.#repo?.answer === answer) this.#repo = undefined
+    })
     return answer
   }
 
+  async #findRepo(): Promise<GitRepo | undefined> {
+    const { code, stdout, stderr } = await this.run(gitArgs.revParse(), { timeoutMs: PROBE_TIMEOUT_MS })
+    if (code === 0) return parseRevParse(stdout.toString())
+    if (code === null || NO_REPO_THERE.test(stderr)) return undefined
+    throw new PanelError(gitErrorMessage(stderr))
+  }
+
+  /** Refused when there is a repository that git won't read: that is not the same as none. */
   async state(): Promise<GitState> {
     if (this.#bin() === undefined) return { available: false }
     const repo = await this.repo()
@@ -165,6 +204,13 @@ export class GitService {
     const [status, remotes] = await Promise.all([this.ok(gitArgs.status()), this.remotes()])
     const { branch, entries } = parseStatus(status)
     return { available: true, repo, branch, groups: groupChanges(entries, repo.prefix), remotes }
+  }
+
+  async #inRepo(): Promise<Extract<GitState, { repo: GitRepo }>> {
+    const state = await this.state()
+    if (!state.available) throw new PanelError(NO_GIT)
+    if (!state.repo) throw new PanelError(NO_REPO)
+    return state
   }
 
   async remotes(): Promise<string[]> {
@@ -186,55 +232,96 @@ export class GitService {
     return { local: parseBranches(local), remote: lines(remote).filter((name) => !name.endsWith('/HEAD')) }
   }
 
-  // Changing. Paths are relative to the folder, and checked by whoever received them.
+  // Changing. Paths are relative to the folder. Staging and unstaging take them unchecked, as git showed them: whatever
+  // it does not show there is left alone, and no name that it shows is refused.
 
+  /** Stages what git can take of these files, then refuses with the names of the others. */
   async stage(paths: readonly string[]): Promise<void> {
-    await this.#forFiles(gitArgs.stage, paths)
+    const left = await this.#stage(paths)
+    if (left.length > 0) throw new PanelError(notStaged(left))
+  }
+
+  /** Answers the files that git could not take: one that it cannot read, say, holds up no other. */
+  async #stage(paths: readonly string[]): Promise<string[]> {
+    const toStage = async (chosen: readonly string[]) => {
+      const { groups } = await this.#inRepo()
+      return changesAt([...groups.unstaged, ...groups.conflicts], chosen).map(({ path }) => path)
+    }
+    if (paths.length === 0) throw new PanelError(NO_FILE_CHOSEN)
+    let rest = (await toStage(paths)).map((path) => path.replace(/\/$/, ''))
+    // With this character in place of bytes that are no text, a name leads nowhere: git takes that for a deletion.
+    const left = rest.filter((path) => path.includes('\ufffd'))
+    const began = Date.now()
+    for (let done = false; !done; ) {
+      const input = rest.map((path) => `${path}\0`).join('')
+      const { code, stdout, stderr } = await this.run(gitArgs.stage(), { input, timeoutMs: COMMIT_TIMEOUT_MS })
+      done = code === 0
+      const goesOn = FILE_REFUSED.test(stderr) && !CANNOT_STORE.test(stderr) && Date.now() - began < COMMIT_TIMEOUT_MS
+      if (!done && !goesOn) throw new PanelError(gitErrorMessage(stderr))
+      const taken = new Set(stagedPaths(stdout.toString(), rest))
+      // One file makes git give up, and then it has staged none: the one behind the last that it took.
+      const bad = rest[rest.findLastIndex((path) => taken.has(path)) + 1]
+      const refused = rest.filter((path) => !taken.has(path))
+      const out = new Set(done ? refused : [bad, ...(await unreadable(this.#root, refused))])
+      left.push(...rest.filter((path) => out.has(path)))
+      rest = rest.filter((path) => !out.has(path))
+    }
+    // Some of them are gone, or went with others, such as the files of a folder whose place a link took.
+    return left.length === 0 ? [] : toStage(left)
   }
 
   async unstage(paths: readonly string[]): Promise<void> {
-    const state = await this.state()
-    const beforeFirstCommit = state.available && state.repo !== null && state.branch.oid === null
-    await this.#forFiles(beforeFirstCommit ? gitArgs.unstageInitial : gitArgs.unstage, paths)
+    if (paths.length === 0) throw new PanelError(NO_FILE_CHOSEN)
+    const { branch, groups } = await this.#inRepo()
+    const chosen = changesAt(groups.staged, paths).map(({ path }) => path)
+    // Git takes seconds for thousands of names, and a moment for the folder. That would settle conflicts, though.
+    const all = chosen.length === groups.staged.length && groups.conflicts.length === 0
+    if (chosen.length > 0) await this.#unstage(all ? ['.'] : chosen, branch)
+  }
+
+  async #unstage(paths: readonly string[], { oid }: GitBranchStatus): Promise<void> {
+    await this.#forFiles(oid === null ? gitArgs.unstageInitial : gitArgs.unstage, paths)
   }
 
   /** Gives the working copies back what the index holds. Nothing else is lost for it, or nothing happens. */
   async discard(paths: readonly string[]): Promise<void> {
-    const state = await this.state()
+    const { branch, groups } = await this.#inRepo()
     const chosen = new Set(paths)
-    const changes = (state.available && state.repo ? state.groups.unstaged : []).filter(({ path }) => chosen.has(path))
+    const changes = groups.unstaged.filter(({ path }) => chosen.has(path))
     const changed = (letters: string) =>
       changes.filter(({ status }) => letters.includes(status)).map(({ path }) => path)
     if (await isPlaceTaken(this.#root, changed('DT'))) throw new PanelError(WOULD_OVERWRITE)
     // Of a file that is only marked as one to add, the index holds nothing: git would empty it. It stays, unmarked.
     const marked = changed('ARC')
-    if (marked.length > 0) await this.unstage(marked)
+    if (marked.length > 0) await this.#unstage(marked, branch)
     for (const path of marked) chosen.delete(path)
     if (chosen.size > 0 || marked.length === 0) await this.#forFiles(gitArgs.discard, [...chosen])
   }
 
   async #forFiles(build: (paths: readonly string[]) => string[], paths: readonly string[]): Promise<void> {
-    if (paths.length === 0) throw new PanelError('Aucun fichier choisi.')
+    if (paths.length === 0) throw new PanelError(NO_FILE_CHOSEN)
     for (const run of pathRuns(paths)) await this.ok(build(run))
   }
 
-  async commit(message: string, all = false): Promise<void> {
+  /** Stages these files first, if any. Those that git cannot take are told once the others are committed. */
+  async commit(message: string, all = false, paths: readonly string[] = []): Promise<void> {
     const text = message.replace(/\r\n?/g, '\n').trim()
     if (text === '') throw new PanelError('Écrivez un message de commit.')
+    const left = paths.length > 0 ? await this.#stage(paths) : []
     const { code, stdout, stderr } = await this.run(gitArgs.commit(all), {
       input: `${text}\n`,
       timeoutMs: COMMIT_TIMEOUT_MS,
     })
     // That there is nothing to commit is not an error to git: it says so in its ordinary output.
-    if (code !== 0) throw new PanelError(gitErrorMessage(`${stdout}\n${stderr}`))
+    const outcome = code === 0 ? 'Le commit est fait.' : gitErrorMessage(`${stdout}\n${stderr}`)
+    if (left.length > 0) throw new PanelError(`${outcome} ${notStaged(left)}`)
+    if (code !== 0) throw new PanelError(outcome)
   }
 
   /** Sends the branch to its upstream; one without an upstream is published under its own name. */
   async push(): Promise<void> {
-    const state = await this.state()
-    if (!state.available || !state.repo) throw new PanelError(NO_REPO)
-    const { branch, remotes } = state
-    if (branch.head === null) throw new PanelError('Aucune branche : la tête est détachée.')
+    const { branch, remotes } = await this.#inRepo()
+    if (branch.head === null) throw new PanelError(DETACHED)
     const remote = remotes.includes('origin') ? 'origin' : remotes[0]
     if (branch.upstream === null && remote === undefined) {
       throw new PanelError('Aucun dépôt distant : ajoutez-en un dans un terminal (git remote add).')
@@ -243,8 +330,14 @@ export class GitService {
     await this.ok(args, { timeoutMs: REMOTE_TIMEOUT_MS })
   }
 
+  /** Takes the upstream's commits when none of the person's own stand against them. */
   async pull(): Promise<void> {
-    await this.ok(gitArgs.pull(), { timeoutMs: REMOTE_TIMEOUT_MS })
+    const { head } = (await this.#inRepo()).branch
+    if (head === null) throw new PanelError(DETACHED)
+    // By itself git overwrites files that it ignores, such as an `.env`.
+    const options = `${(await this.#read(gitArgs.mergeOptions(head))).trim()} --no-overwrite-ignore`
+    const env = { ...gitEnv(), [MERGE_OPTIONS]: options }
+    await this.ok(gitArgs.pull(head, options), { env, timeoutMs: REMOTE_TIMEOUT_MS })
   }
 
   async fetch(): Promise<void> {
@@ -264,7 +357,8 @@ export class GitService {
 
   async init(): Promise<void> {
     await this.ok(gitArgs.init())
-    this.#repo = undefined
+    // Where the disk says that the folder is another person's, git makes a repository and then refuses to read it.
+    await this.repo(true)
   }
 
   /** Creates a worktree beside the repository. `folder` is the place in it that corresponds to the open folder. */
@@ -298,6 +392,19 @@ async function isPlaceTaken(root: string, files: readonly string[]): Promise<boo
     if ((await look(file))?.isDirectory() && (await holdsFiles(join(root, file)))) return true
   }
   return false
+}
+
+/** Those of the files that the system lets nobody read in the person's name. */
+async function unreadable(root: string, files: readonly string[]): Promise<string[]> {
+  const closed = await Promise.all(
+    files.map((file) =>
+      access(join(root, file), constants.R_OK).then(
+        () => false,
+        ({ code }: NodeJS.ErrnoException) => code === 'EACCES',
+      ),
+    ),
+  )
+  return files.filter((_, at) => closed[at])
 }
 
 async function holdsFiles(folder: string): Promise<boolean> {

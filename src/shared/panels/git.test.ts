@@ -38,7 +38,7 @@ test('reading takes no lock, files stand behind all options, and a branch is pus
 })
 
 test('no name or file list can become another command', () => {
-  for (const paths of [[], ['a', '']]) assert.throws(() => gitArgs.stage(paths), { message: 'chemins invalides' })
+  for (const paths of [[], ['a', '']]) assert.throws(() => gitArgs.discard(paths), { message: 'chemins invalides' })
   for (const build of [
     () => gitArgs.switchTo('--detach'),
     () => gitArgs.pushUpstream('--mirror', 'main'),
@@ -195,6 +195,14 @@ test('a failure is told in one French message', () => {
     [
       ' ! [remote rejected] main -> main (pre-receive hook declined)\nerror: failed to push some refs',
       'Un script du dépôt (hook) a refusé l’opération.',
+    ],
+    [
+      "fatal: sha1 file '/a/.git/index.lock' write error. Out of diskspace",
+      'Le disque est plein : faites de la place, puis réessayez.',
+    ],
+    [
+      'error: insufficient permission for adding an object to repository database .git/objects\nfatal: Unable to process path a',
+      'Git ne peut pas écrire dans ce dépôt : vérifiez les droits de son dossier .git.',
     ],
     ['fatal: something odd\nhint: try again\n', 'Git : something odd'],
     [`ERROR: ${'x'.repeat(400)}\r\n \n`, `Git : ${'x'.repeat(300)}`],

@@ -93,6 +93,13 @@ function sound(name: string | undefined): string {
 
 const MAX_COMMITS = 200
 
+/** The variable that tells a pull its options of merging. */
+export const MERGE_OPTIONS = 'KIVO_MERGE_OPTIONS'
+
+function mergeOptionsOf(branch: string): string {
+  return `branch.${sound(validBranch(branch))}.mergeOptions`
+}
+
 /** The arguments of every git command that the git view runs. Paths are relative to the open folder. */
 export const gitArgs = {
   revParse: () => readOnly('rev-parse', '--is-inside-work-tree', '--show-toplevel', '--show-prefix'),
@@ -118,7 +125,8 @@ export const gitArgs = {
       ...['--format=%H%x1f%h%x1f%an%x1f%at%x1f%s%x1e', '--'],
     ),
 
-  stage: (paths: readonly string[]) => writing('add', '--all', ...files(paths)),
+  /** The paths come through standard input, each ended by a NUL; git takes all or none, and writes down how far it came. */
+  stage: () => writing('update-index', '--verbose', '--add', '--remove', '--replace', '-z', '--stdin'),
   unstage: (paths: readonly string[]) => writing('restore', '--staged', ...files(paths)),
   /** Before the first commit. Forced, since git refuses files that were edited after staging; it leaves them on disk. */
   unstageInitial: (paths: readonly string[]) => writing('rm', '--cached', '-r', '-q', '-f', ...files(paths)),
@@ -131,9 +139,18 @@ export const gitArgs = {
     const ref = `refs/heads/${sound(validBranch(branch))}`
     return writing('push', '--set-upstream', sound(validRemote(remote)), `${ref}:${ref}`)
   },
-  pull: () => writing('pull', '--ff-only'),
+  mergeOptions: (branch: string) => readOnly('config', mergeOptionsOf(branch)),
+  /** Git takes options of merging from the branch's settings only; they stand in the environment, too, by that name. */
+  pull: (branch: string, mergeOptions: string) => {
+    const setting = mergeOptionsOf(branch)
+    // "-c" ends the name of a setting at its first "=". The other form ends it at its last, but older versions lack it.
+    const option = branch.includes('=')
+      ? [`--config-env=${setting}=${MERGE_OPTIONS}`]
+      : ['-c', `${setting}=${mergeOptions}`]
+    return writing(...option, 'pull', '--ff-only')
+  },
   fetch: () => writing('fetch', '--prune'),
-  switchTo: (branch: string) => writing('switch', sound(validBranch(branch))),
+  switchTo: (branch: string) => writing('switch', '--no-overwrite-ignore', sound(validBranch(branch))),
   create: (branch: string) => writing('switch', '-c', sound(validBranch(branch))),
   init: () => writing('init'),
   worktreeAdd: (branch: string, folder: string) =>
@@ -160,6 +177,38 @@ export function pathRuns(paths: readonly string[]): string[][] {
     }
   }
   return runs
+}
+
+/** Those of the paths that git says it staged: it writes a line for each, in the order in which it got them. */
+export function stagedPaths(output: string, paths: readonly string[]): string[] {
+  let at = 0
+  return paths.filter((path) => {
+    const line = `add '${path}'\n`
+    if (!output.startsWith(line, at)) return false
+    at += line.length
+    return true
+  })
+}
+
+/** The changes at these paths, or below them. */
+export function changesAt(changes: readonly GitChange[], paths: readonly string[]): GitChange[] {
+  // Git ends the name of a repository inside this one with "/".
+  const chosen = new Set(paths.map((path) => path.replace(/\/$/, '')))
+  return changes.filter(({ path }) => {
+    for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) {
+      if (chosen.has(path.slice(0, end))) return true
+    }
+    return false
+  })
+}
+
+const MAX_TOLD_FILES = 3
+
+/** Tells which files stayed out of the index. */
+export function notStaged(paths: readonly string[]): string {
+  const more = paths.length - MAX_TOLD_FILES
+  const names = paths.slice(0, MAX_TOLD_FILES).map((path) => `« ${path} »`)
+  return `Git n’a pas pu indexer ${names.join(', ')}${more > 0 ? ` et ${more} de plus` : ''}.`
 }
 
 // Names
@@ -324,6 +373,24 @@ export const WOULD_OVERWRITE =
 /** Git's English words, and what the person reads. The first that fits counts. */
 const MESSAGES: readonly (readonly [RegExp, string])[] = [
   [
+    /dubious ownership/i,
+    'Git refuse ce dépôt, qui appartient à un autre compte : s’il est sûr, ajoutez-le à safe.directory dans un terminal.',
+  ],
+  [
+    /failed to sign|signingkey|load public key/i,
+    'Git n’a pas pu signer ce commit : vérifiez votre clé de signature dans un terminal.',
+  ],
+  [
+    /No space left on device|Out of diskspace|quota exceeded/i,
+    'Le disque est plein : faites de la place, puis réessayez.',
+  ],
+  [
+    /insufficient permission for adding an object/i,
+    'Git ne peut pas écrire dans ce dépôt : vérifiez les droits de son dossier .git.',
+  ],
+  [/unmerged files|unresolved conflict/i, 'Des conflits restent ouverts : réglez-les, puis marquez-les comme résolus.'],
+  [/while merging|not concluded your merge/i, 'Une fusion est en cours : terminez-la par un commit.'],
+  [
     /Please tell me who you are|empty ident|user\.email/i,
     'Git ne connaît pas votre nom ni votre adresse : réglez user.name et user.email dans un terminal.',
   ],
@@ -351,7 +418,8 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
     /(?<!remote )rejected|non-fast-forward|fetch first/i,
     'Le dépôt distant a des commits que vous n’avez pas : récupérez-les d’abord.',
   ],
-  [/not a git repository/i, 'Ce dossier n’est pas un dépôt Git.'],
+  // With a path behind it, the folder belongs to a repository that is no longer there: then git's own words say more.
+  [/not a git repository(?!: )/i, 'Ce dossier n’est pas un dépôt Git.'],
 ]
 
 const MAX_GIT_LINE = 300
