@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
@@ -98,4 +99,17 @@ test('links, folders and large files are neither read nor replaced', async () =>
     assert.equal(await new PersonalFile(path).stamp(), undefined)
   }
   assert.equal(statSync(full).size, MIB)
+})
+
+test('new instructions that do not fit on the disk leave no part of them', {
+  skip: process.platform === 'win32' && 'needs a limit on the size of files',
+}, () => {
+  const path = join(temp, 'cut.md')
+  const save = `
+    import { PersonalFile } from ${JSON.stringify(import.meta.resolve('./personalFile.ts'))}
+    const file = new PersonalFile(${JSON.stringify(path)})
+    console.log(await file.write('a'.repeat(${MIB}), 'utf8', undefined).catch(({ code }) => code))`
+  const command = 'ulimit -f 200; exec "$0" --input-type=module -e "$1"'
+  assert.equal(execFileSync('sh', ['-c', command, process.execPath, save], { encoding: 'utf8' }).trim(), 'EFBIG')
+  assert.ok(!existsSync(path))
 })

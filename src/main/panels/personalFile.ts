@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import { lstat, mkdir, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import {
   MAX_INSTRUCTIONS_BYTES,
@@ -66,11 +66,19 @@ export class PersonalFile {
       writeWhole(this.abs, bytes, { mode: info.mode & 0o7777, beside })
       return { ok: true, fingerprint: fingerprint(bytes) }
     }
+    const file = await open(this.abs, 'wx').catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error
+    })
+    if (!file) return { ok: false, conflict: 'changed' }
     try {
-      await writeFile(this.abs, bytes, { flag: 'wx', flush: true })
+      await file.writeFile(bytes)
+      await file.datasync()
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'EEXIST') return { ok: false, conflict: 'changed' }
+      // An agent would take the part that a full disk still held for the whole.
+      await rm(this.abs, { force: true })
       throw error
+    } finally {
+      await file.close()
     }
     return { ok: true, fingerprint: fingerprint(bytes) }
   }

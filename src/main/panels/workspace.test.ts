@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { pbkdf2 } from 'node:crypto'
-import {
+import fs, {
   chmodSync,
+  existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -15,9 +16,11 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { after, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { Workspace } from './workspace.ts'
 
 const temp = mkdtempSync(join(tmpdir(), 'kivo-workspace-'))
@@ -220,6 +223,27 @@ test('a save that the disk refuses leaves the file as it was', posixOnly, async 
   assert.equal(text('new.txt'), '')
 })
 
+test('what is saved has reached the disk, so that a power cut takes nothing from it', {
+  skip: process.platform !== 'linux' && 'needs to see what is behind an open file',
+}, async (t) => {
+  const { workspace } = project('flushed', { 'a.txt': 'old' })
+  const { fdatasync } = fs
+  const flushed: string[] = []
+  t.mock.method(fs, 'fdatasync', (file: number, done: fs.NoParamCallback) => {
+    flushed.push(readFileSync(`/proc/self/fd/${file}`, 'utf8'))
+    fdatasync(file, done)
+  })
+  syncBuiltinESMExports()
+  t.after(() => {
+    t.mock.restoreAll()
+    syncBuiltinESMExports()
+  })
+  await workspace.write('a.txt', 'saved', 'utf8', await workspace.stamp('a.txt'))
+  assert.deepEqual(flushed, ['saved'])
+  await workspace.replaceKeepingCopy('a.txt', Buffer.from('earlier'))
+  assert.deepEqual(flushed, ['saved', 'saved', 'earlier'], 'the copy that goes to the trash, then the file')
+})
+
 test('what no editor opens is told apart without waiting for it', posixOnly, async () => {
   const { workspace, root } = project('kinds', { 'full.txt': '', 'over.txt': '', 'picture.png': 'a\0b' })
   truncateSync(join(root, 'over.txt'), 8 * 1024 * 1024 + 1)
@@ -272,6 +296,36 @@ test('what is given up goes to the trash, or nothing happens', async () => {
   await workspace.trash('src')
   assert.equal(readFileSync(join(trash, '4-src/run.sh'), 'utf8'), 'earlier')
   assert.ok(workspace.wroteRecently('src/run.sh'), 'what lay in the folder went by the same hand')
+})
+
+test('what an application killed in the middle leaves goes to the trash at the next use', posixOnly, async () => {
+  const { workspace, root, trash, text } = project('killed', {
+    'src/a.txt': 'of the agent',
+    'src/b.txt': 'b',
+    'src/.kivo-versions-abandonnees-0123ab/a.txt': 'taken back from the trash',
+  })
+  const abandon = `
+    import { Workspace } from ${JSON.stringify(import.meta.resolve('./workspace.ts'))}
+    const trashItem = () => process.kill(process.pid, 'SIGKILL')
+    const workspace = new Workspace(${JSON.stringify(root)}, { trashItem })
+    await workspace.replaceKeepingCopy('src/a.txt', Buffer.from('earlier'))`
+  const left = join(root, 'src/.kivo-versions-abandonnees')
+  for (const [count, use] of [
+    () => workspace.list('src', false),
+    () => workspace.replaceKeepingCopy('src/b.txt', Buffer.from('b')),
+  ].entries()) {
+    assert.equal(spawnSync(process.execPath, ['--input-type=module', '-e', abandon]).signal, 'SIGKILL')
+    assert.ok(existsSync(left))
+    await use()
+    for (const end = Date.now() + 5000; existsSync(left); await pause(5)) assert.ok(Date.now() < end, 'it stays')
+    const copies = readdirSync(trash).filter((name) => name.endsWith('a.txt'))
+    assert.deepEqual(
+      copies.map((name) => readFileSync(join(trash, name), 'utf8')),
+      Array(count + 1).fill('of the agent'),
+    )
+  }
+  assert.equal(text('src/a.txt'), 'of the agent')
+  assert.equal(text('src/.kivo-versions-abandonnees-0123ab/a.txt'), 'taken back from the trash')
 })
 
 test('what is written while a version goes to the trash stays', async () => {

@@ -2,6 +2,8 @@ import { randomBytes } from 'node:crypto'
 import {
   close,
   constants,
+  type Dirent,
+  fdatasync,
   fstatSync,
   ftruncateSync,
   lstatSync,
@@ -12,9 +14,10 @@ import {
   renameSync,
   type Stats,
   statSync,
+  writeFileSync,
   writeSync,
 } from 'node:fs'
-import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, rm, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, posix, win32 } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -73,6 +76,11 @@ const MAX_OWN_WRITES = 500
 const FORGET_OWN_WRITE_MS = 5000
 
 const ABANDON_FOLDER = '.kivo-versions-abandonnees'
+const ABANDON_FOLDERS = /^\.kivo-versions-abandonnees(?:-[0-9a-f]{6})?$/
+/** Lies in such a folder as long as it is in use. One that the trash made anew, for a version taken back, has none. */
+const ABANDON_MARK = '.en-cours'
+/** Those of this process: any other with the mark was left by one that was ended in the middle. */
+const abandonFolders = new Set<string>()
 const IN_GIT = 'Chemin refusé : le dossier .git n’est pas modifiable ici.'
 const LEAVES = 'Chemin refusé : il sort du dossier du projet (lien ou raccourci).'
 const NO_FILE = 'Ce n’est pas un fichier.'
@@ -179,6 +187,29 @@ function writeRange(file: number, bytes: Uint8Array, from: number, to: number): 
   for (let at = from; at < to; ) at += writeSync(file, bytes, at, to - at, at)
 }
 
+/** Some network places and virtual folders keep files, yet have no way to be asked for it. */
+const CANNOT_FLUSH = ['EINVAL', 'ENOTSUP', 'ENOSYS']
+
+/** Waits until the disk itself has the content: a power cut could else leave the old text with pieces of the new. */
+async function flush(file: number): Promise<void> {
+  try {
+    await promisify(fdatasync)(file)
+  } catch (error) {
+    if (!CANNOT_FLUSH.includes(codeOf(error))) throw error
+  }
+}
+
+/** The other content reaches the disk at once: so must the only copy of what it replaces. */
+async function flushCopy(path: string): Promise<void> {
+  // Windows flushes only what is open for writing; elsewhere that would refuse the copy of a read-only file.
+  const file = await open(path, windows ? 'r+' : 'r')
+  try {
+    await flush(file.fd)
+  } finally {
+    await file.close()
+  }
+}
+
 /**
  * One project folder, and every file operation of the code panels in it. Nothing outside the folder or inside `.git` is
  * reached, whatever links say, and what is given up goes to the system's trash. Whether the person asked for it was
@@ -235,6 +266,7 @@ export class Workspace {
       if (code === 'ENOENT') return []
       throw new PanelError(code === 'EACCES' || code === 'EPERM' ? 'Accès refusé à ce dossier.' : 'Dossier illisible.')
     })
+    this.#clearLeftovers(rel, found)
     const folderIgnored = rel !== '' && this.rules.ignored(rel, true)
     const entries: DirEntry[] = []
     for (const [index, entry] of found.entries()) {
@@ -327,17 +359,18 @@ export class Workspace {
 
   /**
    * Writes in place, so that the file keeps its rights and a link stays a link. The last byte is written before anything
-   * else can run: whoever looks at the place and calls this at once has no other save come between. The closing alone
-   * is waited for, since it may send the file to a server.
+   * else can run: whoever looks at the place and calls this at once has no other save come between. Only the disk is
+   * waited for, and the closing, which may send the file to a server.
    */
   async #put({ abs, rel }: ResolvedPath, bytes: Uint8Array, flags = 0): Promise<void> {
-    // Marked on both sides of the work: the closing may take longer than a mark counts.
+    // Marked on both sides of the work: the disk may take longer than a mark counts.
     this.markOwnWrite(rel)
     const file = openSync(abs, constants.O_WRONLY | constants.O_CREAT | NO_WAIT | flags)
     try {
       // A link may have taken a folder's place since the look: then a file elsewhere was opened, and stays as it is.
       if (fstatSync(file).ino !== statSync(this.resolve(rel).abs).ino) throw new PanelError(LEAVES)
       overwrite(file, bytes)
+      await flush(file)
     } finally {
       await promisify(close)(file)
     }
@@ -367,7 +400,34 @@ export class Workspace {
     return { trashed: before !== undefined }
   }
 
+  /** Ends what a killed application had begun in a folder: the copies go to the trash after all. */
+  #clearLeftovers(rel: string, entries: readonly Dirent[]): void {
+    for (const entry of entries) {
+      if (!ABANDON_FOLDERS.test(entry.name) || !entry.isDirectory()) continue
+      const holder = posix.join(rel, entry.name)
+      this.#clearLeftover(holder).catch((error) => log.warn('panneaux : copie abandonnée non rangée', codeOf(error)))
+    }
+  }
+
+  async #clearLeftover(holder: string): Promise<void> {
+    const { abs } = this.resolve(holder)
+    if (abandonFolders.has(abs)) return
+    abandonFolders.add(abs)
+    try {
+      const names = await readdir(abs)
+      if (names.length > 0 && !names.includes(ABANDON_MARK)) return
+      this.markOwnWrite(holder)
+      for (const name of names) if (name !== ABANDON_MARK) await this.#deps.trashItem(join(abs, name))
+      await rm(join(abs, ABANDON_MARK), { force: true })
+      await rmdir(abs)
+      this.markOwnWrite(holder)
+    } finally {
+      abandonFolders.delete(abs)
+    }
+  }
+
   async #trashCopy(abs: string, rel: string): Promise<void> {
+    this.#clearLeftovers(posix.dirname(rel), await readdir(dirname(abs), { withFileTypes: true }).catch(() => []))
     const taken = isThere(join(dirname(abs), ABANDON_FOLDER))
     const holder = taken ? `${ABANDON_FOLDER}-${randomBytes(3).toString('hex')}` : ABANDON_FOLDER
     const holderRel = posix.join(posix.dirname(rel), holder)
@@ -379,13 +439,20 @@ export class Workspace {
       // At once after the look, since several files of a folder may be given up together.
       mkdirSync(holderAbs)
       made = true
+      abandonFolders.add(holderAbs)
+      writeFileSync(join(holderAbs, ABANDON_MARK), '')
       const copy = join(holderAbs, basename(abs))
       await copyFile(abs, copy, constants.COPYFILE_EXCL)
+      await flushCopy(copy)
       await this.#deps.trashItem(copy)
     } catch {
       throw new PanelError(TRASH_UNAVAILABLE_KEEP)
     } finally {
-      if (made) await rm(holderAbs, { recursive: true, force: true }).catch(() => {})
+      if (made) {
+        await rm(holderAbs, { recursive: true, force: true }).catch(() => {})
+        abandonFolders.delete(holderAbs)
+        this.markOwnWrite(holderRel)
+      }
     }
   }
 
