@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { execFile } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import {
   appendFileSync,
   existsSync,
@@ -22,7 +22,7 @@ import { type FolderChange, Workspace } from './workspace.ts'
 const temp = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-watch-')))
 after(() => rmSync(temp, { recursive: true, force: true }))
 
-const deps = { trashItem: async () => {}, showItemInFolder() {} }
+const deps = { trashItem: async () => {}, showItemInFolder() {}, gitOutside: () => [] }
 
 async function until(what: string, holds: () => boolean, limitMs = 5000): Promise<void> {
   const end = Date.now() + limitMs
@@ -146,6 +146,68 @@ test('a folder that went away is watched again for the next who asks', {
   workspace.onChange((change) => changes.push(change))
   put(root, 'c.txt')
   await until('c.txt', () => changes.some(({ paths }) => paths.has('c.txt')))
+})
+
+test('commits and branches are noticed where git keeps them elsewhere', async (t) => {
+  const base = join(temp, 'elsewhere')
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Zoé', '-c', 'user.email=zoe@kivoai.example', ...args], {
+      cwd: folder,
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'pipe'],
+    }).trim()
+  const repository = (name: string) => {
+    const folder = join(base, name)
+    put(folder, 'sub/a.txt')
+    git(folder, 'init', '-q')
+    git(folder, 'add', '-A')
+    git(folder, 'commit', '-qm', 'First')
+    return folder
+  }
+  const holder = repository('holder')
+  git(holder, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', repository('library'), 'library')
+  git(repository('main'), 'worktree', 'add', '-q', join(base, 'worktree'))
+  put(base, 'late/sub/a.txt')
+  const outside = (root: string) => {
+    try {
+      const folder = git(root, 'rev-parse', '--path-format=absolute', '--git-common-dir')
+      return folder.startsWith(`${root}/`) ? [] : [folder]
+    } catch {
+      return []
+    }
+  }
+  const cases = [
+    { folder: repository('whole'), opened: 'sub' },
+    { folder: join(holder, 'library'), opened: '' },
+    { folder: join(base, 'worktree'), opened: '' },
+    { folder: join(base, 'late'), opened: '', late: true },
+  ]
+  await Promise.all(
+    cases.map(async ({ folder, opened, late }) => {
+      const workspace = new Workspace(join(folder, opened), { ...deps, gitOutside: outside })
+      t.after(() => workspace.dispose())
+      const changes: FolderChange[] = []
+      workspace.onChange((change) => changes.push(change))
+      await pause(300)
+      if (late) {
+        git(folder, 'init', '-q', '--separate-git-dir', join(base, 'late.git'))
+        await until('a repository that came later', () => changes.some(({ trust }) => trust))
+      }
+      put(folder, 'sub/a.txt', 'edited')
+      for (const args of [
+        ['add', 'sub/a.txt'],
+        ['commit', '-q', '--allow-empty', '-m', 'Second'],
+        ['switch', '-qc', 'feature/deep'],
+        ['commit', '-q', '--allow-empty', '-m', 'Third'],
+      ]) {
+        await pause(400)
+        changes.length = 0
+        git(folder, ...args)
+        await until(`${args[0]} in ${folder}`, () => changes.some((change) => change.git))
+        assert.deepEqual([...(changes[0]?.paths ?? [])], [], folder)
+      }
+    }),
+  )
 })
 
 test('40,000 files hold up nothing', {

@@ -13,11 +13,12 @@ type Fail = (error: unknown) => void
 
 /**
  * Watches a folder with all it holds, without keeping the process alive. Throws when it cannot start; what ends it
- * later goes to `fail`, and the caller closes it.
+ * later goes to `fail`, and the caller closes it. Of a repository (`ofGit`) only what git's picture depends on is sure
+ * to be told.
  */
-export function watchFolder(root: string, report: Report, fail: Fail): FolderWatcher {
+export function watchFolder(root: string, report: Report, fail: Fail, ofGit = false): FolderWatcher {
   if (process.platform === 'linux') {
-    const tree = new FolderTree(root, report, fail)
+    const tree = new FolderTree(root, report, fail, ofGit)
     tree.start()
     return tree
   }
@@ -50,6 +51,11 @@ function isPassedOver(folder: string, name: string): boolean {
   return isGitName(basename(folder)) && name !== 'refs'
 }
 
+/** The same for a repository that is watched by itself, which also holds the state of its linked worktrees. */
+function isPassedOverInGit(folder: string, name: string): boolean {
+  return folder === '' ? name !== 'refs' && name !== 'worktrees' : folder.startsWith('worktrees/')
+}
+
 function isSameFolder(known: Stats, now: Stats): boolean {
   const { ino, birthtimeMs } = now
   return (
@@ -65,14 +71,16 @@ class FolderTree implements FolderWatcher {
   readonly #root: string
   readonly #report: Report
   readonly #fail: Fail
+  readonly #isPassedOver: typeof isPassedOver
   #top: Folder | undefined
   #events = 0
   readonly #unsettled = new Map<string, { folder: Folder; name: string }>()
 
-  constructor(root: string, report: Report, fail: Fail) {
+  constructor(root: string, report: Report, fail: Fail, ofGit: boolean) {
     this.#root = root
     this.#report = report
     this.#fail = fail
+    this.#isPassedOver = ofGit ? isPassedOverInGit : isPassedOver
   }
 
   /** Starting anew, or slowly, may have missed something on the way: then the end of it tells so. */
@@ -131,7 +139,7 @@ class FolderTree implements FolderWatcher {
   }
 
   async #add(parent: Folder, name: string, tell: boolean): Promise<void> {
-    if (isPassedOver(parent.path, name)) return
+    if (this.#isPassedOver(parent.path, name)) return
     try {
       const folder = this.#enter(below(parent, name))
       parent.folders.set(name, folder)

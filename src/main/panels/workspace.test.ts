@@ -57,6 +57,7 @@ function project(name: string, files: Readonly<Record<string, string>> = {}) {
       renameSync(path, join(trash, `${trashed.length}-${basename(path)}`))
     },
     showItemInFolder: (path) => shown.push(path),
+    gitOutside: () => [],
   })
   const text = (path: string) => readFileSync(join(root, path), 'utf8')
   return { workspace, root, trash, outside, trashed, shown, state, text }
@@ -333,6 +334,7 @@ test('what is written while a version goes to the trash stays', async () => {
   const workspace = new Workspace(root, {
     trashItem: async () => writeFileSync(join(root, 'a.txt'), 'of the person'),
     showItemInFolder() {},
+    gitOutside: () => [],
   })
   await assert.rejects(workspace.replaceKeepingCopy('a.txt', Buffer.from('earlier')), /relisez les changements/)
   assert.equal(text('a.txt'), 'of the person')

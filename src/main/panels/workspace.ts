@@ -51,6 +51,8 @@ export interface WorkspaceDeps {
   /** Fails when the system has no trash or refuses; nothing is ever deleted for good. */
   trashItem(path: string): Promise<void>
   showItemInFolder(path: string): void
+  /** The folders in which git keeps the repository of a folder, where they lie outside it. */
+  gitOutside(folder: string): readonly string[]
 }
 
 /** What changed on the disk since the last batch. */
@@ -222,6 +224,8 @@ export class Workspace {
   refs = 0
   readonly #deps: WorkspaceDeps
   #watcher: FolderWatcher | undefined
+  /** Of git's folders outside this one: in a worktree, a submodule or a subfolder, commits and branches show only there. */
+  readonly #gitWatchers = new Map<string, FolderWatcher>()
   readonly #listeners = new Set<(change: FolderChange) => void>()
   #pending: FolderChange | undefined
   #flushTimer: NodeJS.Timeout | undefined
@@ -547,6 +551,7 @@ export class Workspace {
   dispose(): void {
     this.#watcher?.close()
     this.#watcher = undefined
+    this.#watchGit([])
     clearTimeout(this.#flushTimer)
     this.#flushTimer = undefined
     this.#pending = undefined
@@ -566,8 +571,37 @@ export class Workspace {
         },
       )
       this.#watcher = watcher
+      this.#watchGit(this.#deps.gitOutside(this.root))
     } catch (error) {
       log.warn('panneaux : dossier non surveillé', codeOf(error))
+    }
+  }
+
+  /** Watches these folders of git, and no others from now on. */
+  #watchGit(folders: readonly string[]): void {
+    for (const [folder, watcher] of this.#gitWatchers) {
+      if (folders.includes(folder)) continue
+      watcher.close()
+      this.#gitWatchers.delete(folder)
+    }
+    for (const folder of folders) {
+      if (this.#gitWatchers.has(folder)) continue
+      try {
+        const watcher = watchFolder(
+          folder,
+          // What a linked worktree has of its own lies in a folder of its name.
+          (name) => this.#onRaw(name === null ? '.git' : `.git/${name.replace(/^worktrees[\\/][^\\/]+[\\/]/, '')}`),
+          (error) => {
+            watcher.close()
+            if (this.#gitWatchers.get(folder) === watcher) this.#gitWatchers.delete(folder)
+            log.warn('panneaux : surveillance du dépôt arrêtée', codeOf(error))
+          },
+          true,
+        )
+        this.#gitWatchers.set(folder, watcher)
+      } catch (error) {
+        log.warn('panneaux : dépôt non surveillé', codeOf(error))
+      }
     }
   }
 
@@ -582,6 +616,8 @@ export class Workspace {
     this.#pending = undefined
     this.#flushTimer = undefined
     if (!change || (change.paths.size === 0 && !change.all && !change.git && !change.trust)) return
+    // The repository may be another one now.
+    if (change.trust && this.#watcher) this.#watchGit(this.#deps.gitOutside(this.root))
     for (const listener of [...this.#listeners]) {
       try {
         listener(change)
