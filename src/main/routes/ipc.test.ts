@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import * as channels from '../../shared/channels.ts'
-import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
+import { CODE_PANELS_IPC, PANEL_IPC } from '../../shared/panels/channels.ts'
 import { PanelError } from '../../shared/panels/contract.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { asWritten } from '../../shared/texts/language.ts'
@@ -104,6 +104,10 @@ test('every request that the site knows has an answer, present or not', () => {
     ...[CODE_PANELS_IPC.focus, CODE_PANELS_IPC.unmount, CODE_PANELS_IPC.setCommitMessage],
   ]
   const all = [CODE_IPC, DESKTOP_IPC, PREVIEW_IPC, CODE_PANELS_IPC].flatMap((table): string[] => Object.values(table))
-  const requests = [channels.SITE.authSession, ...all.filter((channel) => !notRequests.includes(channel))]
+  const requests = [
+    channels.SITE.authSession,
+    PANEL_IPC.call,
+    ...all.filter((channel) => !notRequests.includes(channel)),
+  ]
   assert.deepEqual([...answered.keys()].sort(), requests.sort())
 })

@@ -55,6 +55,7 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
     addFolder: (folder, owner) => codeBridge.addFolder(folder, owner),
     cliOf: (owner, connId) => codeBridge.cliOf(owner, connId),
     isTrusted: (folder) => folderTrust.isTrusted(folder),
+    gitOutside: (folder) => folderTrust.inspect(folder).outside,
     askTrust: (owner, connId) => codeBridge.requestTrust(owner, connId),
     trustWorktree: (folder) => {
       folderTrust.trust(folder, 'worktree')
