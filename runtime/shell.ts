@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Shell } from 'electron'
+import { trashItem } from './trash.ts'
 
 /** Some systems keep the program that opens something running: after that time it has not failed. */
 const OPENED_MS = 3000
@@ -23,6 +24,7 @@ function open(target: string): Promise<void> {
 }
 
 export const shell = {
+  trashItem,
   openExternal: (url: string) => open(url),
   async openPath(path: string): Promise<string> {
     if (!existsSync(path)) return 'Failed to open path'

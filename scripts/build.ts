@@ -3,7 +3,8 @@
  * - `src/main/index.ts` and every `…Worker.ts` or `…-worker.ts` below `src/main`: ES modules in `dist/main`;
  * - `src/bridge/NAME.ts`: one CommonJS file each, since a sandboxed script can load no other;
  * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat;
- * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint.
+ * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint, and `NAME.css` there a sheet
+ *   that several pages share.
  */
 import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
@@ -50,7 +51,7 @@ async function buildPages(out: string, folder: string): Promise<void> {
   if (existsSync(img)) cpSync(img, join(target, 'img'), { recursive: true })
   for (const ending of ['.ts', '.css']) {
     const beside = pages.map((page) => page.replace(/\.html$/, ending)).filter((file) => existsSync(file))
-    const entryPoints = named([...beside, ...sources(`src/${folder}/*-boot${ending}`)])
+    const entryPoints = named([...beside, ...sources(`src/${folder}/*${ending === '.ts' ? '-boot.ts' : '.css'}`)])
     if (Object.keys(entryPoints).length === 0) continue
     await bundle({
       ...common,

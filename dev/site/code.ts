@@ -4,6 +4,7 @@ import { type AgentMessage, desktopApp } from './bridge.ts'
 import { Composer } from './composer.ts'
 import { bubble, button, h, type Site } from './elements.ts'
 import { foldersPage, pathOf } from './folders.ts'
+import { Panels } from './panels.ts'
 import { SessionList } from './sessionList.ts'
 import type { Text } from './texts.ts'
 import { Transcript } from './turn.ts'
@@ -63,7 +64,8 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
   const foot = h('div', { className: 'foot' }, hint(site.t('agentStarts')))
   const head = h('header', {}, name, tools)
   const page = h('main', { className: 'chat code' }, head, transcript.element, foot)
-  const conversation: Conversation = { page, transcript }
+  const bench = h('div', { className: 'bench' }, page)
+  const conversation: Conversation = { page: bench, transcript }
   const listeners: (() => void)[] = []
   const openAgain = async () => site.go(pathOf(folderId))
   const end = (text: string, next = button(site.t('reopen'), openAgain)) => {
@@ -82,6 +84,15 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
   agents.start(folderId, { allowUntrusted: true }).then(
     ({ connId, trusted }) => {
       head.append(button(site.t('closeFolder'), () => agents.stop(connId)))
+      let message: Composer | undefined
+      const panels = new Panels(site, agents, connId, page, {
+        add: (text) => message?.add(text),
+        focusMessage: () => message?.focus(),
+        note: (text) => transcript.note(text),
+      })
+      bench.replaceChildren(panels.element)
+      name.after(panels.keys)
+      listeners.push(() => panels.end())
       const begin = () => {
         foot.replaceChildren(hint(site.t('agentStarts')))
         const silent = setTimeout(() => foot.replaceChildren(hint(site.t('agentSilent'))), SILENT_MS)
@@ -90,6 +101,7 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
         talk(site, agents, room, session).then(
           (composer) => {
             clearTimeout(silent)
+            message = composer
             foot.replaceChildren(composer.element)
             // Unless the person does something else meanwhile.
             if (document.activeElement?.matches('body, main')) composer.focus()

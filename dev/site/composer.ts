@@ -45,6 +45,13 @@ export class Composer {
     drafts.set(this.#place, text)
   }
 
+  /** Puts something beside what the person has written so far. */
+  add(text: string): void {
+    const { value } = this.#field
+    this.write(value === '' ? `${text} ` : `${value.trimEnd()} ${text} `)
+    this.focus()
+  }
+
   focus(): void {
     this.#field.focus()
   }

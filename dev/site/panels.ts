@@ -1,0 +1,227 @@
+import type { PanelKind } from '../../src/shared/panels/contract.ts'
+import type { PanelEvent, PanelShortcut } from '../../src/shared/panels/events.ts'
+import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
+import { h, type Site } from './elements.ts'
+
+/** Where panels stand around the conversation: a column before it, one after it, and the lower part of that one. */
+const PLACES = { explorer: 'side', search: 'side', git: 'side', editor: 'main', terminal: 'below' } as const
+type Place = (typeof PLACES)[PanelKind]
+
+/** The panels whose pages exist. */
+const OFFERED: readonly PanelKind[] = ['explorer']
+
+const SHORTCUTS: Readonly<Partial<Record<PanelShortcut, PanelKind>>> = {
+  explorer: 'explorer',
+  search: 'search',
+  git: 'git',
+  terminal: 'terminal',
+}
+
+const SIZES = { side: 260, main: 480, below: 240 }
+const LEAST = { side: 180, main: 260, below: 100 }
+
+interface Kept {
+  readonly open: Partial<Record<Place, PanelKind>>
+  readonly sizes: Record<Place, number>
+}
+
+const STORE = 'code-panels'
+
+function load(): Kept {
+  try {
+    const { open = {}, sizes = {} } = JSON.parse(localStorage.getItem(STORE) ?? '{}')
+    return { open, sizes: { ...SIZES, ...sizes } }
+  } catch {
+    return { open: {}, sizes: { ...SIZES } }
+  }
+}
+
+export interface PanelUses {
+  /** The person wants something in their message. */
+  add(text: string): void
+  focusMessage(): void
+  note(text: string): void
+}
+
+/** The code panels of one agent connection, laid around its conversation by the application. */
+export class Panels {
+  /** Holds the conversation and the places of the panels. */
+  readonly element: HTMLElement
+  /** A button for each panel. */
+  readonly keys: HTMLElement
+  readonly #site: Site
+  readonly #agents: CodeApi
+  readonly #connId: string
+  readonly #uses: PanelUses
+  readonly #kept = load()
+  readonly #slots: Readonly<Record<Place, HTMLElement>>
+  readonly #edges: Readonly<Record<Place, HTMLElement>>
+  readonly #right: HTMLElement
+  readonly #mounted = new Map<Place, { readonly kind: PanelKind; readonly id: Promise<string> }>()
+  readonly #git = h('span', { className: 'hint' })
+  readonly #cleanups: (() => void)[] = []
+
+  constructor(site: Site, agents: CodeApi, connId: string, page: HTMLElement, uses: PanelUses) {
+    this.#site = site
+    this.#agents = agents
+    this.#connId = connId
+    this.#uses = uses
+    const slot = (place: Place) => h('section', { className: `panel ${place}`, hidden: true })
+    this.#slots = { side: slot('side'), main: slot('main'), below: slot('below') }
+    const { side, main, below } = this.#slots
+    this.#edges = { side: this.#edge('side'), main: this.#edge('main'), below: this.#edge('below') }
+    this.#right = h('div', { className: 'right' }, main, this.#edges.below, below)
+    this.element = h('div', { className: 'workbench' }, side, this.#edges.side, page, this.#edges.main, this.#right)
+    const keys = OFFERED.map((kind) => {
+      const key = h('button', { type: 'button', onclick: () => this.toggle(kind) }, site.t(`panel.${kind}`))
+      key.dataset.panel = kind
+      return key
+    })
+    this.keys = h('nav', { className: 'panel-keys', ariaLabel: site.t('panels') }, ...keys, this.#git)
+
+    const observer = new ResizeObserver(() => this.#place())
+    for (const element of [this.element, ...Object.values(this.#slots)]) observer.observe(element)
+    this.#cleanups.push(
+      () => observer.disconnect(),
+      agents.panels.onEvent((event) => this.#hear(event as PanelEvent)),
+    )
+    this.#showSizes()
+    for (const kind of Object.values(this.#kept.open)) if (kind && OFFERED.includes(kind)) this.open(kind)
+    this.#show()
+  }
+
+  /** A line between two areas that moves them. */
+  #edge(place: Place): HTMLElement {
+    const name = this.#site.t(`resize.${place}`)
+    const edge = h('div', { className: `edge ${place}`, role: 'separator', tabIndex: 0, ariaLabel: name })
+    const grow = (by: number) => {
+      const { sizes } = this.#kept
+      sizes[place] = Math.max(LEAST[place], sizes[place] + by)
+      this.#showSizes()
+    }
+    edge.addEventListener('pointerdown', (event) => {
+      edge.setPointerCapture(event.pointerId)
+      event.preventDefault()
+    })
+    edge.addEventListener('pointermove', ({ buttons, movementX, movementY }) => {
+      if (buttons === 1) grow(place === 'side' ? movementX : place === 'main' ? -movementX : -movementY)
+    })
+    edge.addEventListener('pointerup', () => this.#save())
+    edge.addEventListener('keydown', ({ key }) => {
+      const more = { side: 'ArrowRight', main: 'ArrowLeft', below: 'ArrowUp' }[place]
+      const less = { side: 'ArrowLeft', main: 'ArrowRight', below: 'ArrowDown' }[place]
+      if (key === more) grow(20)
+      if (key === less) grow(-20)
+      this.#save()
+    })
+    return edge
+  }
+
+  #showSizes(): void {
+    for (const [place, size] of Object.entries(this.#kept.sizes))
+      this.element.style.setProperty(`--${place}-panel`, `${size}px`)
+    this.#place()
+  }
+
+  #save(): void {
+    const open = Object.fromEntries([...this.#mounted].map(([place, { kind }]) => [place, kind]))
+    localStorage.setItem(STORE, JSON.stringify({ open, sizes: this.#kept.sizes }))
+  }
+
+  /** Shows what is open, and nothing of the rest. */
+  #show(): void {
+    const [side, main, below] = (['side', 'main', 'below'] as const).map((place) => this.#mounted.has(place))
+    this.#slots.side.hidden = this.#edges.side.hidden = !side
+    this.#slots.main.hidden = !main
+    this.#slots.below.hidden = !below
+    this.#edges.below.hidden = !(main && below)
+    this.#right.hidden = this.#edges.main.hidden = !(main || below)
+    for (const key of this.keys.querySelectorAll<HTMLElement>('button')) {
+      key.ariaPressed = String([...this.#mounted.values()].some(({ kind }) => kind === key.dataset.panel))
+    }
+  }
+
+  toggle(kind: PanelKind): void {
+    if (this.#mounted.get(PLACES[kind])?.kind === kind) this.close(PLACES[kind])
+    else this.open(kind)
+  }
+
+  open(kind: PanelKind): void {
+    const place = PLACES[kind]
+    if (this.#mounted.get(place)?.kind === kind || !OFFERED.includes(kind)) return
+    this.close(place)
+    const id = Promise.resolve().then(async () => {
+      const bounds = boundsOf(this.#slots[place])
+      return (await this.#agents.panels.mount({ connId: this.#connId, kind, bounds, accepts: [] })).panelId
+    })
+    this.#mounted.set(place, { kind, id })
+    id.catch((error: Error) => {
+      this.close(place)
+      this.#uses.note(error.message)
+    })
+    id.then(() => this.#place()).catch(() => {})
+    this.#show()
+    this.#save()
+  }
+
+  close(place: Place): void {
+    const mounted = this.#mounted.get(place)
+    if (!mounted) return
+    this.#mounted.delete(place)
+    mounted.id.then((id) => this.#agents.panels.unmount(id)).catch(() => {})
+    this.#show()
+    this.#save()
+  }
+
+  /** Tells the application where each panel lies now. */
+  #place(): void {
+    for (const [place, { id }] of this.#mounted) {
+      const bounds = boundsOf(this.#slots[place])
+      id.then((panelId) => this.#agents.panels.setBounds(panelId, bounds)).catch(() => {})
+    }
+  }
+
+  #hear(event: PanelEvent): void {
+    if (event.connId !== this.#connId) return
+    if (event.type === 'shortcut') this.#onShortcut(event.action)
+    if (event.type === 'opened') this.open('editor')
+    if (event.type === 'git')
+      this.#git.textContent = event.changes ? `${event.branch} · ${event.changes}` : event.branch
+    if (event.type === 'ask') {
+      const { path, startLine, endLine } = event.reference
+      this.#uses.add(startLine ? `@${path}#${startLine}-${endLine}` : `@${path}`)
+    }
+    if (event.type === 'closed') this.#onClosed(event.panelId, event.reason)
+  }
+
+  #onShortcut(action: PanelShortcut): void {
+    const kind = SHORTCUTS[action]
+    if (kind) this.open(kind)
+    if (action === 'agent') this.#uses.focusMessage()
+    if (action === 'toggle-sidebar') {
+      if (this.#mounted.has('side')) this.close('side')
+      else this.open('explorer')
+    }
+  }
+
+  async #onClosed(panelId: string, reason: string): Promise<void> {
+    for (const [place, { id }] of this.#mounted) {
+      if ((await id.catch(() => '')) !== panelId) continue
+      this.close(place)
+      if (reason === 'crashed') this.#uses.note(this.#site.t('panelCrashed'))
+    }
+  }
+
+  /** The connection is over, and its panels went with it. */
+  end(): void {
+    for (const cleanUp of this.#cleanups.splice(0)) cleanUp()
+    this.#mounted.clear()
+    this.#show()
+    this.keys.remove()
+  }
+}
+
+function boundsOf(element: HTMLElement) {
+  const { x, y, width, height } = element.getBoundingClientRect()
+  return { x, y, width, height }
+}

@@ -1,0 +1,172 @@
+import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
+import { makeElement } from './elements.ts'
+import { closeMenu } from './menu.ts'
+import { t } from './texts.ts'
+
+export interface DialogButton {
+  readonly label: string
+  readonly value: string
+  readonly cls?: string
+}
+
+export interface DialogOptions {
+  /** Gets the keyboard when the dialog opens. */
+  readonly focus?: HTMLElement
+  /** Hands out a way to end the dialog. */
+  onOpen?(settle: (value: string | null) => void): void
+}
+
+/** Asks the person. Answers with the value of the button that they chose, or null when they dismissed the question. */
+export function openDialog(
+  title: string,
+  body: readonly HTMLElement[],
+  buttons: readonly DialogButton[],
+  { focus, onOpen }: DialogOptions = {},
+): Promise<string | null> {
+  closeMenu()
+  const before = document.activeElement
+  const { promise, resolve } = Promise.withResolvers<string | null>()
+  let isOpen = true
+  const settle = (value: string | null) => {
+    if (!isOpen) return
+    isOpen = false
+    scrim.remove()
+    if (before instanceof HTMLElement) before.focus()
+    resolve(value)
+  }
+
+  // Whoever was typing or clicking when the question came must not answer it.
+  const elements = buttons.map(({ label, value, cls = 'btn' }) =>
+    makeElement(
+      'button',
+      { type: 'button', class: cls, disabled: true, onClick: () => settle(value) },
+      makeElement('span', { text: label }),
+    ),
+  )
+  const heading = makeElement('h2', { id: `dialog-${++dialogs}`, text: title })
+  const dialog = makeElement(
+    'div',
+    { class: 'dialog', role: 'dialog', 'aria-modal': 'true', 'aria-labelledby': heading.id, tabindex: -1 },
+    heading,
+    ...body,
+    makeElement('div', { class: 'buttons' }, ...elements),
+  )
+  const scrim = makeElement('div', { class: 'scrim' }, dialog)
+  scrim.addEventListener('mousedown', ({ target }) => {
+    if (target === scrim) settle(null)
+  })
+  dialog.addEventListener('keydown', (event) => {
+    if (event.key === 'Tab') keepFocus(event, dialog)
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    event.stopPropagation()
+    settle(null)
+  })
+  document.body.append(scrim)
+  ;(focus ?? dialog).focus()
+  onOpen?.(settle)
+  setTimeout(() => {
+    if (!isOpen) return
+    for (const button of elements) button.disabled = false
+    dialog.dataset.armed = '1'
+    const { activeElement } = document
+    if (!focus && (activeElement === dialog || !dialog.contains(activeElement))) elements[0]?.focus()
+  }, PANEL_ARM_MS)
+  return promise
+}
+
+let dialogs = 0
+
+/** The keyboard goes round in the question, as the pointer can reach nothing else either. */
+function keepFocus(event: KeyboardEvent, dialog: HTMLElement): void {
+  const stops = [
+    ...dialog.querySelectorAll<HTMLElement>('button:not(:disabled), input, textarea, select, [tabindex="0"]'),
+  ]
+  const [first, last] = [stops[0], stops.at(-1)]
+  const { activeElement } = document
+  if (!first || !last) event.preventDefault()
+  else if (event.shiftKey && (activeElement === first || activeElement === dialog)) {
+    event.preventDefault()
+    last.focus()
+  } else if (!event.shiftKey && activeElement === last) {
+    event.preventDefault()
+    first.focus()
+  }
+}
+
+const paragraph = (text: string) => makeElement('p', { text })
+
+export async function confirmDialog(
+  title: string,
+  text: string,
+  ok: string,
+  danger = false,
+  cancel = t('common.cancel'),
+): Promise<boolean> {
+  const cls = danger ? 'btn primary danger-fill' : 'btn primary'
+  const buttons = [
+    { label: cancel, value: '' },
+    { label: ok, value: 'ok', cls },
+  ]
+  return (await openDialog(title, [paragraph(text)], buttons)) === 'ok'
+}
+
+export interface Choice {
+  readonly label: string
+  readonly value: string
+  readonly primary?: boolean
+}
+
+export async function chooseDialog(
+  title: string,
+  text: string,
+  choices: readonly Choice[],
+  cancel = t('common.cancel'),
+): Promise<string | null> {
+  const buttons = choices.map(({ label, value, primary }) => ({ label, value, cls: primary ? 'btn primary' : 'btn' }))
+  return (await openDialog(title, [paragraph(text)], [{ label: cancel, value: '' }, ...buttons])) || null
+}
+
+export interface PromptOptions {
+  readonly initial?: string
+  /** Why the text cannot be taken, if so. */
+  validate?(text: string): string | undefined
+  readonly acceptsEmpty?: boolean
+}
+
+/** Asks for one line of text; null when the person gave none. */
+export async function promptText(
+  title: string,
+  label: string,
+  { initial = '', validate = () => undefined, acceptsEmpty = false }: PromptOptions = {},
+): Promise<string | null> {
+  const field = makeElement('input', { class: 'field', spellcheck: 'false', 'aria-label': label, value: initial })
+  const error = makeElement('p', { class: 'error', role: 'status' })
+  const check = () => {
+    const problem = validate(field.value)
+    error.textContent = problem ?? ''
+    field.classList.toggle('invalid', problem !== undefined)
+    if (problem === undefined) field.removeAttribute('aria-invalid')
+    else field.setAttribute('aria-invalid', 'true')
+    return problem === undefined
+  }
+  field.addEventListener('input', check)
+  const hint = makeElement('p', { class: 'dim', text: label })
+  const buttons = [
+    { label: t('common.cancel'), value: '' },
+    { label: t('common.ok'), value: 'ok', cls: 'btn primary' },
+  ]
+  const answer = await openDialog(title, [hint, field, error], buttons, {
+    focus: field,
+    onOpen: (settle) => {
+      field.select()
+      field.addEventListener('keydown', (event) => {
+        if (event.key !== 'Enter' || event.isComposing) return
+        event.preventDefault()
+        if (check() && field.value.trim() !== '') settle('ok')
+      })
+    },
+  })
+  const text = field.value.trim()
+  return answer === 'ok' && check() && (text !== '' || acceptsEmpty) ? text : null
+}

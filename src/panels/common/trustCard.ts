@@ -1,0 +1,42 @@
+import { panelBridge } from './bridge.ts'
+import { makeElement, makeIcon, textButton } from './elements.ts'
+import { t } from './texts.ts'
+import { withErrorToast } from './toast.ts'
+
+/** Asks for the trust that a folder needs, at length or in one line. The application tells the answer by an event. */
+export function trustCard(text: string, compact: boolean): HTMLElement {
+  const card = makeElement('section', { class: 'trust', role: 'region', 'aria-label': t('trust.title') })
+  const waiting = makeElement('p', { role: 'status', text: t('trust.waiting') })
+
+  const ask = async (button: HTMLButtonElement) => {
+    if (waiting.isConnected) return
+    button.disabled = true
+    card.append(waiting)
+    await withErrorToast(() => panelBridge.call('requestTrust'))
+    waiting.remove()
+    button.disabled = false
+  }
+  const askButton = (label: string, style: string) => {
+    const button: HTMLButtonElement = textButton(label, () => void ask(button), style, 'lock')
+    return button
+  }
+  const showCompact = () => {
+    card.classList.add('compact')
+    card.replaceChildren(makeIcon('lock'), makeElement('p', { text }), askButton(t('trust.ask'), 'btn'))
+  }
+
+  if (compact) showCompact()
+  else {
+    card.append(
+      makeElement('h2', {}, makeIcon('lock'), t('trust.title')),
+      makeElement('p', { text: t('trust.body') }),
+      makeElement(
+        'div',
+        { class: 'buttons' },
+        askButton(t('trust.yes'), 'btn primary'),
+        textButton(t('trust.later'), showCompact),
+      ),
+    )
+  }
+  return card
+}

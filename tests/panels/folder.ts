@@ -1,0 +1,52 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { TestContext } from 'node:test'
+import type { Running } from '../../runtime/control.ts'
+import { newFolder } from '../folder.ts'
+import { startKivo } from '../kivo.ts'
+
+export const button = (name: string) => ({ role: 'button', name })
+
+const FILES = {
+  'README.md': '# Boutique\n',
+  'package.json': '{ "name": "boutique" }\n',
+  'src/panier.ts': 'export const panier = []\n',
+  'src/prix.ts': 'export const prix = 3\n',
+  'src/pages/accueil.tsx': 'export const Accueil = () => null\n',
+  '.gitignore': 'dist\n',
+  'dist/panier.js': '',
+}
+
+export function git(dir: string, ...args: string[]): string {
+  return execFileSync('git', ['-C', dir, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { encoding: 'utf8' })
+}
+
+/** A project with a history, in a folder of its own. */
+export function project(files: Readonly<Record<string, string>> = FILES): string {
+  const dir = join(newFolder('panels'), 'boutique')
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(dir, path)), { recursive: true })
+    writeFileSync(join(dir, path), text)
+  }
+  git(dir, 'init', '-q', '-b', 'main')
+  git(dir, 'add', '.')
+  git(dir, 'commit', '-qm', 'Début')
+  return dir
+}
+
+/** The application with that folder open in the Code page, and trusted unless told otherwise. */
+export async function openProject(
+  t: TestContext,
+  dir: string,
+  { trust = true, config, env = {} }: { trust?: boolean; config?: string; env?: Record<string, string> } = {},
+): Promise<Running> {
+  const { kivo } = await startKivo(t, {
+    args: [`--open-folder=${dir}`],
+    ...(config && { config }),
+    env: { KIVO_DEV_WITH: 'quick', XDG_DATA_HOME: join(dir, '..', 'data'), ...env },
+  })
+  await kivo.press(button(trust ? 'Faire confiance à ce dossier' : 'Pas maintenant'))
+  await kivo.gone('Ce dossier vient-il d’une source de confiance ?')
+  return kivo
+}
