@@ -63,8 +63,8 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
   const tools = h('div', { className: 'tools' })
   const foot = h('div', { className: 'foot' }, hint(site.t('agentStarts')))
   const head = h('header', {}, name, tools)
-  const page = h('main', { className: 'chat code' }, head, transcript.element, foot)
-  const bench = h('div', { className: 'bench' }, page)
+  const page = h('div', { className: 'chat code' }, head, transcript.element, foot)
+  const bench = h('main', { className: 'bench' }, page)
   const conversation: Conversation = { page: bench, transcript }
   const listeners: (() => void)[] = []
   const openAgain = async () => site.go(pathOf(folderId))
