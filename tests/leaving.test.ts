@@ -63,6 +63,23 @@ test('back asks only where it would end the page in which the agent works', asyn
   await kivo.find(FIELD)
 })
 
+test('a link does not end the page in which the agent works', async (t) => {
+  const { kivo } = await startKivo(t, {
+    main,
+    intercept: (_, response) => {
+      // A page that never goes anywhere by itself.
+      response.setHeader('Content-Type', 'text/html').end('<meta charset="utf-8"><textarea aria-label="Écrire à Kivo">')
+      return true
+    },
+  })
+  await kivo.press(FIELD)
+  await kivo.type('Brouillon')
+  await kivo.frame('minimize')
+  await kivo.system.openUrl('kivoai://new')
+  await soon('the link is given up', () => kivo.log.includes('lien non suivi'))
+  assert.equal((await kivo.find(FIELD)).value, 'Brouillon')
+})
+
 test('with a tray the agent can finish out of sight, and the next start brings its window back', async (t) => {
   const { kivo } = await startKivo(t, { main, env: { KIVOAI_DESKTOP_TRAY: '1' } })
   await kivo.find(FIELD)

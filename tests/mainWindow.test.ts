@@ -57,6 +57,7 @@ function openWindow(wanted: Partial<MainWindowOptions> = {}) {
     hiddenStart: false,
     hideOnClose: () => false,
     minimizeOnClose: () => false,
+    hasWork: () => false,
     beforeClose: () => true,
     beforeLeavePage: () => true,
     onHiddenByClose: tell('hidden'),
@@ -128,6 +129,19 @@ test('what a gateway answers for the site is a problem, not a page', () => {
     page.emit('page-title-updated', {}, pageTitle)
     assert.deepEqual([window.showsErrorPage, window.win.getTitle()], [isError, title])
   }
+})
+
+test('no retry cuts off a page that has begun to come', () => {
+  const { window, failLoad } = openWindow()
+  const page = window.site.webContents
+  const loads: string[] = []
+  page.loadURL = async (url) => void loads.push(url)
+  page.emit('did-navigate', {}, SITE, 200, '')
+  window.retry()
+  assert.deepEqual(loads, [])
+  failLoad()
+  window.retry()
+  assert.deepEqual(loads, [SITE])
 })
 
 test('the site fills what the title strip leaves, and the previews are told', () => {

@@ -8,7 +8,8 @@ test('a link reaches its conversation without a reload, or as soon as the site i
   const pages: string[] = []
   const watch = ({ url = '' }) => {
     if (!/^\/(static|api)\//.test(url)) pages.push(url)
-    return false
+    // One picture never comes: the page is there, and loads for ever.
+    return url === '/static/symbol.svg'
   }
   await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
   await kivo.type('Où en est l’été ?\n')

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { readFile } from 'node:fs/promises'
 import type { RequestListener, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -6,6 +7,7 @@ import type { DevSite } from '../dev/site/server.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
+const SITE_PAGE = join(import.meta.dirname, '..', 'dev', 'site', 'index.html')
 const GREETING = 'Bonjour, que puis-je faire pour vous ?'
 const SILENT = { role: 'heading', name: 'Kivo AI ne répond pas' }
 const RETRY = { role: 'button', name: 'Réessayer' }
@@ -14,6 +16,8 @@ const RETRYING = { role: 'button', name: 'Reconnexion…' }
 /** The longest time between two retries, and how long one of them waits for its answer. */
 const PAUSE_MS = 30_000
 const PATIENCE_MS = 20_000
+/** How long it waits for the rest once its page has begun to come. */
+const SLOW_PATIENCE_MS = 3 * 60_000
 
 /** Every request meets this, until `site.intercept` is taken away. */
 function answerAll(site: DevSite, answer: RequestListener): void {
@@ -21,6 +25,20 @@ function answerAll(site: DevSite, answer: RequestListener): void {
     answer(request, response)
     return true
   }
+}
+
+/** Answers for the page with no more than its beginning. What that asks for tells that it has come. */
+function beginPages(site: DevSite): { pages: ServerResponse[]; begun: () => Promise<void> } {
+  const pages: ServerResponse[] = []
+  let hasBegun = false
+  site.intercept = ({ url }, response) => {
+    if (url === '/begun') hasBegun = true
+    if (url !== '/') return false
+    pages.push(response)
+    response.writeHead(200, { 'Content-Type': 'text/html' }).write('<link rel="stylesheet" href="/begun">')
+    return true
+  }
+  return { pages, begun: () => soon('the page begins', () => hasBegun) }
 }
 
 const breakOff: RequestListener = (_, response) => response.destroy()
@@ -76,6 +94,30 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
     await kivo.find(RETRY)
     site.intercept = undefined
     await kivo.press(RETRY)
+    await kivo.find(GREETING)
+  })
+
+  await t.test('a slow line, which no further attempt cuts off', async () => {
+    await loseSite()
+    const { pages, begun } = beginPages(site)
+    await kivo.press(RETRY)
+    await begun()
+    await kivo.call('pass', SLOW_PATIENCE_MS - 1)
+    await kivo.find(RETRYING)
+    pages[0]?.end(await readFile(SITE_PAGE))
+    await kivo.find(GREETING)
+    assert.equal(pages.length, 1)
+  })
+
+  await t.test('a server that falls silent in the middle of its page', async () => {
+    await loseSite()
+    const { begun } = beginPages(site)
+    await kivo.press(RETRY)
+    await begun()
+    await kivo.call('pass', SLOW_PATIENCE_MS)
+    await kivo.find(RETRY)
+    site.intercept = undefined
+    await kivo.call('pass', PAUSE_MS)
     await kivo.find(GREETING)
   })
 

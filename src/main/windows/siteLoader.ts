@@ -17,8 +17,10 @@ const ONLINE_POLL_MS = 3000
 const RESUME_RETRY_MS = 1500
 /** How long the start screen stays over a loaded page that never says it is ready. */
 const SPLASH_FALLBACK_MS = 2500
-/** A load that gets no further for so long is given up: a server may accept a request and never answer it. */
+/** A retry that brings no document for so long is given up: a server may accept a request and never answer it. */
 const RETRY_PATIENCE_MS = 20_000
+/** What follows the document may need that long on a slow line. A server may also fall silent in the middle. */
+const SLOW_LOAD_PATIENCE_MS = 3 * 60_000
 /** A load that takes the place of another one has begun by then. */
 const REPLACED_MS = 250
 
@@ -91,7 +93,7 @@ export class SiteLoader {
       this.#window.isErrorPage = false
       clearTimeout(this.#patience)
       // Without a screen over it the page can be seen to load.
-      if (this.#window.retrying) this.#restartPatience()
+      if (this.#window.mode !== 'none') this.#onDocument()
     })
     onErrorPage(contents, (code, description, url) => this.#onFailed(code, description, url))
     contents.on('did-finish-load', () => this.#onFinished(contents))
@@ -163,19 +165,28 @@ export class SiteLoader {
   #begin(url: string, asked: boolean): void {
     this.#awaited = true
     this.#asked = asked
-    this.#restartPatience()
+    this.#waitFor(RETRY_PATIENCE_MS)
     const contents = pageOf(this.#window.site)
     // After a crash a load of the same address would count as a step to another page.
     if (contents?.isCrashed() && contents.getURL() === url) contents.reload()
     else this.load(url)
   }
 
-  #restartPatience(): void {
+  /** The site answers. However slowly the rest comes, another load would only begin anew. */
+  #onDocument(): void {
+    clearTimeout(this.#retryTimer)
+    this.#awaited = true
+    this.#window.retrying = true
+    this.#overlay.push()
+    this.#waitFor(SLOW_LOAD_PATIENCE_MS)
+  }
+
+  #waitFor(ms: number): void {
     clearTimeout(this.#patience)
     this.#patience = setTimeout(() => {
-      // The load goes on, and still counts when it comes to an end before the next retry.
+      // The load goes on, and still counts when it gets further before the next retry.
       if (this.#awaited) this.#showProblem(this.#networkProblem())
-    }, RETRY_PATIENCE_MS)
+    }, ms)
   }
 
   #networkProblem(): Problem {

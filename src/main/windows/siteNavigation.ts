@@ -1,11 +1,16 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { WebContents } from 'electron'
 import { appPath } from '../../shared/site/urls.ts'
 import type { HistorySnapshot } from '../../shared/windows/historyDocs.ts'
 import { nextZoomLevel } from '../../shared/windows/keys.ts'
+import { log } from '../core/log.ts'
 import type { SiteLoader } from './siteLoader.ts'
 import type { TitleStrip } from './titleStrip.ts'
 import type { ViewStack } from './viewStack.ts'
 import { pageOf, type WindowState } from './windowState.ts'
+
+/** A page that takes longer to answer is held up by something else. */
+const ANSWER_MS = 1000
 
 function snapshot({ navigationHistory }: WebContents): HistorySnapshot {
   return { index: navigationHistory.getActiveIndex(), urls: navigationHistory.getAllEntries().map(({ url }) => url) }
@@ -49,10 +54,12 @@ export class SiteNavigation {
     return appPath(raw, this.#window.options.site.origin)
   }
 
+  /** A page that does not go there by itself is replaced, unless something works in it. */
   async open(path: string): Promise<void> {
-    const url = this.#window.options.site.origin + path
-    if (!this.#loader.isSiteShown) this.#loader.open(url)
-    else if (!(await this.openInPage(path))) this.#loader.load(url)
+    const { site, hasWork } = this.#window.options
+    if (await this.openInPage(path)) return
+    if (this.#loader.isSiteShown && hasWork()) log.info('lien non suivi : la page travaille et n’a pas répondu')
+    else this.#loader.open(site.origin + path)
   }
 
   /** Asks the page to go there by itself, and answers whether it does. */
@@ -61,7 +68,10 @@ export class SiteNavigation {
     const detail = JSON.stringify({ url: path })
     const event = `new CustomEvent('kivoai-navigate', { cancelable: true, detail: ${detail} })`
     try {
-      const isCancelled = await pageOf(this.#window.site)?.executeJavaScript(`!window.dispatchEvent(${event})`, true)
+      // A script for the whole page would wait until its last picture has come; one for its frame runs at once.
+      const frame = pageOf(this.#window.site)?.mainFrame
+      const answer = frame?.executeJavaScript(`!window.dispatchEvent(${event})`, true)
+      const isCancelled = await Promise.race([answer, wait(ANSWER_MS, undefined, { ref: false })])
       return isCancelled === true
     } catch {
       return false

@@ -21,6 +21,7 @@ export interface WindowState {
   isErrorPage: boolean
   /** What covers the site. */
   mode: OverlayMode | 'none'
+  /** A load is under way that no retry may disturb. */
   retrying: boolean
   /** Still there for a moment after the mode became none; changed by the overlay. */
   overlay: WebContentsView | undefined

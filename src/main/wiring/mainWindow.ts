@@ -26,6 +26,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
       windows.all.length <= 1 &&
       (isMac || (settings.get().closeToTray && application.tray.available)),
     minimizeOnClose: () => !lifecycle.quitting && !isMac && (application.meetings?.light ?? null) !== null,
+    hasWork: () => hasWork(windowWork.of(window)),
     beforeClose: () => !hasWork(windowWork.of(window)) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
     onHiddenByClose: () => windowWork.onHidden(window),
