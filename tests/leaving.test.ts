@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
@@ -37,6 +39,19 @@ test('reloading, closing and quitting ask while the agent works, and a quit ends
     'fermeture : fin 0',
     'agents: killed',
   ])
+})
+
+test('what is opened while the application ends is opened by its next start', async (t) => {
+  const folder = join(newFolder('late'), 'Boutique')
+  mkdirSync(folder)
+  const { kivo } = await startKivo(t, { main, args: ['late'] })
+  await kivo.press(FIELD)
+  await kivo.key('Ctrl+Q')
+  await kivo.answer('Quitter quand même')
+  await soon('the end begins', () => kivo.log.includes('agents: ending'))
+  assert.equal(await kivo.system.launch('--open-folder', folder), 0)
+  await kivo.find('Boutique')
+  assert.equal(kivo.log.split('INFO démarrage').length, 3)
 })
 
 test('back asks only where it would end the page in which the agent works', async (t) => {

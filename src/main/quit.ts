@@ -1,7 +1,9 @@
 import { app, autoUpdater } from 'electron'
 
 import type { Application } from './application.ts'
+import { type HandOver, nextArguments } from './core/launch.ts'
 import { log } from './core/log.ts'
+import { launcherPath } from './system/launcher.ts'
 
 /** How long the agents may take to put their conversations away. */
 const AGENTS_END_MS = 2500
@@ -10,12 +12,16 @@ const AGENTS_END_MS = 2500
  * What happens as the application ends, in the order in which it does. A quit that waits for the agents begins anew
  * afterwards, so everything before that must bear to be done twice.
  */
-export function registerQuit(application: Application): void {
+export function registerQuit(application: Application, handOver: HandOver): void {
   const { authSessions, codeBridge, context, folderTrust, kivoLogin, lifecycle, windows } = application
+  const prepareQuit = () => {
+    lifecycle.prepareQuit()
+    handOver.leaveToNextStart((args) => lifecycle.startAgain(args))
+  }
   app.on('before-quit', () => {
     application.kivoBotPc?.shutdown()
     log.info('fermeture demandée')
-    lifecycle.prepareQuit()
+    prepareQuit()
     authSessions.cancel()
     context.settings.flush()
     folderTrust.flush()
@@ -39,6 +45,10 @@ export function registerQuit(application: Application): void {
     application.shortcuts.release()
     application.quickWindow?.destroy()
     application.tray.destroy()
+    const { nextStart } = lifecycle
+    if (!nextStart) return
+    log.info('fermeture : l’appli redémarrera')
+    app.relaunch({ execPath: launcherPath(), args: nextArguments(process.argv, context.installed, nextStart) })
   })
   app.on('quit', (_event, code) => log.info('fermeture : fin', code))
   process.on('exit', () => {
@@ -50,10 +60,10 @@ export function registerQuit(application: Application): void {
   // On macOS the windows are closed before the application is told that it ends.
   autoUpdater.on('before-quit-for-update', () => {
     log.info('fermeture pour la mise à jour')
-    lifecycle.prepareQuit()
+    prepareQuit()
   })
   app.on('window-all-closed', () => {
     if (process.platform !== 'darwin' && !lifecycle.quitting && windows.all.length === 0) app.quit()
   })
-  app.on('activate', () => lifecycle.showMain())
+  app.on('activate', () => handOver.showMain?.())
 }

@@ -84,7 +84,7 @@ export function start(launched: Launched): Application {
   handOver.receiveFolders((folder) => {
     application.folders.open(folder).catch((error) => log.warn('Explorateur : ouverture en échec', error))
   })
-  registerQuit(application)
+  registerQuit(application, handOver)
   moveOffer.start()
   quitUnattended(installed)
   return application

@@ -1,5 +1,7 @@
 /** The application with an agent in the middle of its work in every window, whatever it does. */
+import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
+import { app } from 'electron'
 
 import { launch } from '../../src/main/launch.ts'
 import { start } from '../../src/main/start.ts'
@@ -12,6 +14,8 @@ launch((launched) => {
     stopOwner: () => console.log('agents: page gone'),
     shutdown: async (waitMs: number) => {
       console.log('agents: ending within', waitMs)
+      // However long a further launch takes, it comes while this one ends.
+      if (process.argv.includes('late')) await once(app, 'second-instance')
       await wait(100)
     },
     killNow: () => console.log('agents: killed'),

@@ -5,6 +5,7 @@ import type { MainWindow } from '../windows/mainWindow.ts'
 export class Lifecycle {
   readonly #application: Application
   #quitting = false
+  #nextStart: readonly string[] | undefined
 
   constructor(application: Application) {
     this.#application = application
@@ -29,6 +30,16 @@ export class Lifecycle {
   prepareQuit(): void {
     this.#quitting = true
     for (const window of this.#application.windows.all) window.prepareQuit()
+  }
+
+  /** What the application is to be started with once it has ended; nothing when it is to stay closed. */
+  get nextStart(): readonly string[] | undefined {
+    return this.#nextStart
+  }
+
+  /** Has the application start once more when it has ended. One link, folder or task can wait for that: the last one. */
+  startAgain(args: readonly string[] = []): void {
+    if (args.length > 0 || !this.#nextStart) this.#nextStart = args
   }
 
   async quit(): Promise<void> {

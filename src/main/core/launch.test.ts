@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { join, resolve } from 'node:path'
 import { test } from 'node:test'
-import { HandOver, instanceData, readWishes, userDataFolder } from './launch.ts'
+import { HandOver, instanceData, nextArguments, readWishes, userDataFolder } from './launch.ts'
 
 const none = { link: undefined, folder: undefined, files: [], task: undefined }
 
@@ -93,6 +93,22 @@ test('links that came before the start are handled before its own', () => {
   const handOver = new HandOver({ ...none, link: 'kivoai://new' })
   handOver.onLink('kivoai://c/a')
   assert.deepEqual(received(handOver), ['link kivoai://c/a', 'link kivoai://new'])
+})
+
+test('what comes while the application ends goes to its next start, which asks for nothing else', () => {
+  const handOver = new HandOver({ ...none, link: 'kivoai://new' })
+  received(handOver)
+  const starts: string[] = []
+  const argv = ['/opt/kivo', '--hidden', '--No-Sandbox', '--open-folder', '/old', '--attach=/old.pdf', 'kivoai://new']
+  handOver.leaveToNextStart((wanted) => starts.push(nextArguments(argv, true, wanted).join(' ')))
+  handOver.secondLaunch(['kivoai://c/a'], undefined)
+  handOver.secondLaunch([], { openFolder: '/a b' })
+  handOver.secondLaunch([], { task: 'quick' })
+  handOver.onAttach(['/1', '/2'])
+  handOver.secondLaunch([], undefined)
+  const expected = ['kivoai://c/a', '--open-folder=/a b', '--kivoai-task=quick', '--attach=/1 --attach=/2']
+  assert.deepEqual(starts, [...expected.map((wanted) => `--No-Sandbox ${wanted}`), '--No-Sandbox'])
+  assert.deepEqual(nextArguments(['electron', '/work/kivo', '/old'], false, ['/new']), ['/work/kivo', '/new'])
 })
 
 test('the state of a development build lies apart, and a chosen folder wins in every build', () => {

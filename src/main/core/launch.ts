@@ -1,9 +1,9 @@
 import { join, resolve } from 'node:path'
-import { OPEN_FOLDER_RATE, openFolderArg, readOpenFolderData } from '../../shared/app/openFolder.ts'
+import { OPEN_FOLDER_RATE, OPEN_FOLDER_SWITCH, openFolderArg, readOpenFolderData } from '../../shared/app/openFolder.ts'
 import { PRODUCT_NAME } from '../../shared/config.ts'
-import { attachArgs, MAX_ATTACH_PATHS, readAttachData } from '../../shared/core/attach.ts'
+import { ATTACH_SWITCH, attachArgs, MAX_ATTACH_PATHS, readAttachData } from '../../shared/core/attach.ts'
 import { deepLinkFromArgv } from '../../shared/core/deepLink.ts'
-import { type LaunchTask, readTaskData, taskArg } from '../../shared/core/iconTasks.ts'
+import { ICON_TASK_ARG, type LaunchTask, readTaskData, TASK_SWITCH, taskArg } from '../../shared/core/iconTasks.ts'
 import type { Site } from '../../shared/site/site.ts'
 
 /** What a launch asks for on its command line. */
@@ -38,6 +38,15 @@ export function instanceData({ folder, files, task }: LaunchWishes): InstanceDat
     ...(files.length === 0 ? {} : { attach: files }),
     ...(task === undefined ? {} : { task }),
   }
+}
+
+const WISHES = ['--hidden', OPEN_FOLDER_SWITCH, ATTACH_SWITCH, TASK_SWITCH]
+
+/** The command line for a start after this one. What was meant for the platform still holds; what to open does not. */
+export function nextArguments(argv: readonly string[], installed: boolean, wanted: readonly string[]): string[] {
+  const isWish = (argument: string) => WISHES.some((name) => argument.toLowerCase().startsWith(name))
+  const forPlatform = argv.filter((argument) => argument.startsWith('--') && !isWish(argument))
+  return [...(installed ? [] : argv.slice(1, 2)), ...forPlatform, ...wanted]
 }
 
 /** Where all of the application's state lies. Tests and developers choose their own, so they never touch the person's. */
@@ -142,5 +151,14 @@ export class HandOver {
     const task = this.#own.task ?? this.#task
     this.#task = undefined
     if (task) receive(task)
+  }
+
+  /** This start ends: whatever comes from now on is for another one, as its arguments. */
+  leaveToNextStart(start: (args: readonly string[]) => void): void {
+    this.showMain = () => start([])
+    this.#receiveLink = (link) => start([link])
+    this.#receiveFolder = (folder) => start([`${OPEN_FOLDER_SWITCH}=${folder}`])
+    this.#receiveFiles = (paths) => start(paths.map((path) => `${ATTACH_SWITCH}=${path}`))
+    this.#receiveTask = (task) => start([ICON_TASK_ARG[task]])
   }
 }
