@@ -229,6 +229,32 @@ test('where room is short the title goes first, then the buttons of the page fro
   assert.deepEqual(await run(shown), ['title', ...all])
 })
 
+test('however small the window, what is on can be seen and ended; a ready update gives way', async () => {
+  await tell('open', 'title.html?os=linux&lang=en', 1600, 36)
+  const whole = `(() => {
+    const room = document.querySelector('#right').getBoundingClientRect()
+    return [...document.querySelectorAll('.light, #kivo, #update')].filter((e) => {
+      const { left, right } = e.getBoundingClientRect()
+      return e.checkVisibility() && left >= room.left && right <= room.right
+    }).map((e) => e.id)
+  })()`
+  for (const [on, lights] of [
+    [{ recording: 'recording' }, ['recording']],
+    [{ kivo: { waiting: 1 } }, ['kivo']],
+    [{ recording: 'recording', kivo: { waiting: 1 } }, ['recording', 'kivo']],
+    [BUSY, ['recording', 'remote', 'kivo']],
+  ] as const) {
+    await tell('push', titleState({ update: '1.4.0', ...on }))
+    for (const width of [1600, 700, 600, 580, 540, 520, 480, 460, 420]) {
+      await tell('resize', width, 36)
+      await run('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))')
+      const seen = (await run(whole)) as string[]
+      assert.deepEqual(seen.slice(0, lights.length), lights, `${lights} at ${width} pixels`)
+      if (width === 1600) assert.equal(seen.at(-1), 'update')
+    }
+  }
+})
+
 test('the title page draws the number for the taskbar button', async () => {
   await tell('open', 'title.html?os=win32&lang=en', 800, 36)
   const sizes = `((text) => {
