@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { WebSocketServer } from 'ws'
 
 import { systemBrowser } from './browser.ts'
+import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
@@ -52,7 +55,7 @@ test('a page leads outside through the browser alone, and no oftener than the pe
     },
   })
   const windows = async (count: number) =>
-    soon(`${count} windows`, async () => (await kivo.read()).windows.length === count)
+    soon(`${count} windows`, async () => (await kivo.read()).windows.filter((one) => one.visible).length === count)
 
   await kivo.find('pub2 : null')
   await kivo.press('Ailleurs')
@@ -72,6 +75,56 @@ test('a page leads outside through the browser alone, and no oftener than the pe
   await kivo.find({ role: 'heading', name: 'Réglages' })
   await windows(1)
   for (const agent of agents) assert.match(agent ?? '', /Chrome\/\S+ Safari\/\S+ KivoDesktop\/\d[\w.-]*$/)
+})
+
+test('a file of the site opens beside it, and one to save leaves no window behind', async (t) => {
+  const file = join(newFolder('saved'), 'Rapport.pdf')
+  const waiting: ServerResponse[] = []
+  let isLost = false
+  const { kivo } = await startKivo(t, {
+    intercept({ url = '' }, response) {
+      if (url === '/') {
+        response.setHeader('Content-Type', 'text/html')
+        response.end(
+          ['notes', 'rapport', 'lent', 'perdu']
+            .map((name) => `<a href="/api/${name}" target="_blank">${name}</a> `)
+            .join(''),
+        )
+      } else if (url === '/api/notes')
+        response.setHeader('Content-Type', 'text/plain; charset=utf-8').end('Trois idées')
+      else if (url === '/api/rapport') response.setHeader('Content-Disposition', 'attachment').end('%PDF')
+      else if (url === '/api/lent') waiting.push(response)
+      else if (url === '/api/perdu') {
+        isLost = true
+        response.destroy()
+      } else return false
+      return true
+    },
+  })
+  const shown = async () => (await kivo.read()).windows.filter((window) => window.visible)
+  const oneWindow = () => soon('one window', async () => (await kivo.read()).windows.length === 1)
+
+  await kivo.press('notes')
+  await kivo.find('Trois idées')
+  await kivo.frame('close')
+  await oneWindow()
+
+  await kivo.press('rapport')
+  await soon('a place to save', async () => (await kivo.read()).questions.length === 1)
+  assert.equal((await shown()).length, 1)
+  await kivo.answer('Enregistrer', { paths: [file] })
+  await oneWindow()
+  assert.equal(readFileSync(file, 'utf8'), '%PDF')
+
+  await kivo.press('lent')
+  await soon('an empty window', async () => (await shown()).length === 2)
+  assert.equal((await shown()).at(-1)?.title, 'Kivo Desktop')
+  waiting[0]?.writeHead(204).end()
+  await oneWindow()
+
+  await kivo.press('perdu')
+  await soon('the file is asked for', () => isLost)
+  await oneWindow()
 })
 
 test('a network that leads to its own page shows it in the browser once, however often the site is tried', async (t) => {

@@ -3,6 +3,7 @@ import { isAppUrl, loopbackCallbackPort } from '../../shared/site/urls.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log, safeUrl } from '../core/log.ts'
+import { showWithFirstDocument } from './firstDocument.ts'
 
 const SIGN_IN_PATH = '/cli-login'
 
@@ -47,7 +48,7 @@ export class AuthorizeWindow {
     const { id } = window.webContents
     this.#window = window
     this.#ports.set(id, port)
-    window.once('ready-to-show', () => window.show())
+    showWithFirstDocument(window)
     window.once('closed', () => {
       this.#ports.delete(id)
       if (this.#window !== window) return

@@ -1,11 +1,18 @@
-import { BrowserWindow, type Session } from 'electron'
+import { BrowserWindow, nativeTheme, type Session } from 'electron'
 
+import { PRODUCT_NAME } from '../../shared/config.ts'
+import { colorsFromSite } from '../../shared/windows/palette.ts'
 import { log } from '../core/log.ts'
+import type { SettingsStore } from '../core/settingsStore.ts'
+import { showWithFirstDocument } from './firstDocument.ts'
 
 const MAX_VIEWERS = 10
+/** What a document is written on that has no colour of its own. */
+const PAPER = '#ffffff'
 
 export interface ViewerOptions {
   readonly siteSession: Session
+  readonly settings: Pick<SettingsStore, 'get'>
   readonly devtools: boolean
   readonly icon: string | undefined
 }
@@ -13,7 +20,7 @@ export interface ViewerOptions {
 const viewers = new Set<BrowserWindow>()
 
 /** Opens a window that only reads an address of the site which is no page of it, such as a file. */
-export function openViewer(address: string, { siteSession, devtools, icon }: ViewerOptions): void {
+export function openViewer(address: string, { siteSession, settings, devtools, icon }: ViewerOptions): void {
   if (viewers.size >= MAX_VIEWERS) {
     log.warn('fenêtre de lecture refusée : trop de fenêtres')
     return
@@ -21,6 +28,9 @@ export function openViewer(address: string, { siteSession, devtools, icon }: Vie
   const viewer = new BrowserWindow({
     width: 1000,
     height: 760,
+    title: PRODUCT_NAME,
+    backgroundColor: colorsFromSite(settings.get().siteTheme, nativeTheme.shouldUseDarkColors).background,
+    show: false,
     autoHideMenuBar: true,
     ...(icon && { icon }),
     webPreferences: {
@@ -35,5 +45,7 @@ export function openViewer(address: string, { siteSession, devtools, icon }: Vie
   })
   viewers.add(viewer)
   viewer.once('closed', () => viewers.delete(viewer))
+  viewer.webContents.once('did-navigate', () => viewer.setBackgroundColor(PAPER))
+  showWithFirstDocument(viewer)
   viewer.loadURL(address).catch(() => {})
 }
