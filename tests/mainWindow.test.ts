@@ -10,6 +10,7 @@ import { pathToFileURL } from 'node:url'
 
 import type { MainWindowOptions } from '../src/main/windows/options.ts'
 import type { ApprovalViewState } from '../src/shared/approvals/kinds.ts'
+import { DARK, LIGHT } from '../src/shared/windows/palette.ts'
 import type { PageTitleBar } from '../src/shared/windows/titleBar.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -142,6 +143,14 @@ test('no retry cuts off a page that has begun to come', () => {
   failLoad()
   window.retry()
   assert.deepEqual(loads, [SITE])
+})
+
+test('behind the site the window has the colour of its present theme', () => {
+  const { window } = openWindow()
+  const painted: string[] = []
+  window.site.setBackgroundColor = (color) => void painted.push(color)
+  for (const mode of ['dark', 'light'] as const) window.setSiteTheme({ mode, color: null })
+  assert.deepEqual(painted, [DARK.background, LIGHT.background])
 })
 
 test('the site fills what the title strip leaves, and the previews are told', () => {

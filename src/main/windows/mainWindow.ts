@@ -170,12 +170,14 @@ export class MainWindow {
   }
 
   showAndFocus(): void {
+    // A hidden window has its site turned off, and one that was only about to hide is not shown anew.
+    if (!this.win.isDestroyed()) this.site.setVisible(true)
     this.#frame.bringForward()
     this.#stack.takeKeyboard()
   }
 
   hide(): void {
-    if (!this.win.isDestroyed()) this.win.hide()
+    this.#frame.hide()
   }
 
   /** Closes for good, whatever the close rules say. */

@@ -101,12 +101,13 @@ export class TitleStrip {
   }
 
   repaint(): void {
-    const { win, title, pageBar } = this.#window
+    const { win, site, title, pageBar } = this.#window
     if (win.isDestroyed()) return
     const colors = paletteOf(this.#window)
     const strip = pageBar ? colors.side : colors.background
     this.#frame.paint(strip, colors)
     title.setBackgroundColor(strip)
+    site.setBackgroundColor(colors.background)
     this.push()
     this.#overlay.push()
   }

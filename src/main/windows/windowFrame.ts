@@ -23,6 +23,8 @@ export class WindowFrame {
   readonly #startMaximized: boolean
   #shown = false
   #allowClose = false
+  /** It hides as soon as it has left the full screen. */
+  #hidesSoon = false
   #saveTimer: NodeJS.Timeout | undefined
 
   constructor(options: MainWindowOptions, colors: Palette) {
@@ -62,6 +64,10 @@ export class WindowFrame {
     win.on('maximize', saveLater)
     win.on('unmaximize', saveLater)
     win.on('close', (event) => this.#onClose(event))
+    win.on('leave-full-screen', () => {
+      if (this.#hidesSoon) win.hide()
+      this.#hidesSoon = false
+    })
     win.on('session-end', () => {
       this.#allowClose = true
     })
@@ -89,6 +95,7 @@ export class WindowFrame {
     if (win.isDestroyed()) return
     if (!this.#shown && this.#startMaximized) win.maximize()
     this.#shown = true
+    this.#hidesSoon = false
     win.show()
   }
 
@@ -103,6 +110,15 @@ export class WindowFrame {
     win.focus()
     if (isWindows) win.setAlwaysOnTop(false)
     if (isMac) app.focus({ steal: true })
+  }
+
+  hide(): void {
+    const { win } = this
+    if (win.isDestroyed()) return
+    // macOS would keep the full screen of a hidden window, all black.
+    this.#hidesSoon = isMac && win.isFullScreen()
+    if (this.#hidesSoon) win.setFullScreen(false)
+    else win.hide()
   }
 
   paint(strip: string, colors: Palette): void {
@@ -159,7 +175,7 @@ export class WindowFrame {
       win.minimize()
       return
     }
-    win.hide()
+    this.hide()
     options.onHiddenByClose()
   }
 }

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 
+import packageFile from '../../../package.json' with { type: 'json' }
 import { buildUserAgent } from './userAgent.ts'
+
+/** What the platform calls the application in a user agent of its own accord. */
+const NAME = packageFile.productName.replaceAll(' ', '')
 
 test('the user agent names the browser and the application, each once', () => {
   const browser =
@@ -14,6 +18,7 @@ test('the user agent names the browser and the application, each once', () => {
       '2',
       'KivoDesktop/2',
     ],
+    [browser.replace('Chrome', `${NAME}/0.1.0 Chrome`), '0.1.0', 'KivoDesktop/0.1.0'],
     [`${browser} Kivo Desktop/1.0.0+4 KivoDesktop/1.1`, '1.2.0-rc.1', 'KivoDesktop/1.2.0-rc.1'],
     [browser, '1.2 (beta)', 'KivoDesktop/0.0.0'],
   ] as const) {
