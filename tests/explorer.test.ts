@@ -1,10 +1,89 @@
+import assert from 'node:assert/strict'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
-import { button, openProject, project } from './panels/folder.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import { newFolder } from './folder.ts'
+import { button, git, openProject, project } from './panels/folder.ts'
+import { soon } from './soon.ts'
 
-test('x', async (t) => {
+const item = (name: string) => ({ role: 'treeitem', name })
+/** A panel that just appeared or moved takes no click for a moment. */
+const settled = () => wait(1500)
+
+test('the project’s files beside the conversation: found, named, made, thrown away', async (t) => {
   const dir = project()
   const kivo = await openProject(t, dir)
   await kivo.press(button('Fichiers'))
-  await kivo.find({ role: 'treeitem', name: 'README.md' })
-  await kivo.picture('/tmp/shots/explorer.png')
+  await kivo.find(item('README.md'))
+  await settled()
+
+  await kivo.press(item('src'))
+  await kivo.press(item('prix.ts'))
+  await kivo.key('F2')
+  // Files come and go while the person types a name: it stays in its place, and what is half typed is written nowhere.
+  await kivo.type('tarif')
+  writeFileSync(join(dir, 'a-côté.txt'), '')
+  await wait(600)
+  assert.deepEqual(readdirSync(join(dir, 'src')).sort(), ['pages', 'panier.ts', 'prix.ts'])
+  await kivo.key('Enter')
+  await kivo.find(item('tarif.ts'))
+  await kivo.find(item('a-côté.txt'))
+  assert.equal(readFileSync(join(dir, 'src/tarif.ts'), 'utf8'), 'export const prix = 3\n')
+
+  await kivo.press(button('Nouveau fichier'))
+  await kivo.type('../sorti.ts')
+  await kivo.find('Ce nom contient un caractère interdit.')
+  await kivo.key('Ctrl+A')
+  await kivo.type('outils/a.ts\n')
+  await kivo.find(item('a.ts'))
+  assert.ok(existsSync(join(dir, 'src/outils/a.ts')))
+
+  await kivo.press(item('README.md'), { button: 'right' })
+  await kivo.press({ role: 'menuitem', name: 'Ajouter au message pour Kivo' })
+  await soon('the file in the message', async () => {
+    return (await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })).value === '@README.md '
+  })
+
+  await kivo.press(item('README.md'))
+  await kivo.key('Delete')
+  await kivo.find('Mettre à la corbeille ?')
+  assert.ok(existsSync(join(dir, 'README.md')))
+  await settled()
+  await kivo.press(button('Mettre à la corbeille'))
+  await kivo.gone(item('README.md'))
+  assert.ok(existsSync(join(dir, '../data/Trash/files/README.md')))
+
+  // Without a bin nothing goes at all.
+  kivo.system.refuse('trash')
+  await kivo.press(item('package.json'))
+  await kivo.key('Delete')
+  await settled()
+  await kivo.press(button('Mettre à la corbeille'))
+  await kivo.find('La corbeille n’est pas disponible : rien n’a été supprimé.')
+  assert.ok(existsSync(join(dir, 'package.json')))
+})
+
+test('the tree shows what Git and the disk say, and comes back as it was', async (t) => {
+  const dir = project()
+  const config = newFolder('config')
+  const first = await openProject(t, dir, { config })
+  await first.press(button('Fichiers'))
+  await first.find(item('src'))
+  await settled()
+  await first.press(item('src'))
+  writeFileSync(join(dir, 'src/panier.ts'), 'export const panier = [1]\n')
+  writeFileSync(join(dir, 'src/neuf.ts'), '')
+  await first.find({ role: 'treeitem', name: 'neuf.tsU' })
+  await first.find({ role: 'treeitem', name: 'panier.tsM' })
+  await first.find('main · 2')
+  git(dir, 'commit', '-qam', 'Panier')
+  await first.find('main · 1')
+  // What the panel shows is kept a moment after it changed, and again at the end.
+  await wait(800)
+  assert.equal(await first.quit(), 0)
+
+  const again = await openProject(t, dir, { config, trust: 'kept' })
+  await again.find(item('panier.ts'))
+  await again.find(button('Fichiers'))
 })

@@ -39,13 +39,14 @@ export function project(files: Readonly<Record<string, string>> = FILES): string
 export async function openProject(
   t: TestContext,
   dir: string,
-  { trust = true, config, env = {} }: { trust?: boolean; config?: string; env?: Record<string, string> } = {},
+  { trust = true, config, env = {} }: { trust?: boolean | 'kept'; config?: string; env?: Record<string, string> } = {},
 ): Promise<Running> {
   const { kivo } = await startKivo(t, {
     args: [`--open-folder=${dir}`],
     ...(config && { config }),
     env: { KIVO_DEV_WITH: 'quick', XDG_DATA_HOME: join(dir, '..', 'data'), ...env },
   })
+  if (trust === 'kept') return kivo
   await kivo.press(button(trust ? 'Faire confiance à ce dossier' : 'Pas maintenant'))
   await kivo.gone('Ce dossier vient-il d’une source de confiance ?')
   return kivo

@@ -1,0 +1,137 @@
+import { EventEmitter } from 'node:events'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
+import type { PanelKind } from '../../shared/panels/contract.ts'
+import type { PanelViewEvent } from '../../shared/panels/events.ts'
+import type { Rect } from '../../shared/panels/readers.ts'
+import { colorsFromSite } from '../../shared/windows/palette.ts'
+import type { CodePanelsDeps, PageListeners, PanelPage } from './host.ts'
+import { CodePanels } from './manager.ts'
+
+export const OWNER = 1
+export const connId = (letter: string) => `c_${letter.repeat(24)}`
+export const AREA: Rect = { x: 0, y: 0, width: 300, height: 300 }
+
+/** A panel's page without a platform: what the host did with it, and the hand that clicks in it. */
+export interface TestPage extends PanelPage {
+  readonly kind: PanelKind
+  readonly listeners: PageListeners
+  readonly events: (PanelViewEvent & Readonly<Record<string, unknown>>)[]
+  readonly at: Rect | null
+  click(): void
+}
+
+/** The panels over a window that shows one Code page, on a folder with these files. */
+export function testPanels(files: Readonly<Record<string, string>> = {}, change: Partial<CodePanelsDeps> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-panels-'))
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), text)
+  }
+  const dataFolder = mkdtempSync(join(tmpdir(), 'kivo-panels-data-'))
+  const pages: TestPage[] = []
+  const told: { type: string; [name: string]: unknown }[] = []
+  const hooks = { leaveCode: () => {}, layOut: () => {}, clipboard: '' }
+  const window = {
+    win: {},
+    closed: false,
+    focused: true,
+    approvalShown: false,
+    site: () => ({ area: { x: 0, y: 36, width: 1200, height: 800 }, zoom: 1 }),
+    onLayout: (callback: () => void) => {
+      hooks.layOut = callback
+    },
+    onFocus: () => {},
+  }
+  const panels = new CodePanels({
+    lang: 'fr',
+    dataFolder,
+    testHooks: false,
+    personalInstructions: () => join(folder, '..', 'AGENTS.md'),
+    windowOfSite: (owner) => (owner === OWNER ? window : undefined),
+    createPage: (_window, _background, listeners) => {
+      const page = createPage(pages.length + 100, listeners)
+      pages.push(page)
+      return page
+    },
+    watchSite: (_owner, { onLeftCode }) => {
+      hooks.leaveCode = onLeftCode
+      return true
+    },
+    folderOf: () => folder,
+    addFolder: () => ({ folderId: 'f', label: 'l' }),
+    isTrusted: () => true,
+    gitOutside: () => [],
+    askTrust: async () => ({ trusted: true }),
+    trustWorktree: () => {},
+    siteKeyAt: () => null,
+    cliOf: () => ({ live: true, version: '0.7.0' }),
+    onViewMoved: () => {},
+    sendToSite: (_owner, channel, event) => {
+      if (channel === CODE_PANELS_IPC.event) told.push(event as (typeof told)[number])
+    },
+    colors: () => colorsFromSite(null, false),
+    readClipboard: async () => hooks.clipboard,
+    writeClipboard: async (text) => {
+      hooks.clipboard = text
+    },
+    openExternal: () => {},
+    trashItem: async () => {},
+    showItemInFolder: () => {},
+    ...change,
+  })
+  const mount = (kind: PanelKind, bounds = AREA, conn = connId('a')) => {
+    const { panelId } = panels.mount(OWNER, { connId: conn, kind, bounds, radius: 0 })
+    const page = pages.at(-1)
+    if (!page) throw new Error('no page')
+    return { panelId, page }
+  }
+  return { panels, folder, dataFolder, window, pages, told, hooks, mount }
+}
+
+function createPage(id: number, listeners: PageListeners): TestPage {
+  const emitter = new EventEmitter()
+  const events: TestPage['events'] = []
+  let gone = false
+  let at: Rect | null = null
+  let kind: PanelKind = 'explorer'
+  return {
+    id,
+    listeners,
+    events,
+    on: (event: string, listener: (...args: never[]) => void) => emitter.on(event, listener as () => void),
+    once: (event: string, listener: () => void) => emitter.once(event, listener),
+    get kind() {
+      return kind
+    },
+    get gone() {
+      return gone
+    },
+    get at() {
+      return at
+    },
+    focused: true,
+    zoom: 1,
+    load: (name) => {
+      kind = name
+    },
+    send: (event) => void events.push({ ...event }),
+    setBackground: () => {},
+    setRadius: () => {},
+    place: (bounds) => {
+      at = bounds
+    },
+    focus: () => {},
+    close: () => {
+      gone = true
+      emitter.emit('destroyed')
+    },
+    click: () => {
+      const press = { type: 'mouseDown', button: 'left', y: 100 }
+      emitter.emit('input-event', {}, press)
+      listeners.onInput(press)
+    },
+  }
+}

@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { AREA, connId, OWNER, type TestPage, testPanels } from './fixture.ts'
+
+const typesOf = (page: TestPage) => page.events.map(({ type }) => type)
+
+/** What a request came to: its value, the refusal in plain spaces, or the confirmation that it needs. */
+async function ask({ panels }: ReturnType<typeof testPanels>, page: TestPage, op: string, args: object = {}) {
+  const reply = await panels.call(page.id, { op, args })
+  if (reply.ok) return reply.value
+  return reply.confirm ?? reply.message.replaceAll('\u00a0', ' ')
+}
+
+function atTime(t: TestContext): (ms: number) => void {
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: 1_000_000 })
+  return (ms) => t.mock.timers.tick(ms)
+}
+
+test('a panel that another covers comes back when that one goes', () => {
+  const { panels, window, hooks, mount } = testPanels()
+  const under = mount('explorer')
+  const over = mount('editor')
+  assert.deepEqual([under.page.at, over.page.at], [null, { x: 0, y: 36, width: 300, height: 300 }])
+  panels.unmount(OWNER, over.panelId)
+  assert.ok(under.page.at)
+  assert.equal(panels.visibleRects(window.win).length, 1)
+
+  // The page shows something else now; only a new place brings its panels back.
+  hooks.leaveCode()
+  hooks.layOut()
+  assert.equal(under.page.at, null)
+  panels.setBounds(OWNER, under.panelId, AREA, 0)
+  assert.ok(under.page.at)
+
+  panels.setBounds(7, under.panelId, { ...AREA, x: 500 }, 0)
+  panels.unmount(7, under.panelId)
+  assert.equal(panels.visibleRects(window.win)[0]?.x, 0, 'another page has no say')
+})
+
+test('a page holds so many panels and no more, and hears of those that it did not close', () => {
+  const { panels, told, mount } = testPanels()
+  const [first] = Array.from({ length: 24 }, () => mount('explorer'))
+  assert.throws(() => mount('explorer'), /Trop de panneaux/)
+  first?.page.listeners.onCrash('killed')
+  mount('search')
+  assert.deepEqual(told, [{ type: 'closed', panelId: first?.panelId, reason: 'crashed', connId: connId('a') }])
+  assert.throws(() => panels.mount(OWNER + 1, { connId: connId('b'), kind: 'git', bounds: AREA, radius: 0 }), /refusée/)
+  panels.connEnded(connId('a'))
+  assert.equal(told.length, 25)
+})
+
+test('what is opened before there is an editor waits for it, in its order', async () => {
+  const panels = testPanels({ 'a.ts': '', 'b.ts': '' })
+  for (let n = 0; n < 21; n++) panels.panels.openFile(OWNER, connId('a'), n % 2 ? 'b.ts' : 'a.ts', { line: n + 1 })
+  assert.equal(panels.told.filter(({ type }) => type === 'opened').length, 21)
+  const { page } = panels.mount('editor')
+  assert.deepEqual(page.events, [], 'the page is not ready')
+  await ask(panels, page, 'ready')
+  assert.deepEqual(typesOf(page).slice(0, 2), ['arm', 'open-file'])
+  const lines = page.events.filter(({ type }) => type === 'open-file').map(({ line }) => line)
+  assert.deepEqual(
+    lines,
+    Array.from({ length: 20 }, (_, n) => n + 1),
+  )
+  assert.throws(() => panels.panels.openFile(OWNER, connId('a'), '', {}), /pas un fichier/)
+})
+
+test('nothing changes without a click in that very panel, and what can’t be undone is asked', async (t) => {
+  const tick = atTime(t)
+  const panels = testPanels({ 'a.ts': 'a' })
+  const { page, panelId } = panels.mount('explorer')
+  const trash = (more = {}) => ask(panels, page, 'trash', { path: 'a.ts', ...more })
+  assert.match(String(await trash()), /doit venir d’un clic/)
+  page.click()
+  assert.match(String(await trash()), /venait d’apparaître/)
+  tick(2000)
+  page.click()
+  assert.equal(await trash(), 'always')
+  assert.equal(await trash({ confirmed: true }), 'always', 'the click that asked does not answer')
+  tick(800)
+  page.click()
+  panels.panels.setBounds(OWNER, panelId, { ...AREA, x: 10 }, 0)
+  assert.match(String(await trash({ confirmed: true })), /venait d’apparaître/, 'the panel moved')
+  tick(800)
+  page.click()
+  assert.equal(await trash({ confirmed: true }), 'always')
+  tick(800)
+  page.click()
+  const both = await Promise.all([trash({ confirmed: true }), ask(panels, page, 'createFile', { path: 'b.ts' })])
+  assert.equal(both[0], null)
+  assert.match(String(both[1]), /un clic ne vaut que pour une action/)
+  assert.equal(existsSync(join(panels.folder, 'b.ts')), false)
+})
+
+test('a panel does what its kind is for, inside its folder', async (t) => {
+  const tick = atTime(t)
+  const panels = testPanels({ 'a.ts': 'a' }, { isTrusted: () => false })
+  const explorer = panels.mount('explorer').page
+  const editor = panels.mount('editor', { ...AREA, x: 400 }).page
+  tick(1500)
+  const cases: [TestPage, string, object, RegExp][] = [
+    [explorer, 'read', { path: 'a.ts' }, /^Demande refusée\.$/],
+    [editor, 'read', { path: '../b.ts' }, /n’est pas dans le dossier/],
+    [editor, 'read', { path: '//kivo/consignes/AGENTS.md' }, /Ouvrez vos consignes depuis la page Code\./],
+    [explorer, 'gitDiff', { path: 'a.ts' }, /n’est pas de confiance/],
+    [explorer, 'constructor', {}, /^Demande inconnue\.$/],
+    [editor, 'openExternal', { url: 'file:///etc/passwd' }, /Adresse refusée/],
+    [editor, 'write', { path: 'a.ts', text: 'b', encoding: 'latin1' }, /Encodage non pris en charge/],
+  ]
+  for (const [page, op, args, refusal] of cases) {
+    tick(1)
+    page.click()
+    assert.match(String(await ask(panels, page, op, args)), refusal, op)
+  }
+  assert.match(JSON.stringify(await panels.panels.call(99, { op: 'init' })), /Demande refusée/)
+
+  const stamp = await ask(panels, editor, 'stamp', { path: 'a.ts' })
+  tick(1)
+  editor.click()
+  await ask(panels, editor, 'write', { path: 'a.ts', text: 'b', encoding: 'utf8', expected: stamp })
+  assert.equal(readFileSync(join(panels.folder, 'a.ts'), 'utf8'), 'b')
+})
+
+test('a panel’s state outlives it; what was never saved stays out of the file', async () => {
+  const panels = testPanels()
+  const { page } = panels.mount('editor')
+  const tabs = Array.from({ length: 60 }, (_, n) => ({ path: `${n}.ts` }))
+  await ask(panels, page, 'setState', { state: { tabs, active: '1.ts', dirty: { '1.ts': 'secret' } } })
+  assert.equal(await ask(panels, page, 'setState', { state: 'a'.repeat(5_000_000) }), 'État trop gros.')
+  const { page: next } = panels.mount('editor')
+  const init = (await ask(panels, next, 'init')) as { state: { tabs: unknown[]; dirty: object } }
+  assert.deepEqual([init.state.tabs.length, init.state.dirty], [60, { '1.ts': 'secret' }])
+  panels.panels.shutdown()
+  const file = readFileSync(join(panels.dataFolder, 'code-panels.json'), 'utf8')
+  assert.ok(!file.includes('secret'))
+  assert.equal(JSON.parse(file).folders[panels.folder].editor.tabs.length, 50)
+})
