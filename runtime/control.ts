@@ -262,8 +262,14 @@ export class Running {
   }
 
   async #moveTo(found: Found): Promise<void> {
-    this.#pointer = { window: found.window.id, ...placeOf(found, found) }
-    await this.#ask('input', { input: 'move', ...this.#pointer, ...NO_KEYS, button: 'none', buttons: 0, clicks: 0 })
+    const to = { window: found.window.id, ...placeOf(found, found) }
+    const from = this.#pointer.window === to.window ? this.#pointer : { x: 0, y: 0 }
+    // A hand comes to a place: what lies there may want to have seen it come.
+    const halfway = { ...to, x: Math.round((from.x + to.x) / 2), y: Math.round((from.y + to.y) / 2) }
+    this.#pointer = to
+    for (const place of [halfway, to]) {
+      await this.#ask('input', { input: 'move', ...place, ...NO_KEYS, button: 'none', buttons: 0, clicks: 0 })
+    }
   }
 
   async #mouse(input: 'press' | 'release', button: Button, clicks: number): Promise<void> {

@@ -117,6 +117,115 @@ test('no click and no key that began before the question could be read accepts i
   assert.equal(await asked, true)
 })
 
+test('a hand that is busy with the page says neither yes nor no', async (t) => {
+  const { kivo, ask, permission } = await startAsking(t)
+  const TRUST = { role: 'button', name: 'Faire confiance à ce dossier' }
+  const click = async () => {
+    await kivo.hold()
+    await kivo.release()
+  }
+  let answer: unknown
+  const note = (answered: Promise<unknown>) => {
+    answer = undefined
+    answered.then(
+      (chosen) => {
+        answer = chosen
+      },
+      () => {},
+    )
+  }
+  // Where the accepting button will be, the page has the person click as fast as they can.
+  for (const [question, yes, calm] of [
+    [() => ask(...SAMPLES.trust), TRUST, undefined],
+    [() => permission(COMMAND), ALLOW, 'once'],
+  ] as const) {
+    note(question())
+    await kivo.point(yes)
+    await ask('withdraw', 'c1')
+    await kivo.gone(yes)
+    await click()
+    note(question())
+    for (let clicks = 0; clicks < 8; clicks++) {
+      await wait(300)
+      await click()
+    }
+    assert.equal(answer, undefined)
+    // The hand rests, has seen the question and presses again.
+    await soon('a question that can be answered', async () => (await kivo.find(yes)).enabled)
+    const { x, y } = await kivo.find(yes)
+    await click()
+    if (calm) await soon('the yes', () => answer === calm)
+    else {
+      await kivo.find('Pour confirmer, écartez le pointeur du bouton')
+      assert.deepEqual([(await kivo.find(yes)).x, (await kivo.find(yes)).y], [x, y], 'no button moves')
+      await kivo.point('Ce dossier vient-il d’une source de confiance ?')
+      await kivo.press(yes)
+      await soon('the yes', () => answer === true)
+    }
+  }
+
+  // In the middle of a command, then of a sentence.
+  await kivo.press(FIELD)
+  await kivo.type('cd src/ap')
+  note(permission(COMMAND))
+  await soon('a question that can be answered', async () => (await kivo.find(ALLOW)).enabled)
+  await kivo.type('p')
+  await kivo.key('Tab')
+  await kivo.type('\n et puis \n')
+  await wait(300)
+  assert.equal(answer, undefined)
+  await wait(1000)
+  await kivo.key('Enter')
+  await kivo.find('Au clavier : touche Tab, puis Entrée.')
+  await wait(1000)
+  await kivo.key('Tab')
+  assert.equal((await kivo.find(ALLOW)).focused, true)
+  await kivo.key('Enter')
+  await soon('the yes', () => answer === 'once')
+
+  // The second half of a double click does not refuse what comes next.
+  const [first, second] = [permission(COMMAND), permission(COMMAND, { more: 1 })]
+  await kivo.press('Refuser', { clicks: 2 })
+  assert.equal(await first, 'no')
+  await wait(300)
+  await kivo.key('Escape')
+  await wait(700)
+  await kivo.type('vi')
+  await kivo.key('Escape')
+  assert.equal(await second, 'no')
+})
+
+test('further requests leave the one in sight alone, and refusals do not pile up', async (t) => {
+  const { kivo, ask, permission } = await startAsking(t)
+  const newText = Array.from({ length: 300 }, (_, i) => `line ${i + 1}`).join('\n')
+  const answered = permission({ kind: 'edit', content: [{ type: 'diff', path: 'long.txt', newText }] })
+  await kivo.scroll('line 300')
+  await soon('a question that can be answered', async () => (await kivo.find(ALLOW)).enabled)
+  const top = () => ask('run', 'approval', 'document.querySelector("#body").scrollTop')
+  const before = await top()
+  await kivo.point(ALLOW)
+  await kivo.hold()
+  for (let n = 2; n < 5; n++) {
+    permission(COMMAND).catch(() => {})
+    await kivo.find(`1 sur ${n}`)
+  }
+  assert.equal(await top(), before)
+  await kivo.release()
+  assert.equal(await answered, 'once')
+
+  await ask('withdraw', 'c1')
+  await kivo.gone(ALLOW)
+  for (let n = 0; n < 20; n++) assert.equal(await permission({ title: `Essai ${n}` }, { options: [] }), '')
+  await kivo.find('Essai 19')
+  await kivo.gone('Essai 18')
+  await kivo.press('Fermer')
+  await kivo.gone('Demande refusée')
+  await permission({ title: 'Encore' }, { options: [] })
+  await kivo.find('Encore')
+  await ask('withdraw', 'c1')
+  await kivo.gone('Demande refusée')
+})
+
 test('no script answers: not of the site, not of another view, not in the view itself', async (t) => {
   const { kivo, ask, permission } = await startAsking(t)
   const answered = permission(COMMAND)

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { EventEmitter } from 'node:events'
 import { type TestContext, test } from 'node:test'
 import type { ApprovalViewState } from '../../shared/approvals/kinds.ts'
+import { Gestures } from '../core/gestures.ts'
 import { ApprovalQueue } from './approvalQueue.ts'
 
 const PAGE = 1
@@ -8,15 +10,36 @@ const OTHER_PAGE = 2
 const SITE_VIEW = 99
 const viewOf = (owner: number) => owner + 10
 
+class View extends EventEmitter {
+  readonly id: number
+
+  constructor(id: number) {
+    super()
+    this.id = id
+  }
+}
+
+/** What a person does in a view, as the platform tells it. */
+const ACTS = {
+  move: { input: 'mouseMove' },
+  click: { input: 'mouseDown' },
+  touch: { input: 'touchStart' },
+  letter: { key: 'a', input: 'rawKeyDown' },
+  Enter: { key: 'Enter', input: 'rawKeyDown' },
+  Escape: { key: 'Escape', input: 'rawKeyDown' },
+  Tab: { key: 'Tab', input: 'rawKeyDown' },
+} as const
+type Act = keyof typeof ACTS
+
 /** Two pages with a window each, a person who acts in their approval views, and a clock. */
 function desk(t: TestContext, lang: 'fr' | 'en' = 'en') {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 })
   const windows = new Map([PAGE, OTHER_PAGE].map((owner) => [owner, [] as (ApprovalViewState | null)[]]))
-  const did: Record<'gesture' | 'move' | 'key' | 'tab', Record<number, number>> = {
-    gesture: {},
-    move: {},
-    key: {},
-    tab: {},
+  const gestures = new Gestures(4000, Date.now)
+  const views = new Map([SITE_VIEW, ...[PAGE, OTHER_PAGE].map(viewOf)].map((id) => [id, new View(id)]))
+  for (const view of views.values()) {
+    gestures.attach(view)
+    gestures.followWriting(view, () => view.id !== SITE_VIEW)
   }
   const queue = new ApprovalQueue({
     lang,
@@ -24,14 +47,18 @@ function desk(t: TestContext, lang: 'fr' | 'en' = 'en') {
       const states = windows.get(owner)
       return states && { showApproval: (state) => states.push(state), isApprovalContents: (id) => id === viewOf(owner) }
     },
-    lastGesture: (id) => did.gesture[id],
-    lastMove: (id) => did.move[id],
-    lastKey: (id) => did.key[id],
-    lastTab: (id) => did.tab[id],
+    lastGesture: (id) => gestures.lastAt(id),
+    lastMove: (id) => gestures.lastMoveAt(id),
+    lastKey: (id) => gestures.lastKeyAt(id),
+    lastTab: (id) => gestures.lastTabAt(id),
+    lastPress: (id) => gestures.lastPress(id),
+    writing: gestures.writing,
   })
   const shown = (owner = PAGE) => windows.get(owner)?.at(-1)
-  const act = (kind: keyof typeof did, owner = PAGE) => {
-    did[kind][viewOf(owner)] = Date.now()
+  const act = (name: Act, view = viewOf(PAGE)) => {
+    const { input, ...key } = { key: undefined, ...ACTS[name] }
+    if (key.key) views.get(view)?.emit('before-input-event', {}, { type: 'keyDown', ...key })
+    views.get(view)?.emit('input-event', {}, { type: input })
   }
   return {
     queue,
@@ -44,7 +71,7 @@ function desk(t: TestContext, lang: 'fr' | 'en' = 'en') {
     /** The whole way: waits until the question is armed, comes to the button and presses it. */
     choose(optionId: string, owner = PAGE) {
       t.mock.timers.tick(700)
-      for (const kind of ['move', 'gesture'] as const) act(kind, owner)
+      for (const name of ['move', 'click'] as const) act(name, viewOf(owner))
       assert.equal(queue.answer(viewOf(owner), shown(owner)?.key, optionId), true)
     },
   }
@@ -80,30 +107,39 @@ test('each page is shown its first question, and the next one only after an answ
   assert.deepEqual(await Promise.all(answers), [true, false, true])
 })
 
-test('nothing accepts before the question has stood long enough', async (t) => {
+test('nothing accepts before a calm while the question stood there', async (t) => {
   const { queue, shown, wait, act, answer } = desk(t)
+  act('move')
   const asked = queue.folder(folder())
+  act('move')
   for (const ms of [0, 549]) {
     wait(ms)
-    act('gesture')
+    act('click')
     assert.equal(answer('open'), false, `${ms} ms`)
     assert.equal(shown()?.total, 1)
   }
   // The refusal showed the question afresh.
   wait(549)
-  act('gesture')
+  act('click')
   wait(1000)
   assert.equal(answer('open'), false, 'an early press answered late')
+  for (let clicks = 0; clicks < 10; clicks++) {
+    wait(300)
+    act('click')
+  }
+  assert.equal(answer('open'), false, 'a hand that clicks without end')
   wait(550)
-  act('gesture')
+  act('click')
   queue.rearm(PAGE)
   assert.equal(answer('open'), false, 'a press from before the window came back')
   wait(550)
-  act('gesture')
+  act('click')
+  wait(100)
+  act('click')
   const late = queue.folder(folder())
   assert.equal(answer('open'), true, 'a question added behind it changes nothing')
   assert.equal(await asked, true)
-  act('gesture')
+  act('click')
   assert.equal(answer('cancel'), true, 'refusing needs no waiting')
   assert.equal(await late, false)
 })
@@ -115,8 +151,8 @@ test('only the view of the page answers, for the question on screen, after a ges
   void queue.folder(folder())
   void queue.folder(folder(OTHER_PAGE))
   wait(5000)
-  act('gesture')
-  act('gesture', OTHER_PAGE)
+  act('click')
+  act('click', viewOf(OTHER_PAGE))
   assert.equal(answer('open', SITE_VIEW), false)
   assert.equal(answer('open', viewOf(OTHER_PAGE)), false)
   assert.equal(answer('open', viewOf(PAGE), 'a_000000000000000000000000'), false)
@@ -130,7 +166,7 @@ test('only the view of the page answers, for the question on screen, after a ges
 test('a refused answer brings the question back to life', (t) => {
   const { queue, windows, answer, act } = desk(t)
   void queue.folder(folder())
-  act('gesture')
+  act('click')
   const before = windows.get(PAGE)?.length ?? 0
   assert.equal(answer('open', SITE_VIEW), false)
   assert.equal(windows.get(PAGE)?.length, before)
@@ -138,30 +174,58 @@ test('a refused answer brings the question back to life', (t) => {
   assert.equal(windows.get(PAGE)?.length, before + 1)
 })
 
-test('what a page brings up by itself is accepted only by coming to the button', (t) => {
+test('what a page asks is accepted only by coming to the button, what the agent asks also by a resting hand', (t) => {
   const { queue, wait, act, answer } = desk(t)
-  const port = { owner: PAGE, connId: 'c', folder: '/app', address: 'localhost:3000', network: false }
+  const at = { owner: PAGE, connId: 'c', folder: '/app' }
   const setting = { owner: PAGE, setting: 'openAtLogin', title: 'T', body: 'B', ok: 'Yes' }
-  const mode = { owner: PAGE, connId: 'c', folder: '/app' }
-  for (const [ask, accept, by, taken] of [
-    [() => queue.previewPort(port), 'allow', undefined, false],
-    [() => queue.previewPort(port), 'allow', 'move', true],
-    [() => queue.previewPort(port), 'allow', 'key', true],
-    [() => queue.setting(setting), 'confirm', undefined, false],
-    [() => queue.setting(setting), 'confirm', 'key', false],
-    [() => queue.setting(setting), 'confirm', 'tab', true],
-    [() => queue.mode({ ...mode, mode: 'unrestricted' }), 'confirm', 'key', false],
-    [() => queue.mode({ ...mode, mode: 'auto' }), 'confirm', undefined, true],
+  for (const [ask, accept] of [
+    [() => queue.previewPort({ ...at, address: 'localhost:3000', network: false }), 'allow'],
+    [() => queue.setting(setting), 'confirm'],
+    [() => queue.mode({ ...at, mode: 'auto' }), 'confirm'],
+    [() => queue.trust({ ...at, outside: [], broad: false }), 'trust'],
+    [() => queue.sessionDelete({ ...at, titles: ['A'] }), 'delete'],
+    [() => queue.permission(permission(1), () => {}), 'yes'],
   ] as const) {
-    act('move')
-    act('key')
-    act('tab')
+    for (const [early, late, taken] of [
+      [[], ['click'], accept === 'yes'],
+      [['move'], ['click'], true],
+      [[], ['touch'], true],
+      [[], ['Enter'], accept === 'yes'],
+      [[], ['Tab', 'Enter'], true],
+    ] as const) {
+      act('move')
+      act('Tab')
+      wait(6000)
+      void ask()
+      for (const name of early) act(name)
+      wait(700)
+      for (const name of late) act(name)
+      assert.equal(answer(accept), taken, `${ask} by ${[...early, ...late]}`)
+      queue.dropOwner(PAGE)
+    }
+  }
+})
+
+test('no key of a text answers, wherever it was begun', (t) => {
+  const { queue, shown, wait, act, answer } = desk(t)
+  const ask = () => queue.permission(permission(1), () => {})
+  for (const [before, after, taken] of [
+    [[], ['Enter'], true],
+    [['letter'], ['Enter'], false],
+    [['letter'], ['Tab', 'Enter'], true],
+    [['letter'], ['Escape'], true],
+    [['letter'], ['click'], true],
+    [[], ['letter', 'Tab', 'Enter'], false],
+  ] as const) {
+    for (const name of before) act(name, SITE_VIEW)
+    wait(200)
     void ask()
+    assert.equal(shown()?.wroteMsAgo, before.length > 0 ? 200 : null)
     wait(700)
-    if (by) act(by)
-    act('gesture')
-    assert.equal(answer(accept), taken, `${ask} by ${by}`)
+    for (const name of after) act(name)
+    assert.equal(answer('no'), taken, `${before}, then ${after}`)
     queue.dropOwner(PAGE)
+    wait(6000)
   }
 })
 
@@ -200,7 +264,7 @@ test('the agent hears the chosen option, or none that was not offered', (t) => {
     queue.permission(permission(id, title), (optionId, offered) => heard.push([id, optionId, offered]))
   for (const id of [1, 2, 3, 4]) ask(id)
   choose('yes')
-  act('gesture')
+  act('click')
   assert.equal(answer('allow_always'), true)
   queue.dropConn('c', [4, '3'])
   assert.equal(shown()?.total, 1, 'ids are compared with their type')
@@ -210,11 +274,17 @@ test('the agent hears the chosen option, or none that was not offered', (t) => {
     [2, '', ['yes', 'no']],
   ])
 
-  queue.permission({ ...permission(5), params: {} }, (...args) => heard.push(args))
-  assert.deepEqual(heard.at(-1), ['', []])
-  assert.equal(shown()?.details.kind, 'refused')
+  for (const title of ['First', 'Second']) {
+    queue.permission({ ...permission(5), params: { toolCall: { title } } }, (...args) => heard.push(args))
+    assert.deepEqual(heard.at(-1), ['', []])
+  }
+  const card = shown()
+  assert.ok(card?.details.kind === 'refused')
+  assert.deepEqual([card.total, card.details.title], [1, 'Second'], 'the newest in place of all before')
+  queue.dropConn('c', [5])
+  assert.equal(shown()?.key, card.key, 'the person may still read why')
   queue.dropConn('c')
-  assert.equal(shown()?.details.kind, 'refused', 'the person may still read why')
+  assert.equal(shown(), null)
   windows.delete(PAGE)
   ask(6)
   assert.deepEqual(heard.at(-1), [6, '', []])

@@ -3,14 +3,15 @@ import {
   APPROVAL_ARM_MS,
   type ApprovalLabels,
   type ApprovalViewState,
-  isThirdPartyQuestion,
   LABEL_KEYS,
+  mustBeComeTo,
   type RemoteOutcome,
-  takesOnlyTab,
 } from '../../shared/approvals/kinds.ts'
 import { readPermissionRequest, type Unrestricted } from '../../shared/approvals/permission.ts'
+import type { Writing } from '../../shared/approvals/writing.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
+import type { Press } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
 import * as kinds from './kinds.ts'
 
@@ -31,7 +32,18 @@ export interface ApprovalQueueDeps {
   lastMove(viewId: number): Time
   lastKey(viewId: number): Time
   lastTab(viewId: number): Time
+  lastPress(viewId: number): Press | undefined
+  readonly writing: Writing
   now?(): number
+}
+
+/** The question on screen of a page. */
+interface Shown {
+  readonly key: string
+  /** When it appeared, and since when it can be judged. */
+  readonly since: number
+  readonly armedAt: number
+  readonly showing: number
 }
 
 interface ApprovalItem extends kinds.Question {
@@ -73,8 +85,8 @@ export class ApprovalQueue {
   readonly #deps: ApprovalQueueDeps
   readonly #labels: ApprovalLabels
   #items: ApprovalItem[] = []
-  /** The question on screen of each page, and since when it can be judged. */
-  readonly #shown = new Map<number, { key: string; armedAt: number }>()
+  readonly #shown = new Map<number, Shown>()
+  #showings = 0
 
   constructor(deps: ApprovalQueueDeps) {
     this.#deps = deps
@@ -142,7 +154,9 @@ export class ApprovalQueue {
       host.showApproval(null)
       return
     }
-    if (this.#shown.get(owner)?.key !== head.key) this.#shown.set(owner, { key: head.key, armedAt: this.#now() })
+    const shown = this.#shown.get(owner)
+    const { showing } = shown?.key === head.key ? shown : this.#appear(owner, head.key)
+    const { writing } = this.#deps
     host.showApproval({
       kind: 'approval',
       lang: this.#deps.lang,
@@ -153,12 +167,26 @@ export class ApprovalQueue {
       details: head.details,
       labels: this.#labels,
       armMs: APPROVAL_ARM_MS,
+      showing,
+      wroteMsAgo: writing.goesOn ? this.#now() - writing.at : null,
     })
+  }
+
+  #appear(owner: number, key: string, since = this.#now()): Shown {
+    const armedAt = this.#now()
+    this.#deps.writing.questionAppears(armedAt)
+    this.#showings += 1
+    const shown = { key, since, armedAt, showing: this.#showings }
+    this.#shown.set(owner, shown)
+    return shown
   }
 
   /** Shows the question of a page afresh: what the person did before this moment accepts nothing. */
   rearm(owner: number): void {
-    if (this.#shown.delete(owner)) this.#render(owner)
+    const shown = this.#shown.get(owner)
+    if (!shown) return
+    this.#appear(owner, shown.key, shown.since)
+    this.#render(owner)
   }
 
   /** Takes an answer of an approval view, or says that it does not count. */
@@ -173,7 +201,7 @@ export class ApprovalQueue {
     }
     const chosen = item.details.options.find((option) => option.optionId === optionId)
     const accepts = chosen !== undefined && chosen.tone !== 'reject'
-    const objection = this.#objection(senderId, item, accepts, shown.armedAt)
+    const objection = this.#objection(senderId, item, accepts, shown)
     if (objection) {
       log.warn(`fenêtre d’autorisation : ${objection}`)
       // The view takes no second answer to a question until it is shown again.
@@ -188,17 +216,22 @@ export class ApprovalQueue {
   }
 
   /** Why what the person did in the view does not make this answer theirs. */
-  #objection(viewId: number, { details }: ApprovalItem, accepts: boolean, armedAt: number): string | undefined {
-    const at = this.#deps.lastGesture(viewId)
+  #objection(viewId: number, { details }: ApprovalItem, accepts: boolean, shown: Shown): string | undefined {
+    const deps = this.#deps
+    const at = deps.lastGesture(viewId)
     if (at == null || this.#now() - at > GESTURE_MS) {
       return 'réponse refusée (aucun geste de la personne dans la vue)'
     }
+    if (deps.writing.hasLast) return 'réponse refusée (la personne écrivait)'
     if (!accepts) return undefined
-    const armed = armedAt + APPROVAL_ARM_MS - ARM_TOLERANCE_MS
-    if (at < armed) return 'acceptation refusée (geste d’avant l’armement)'
-    if (!isThirdPartyQuestion(details)) return undefined
-    const typed = takesOnlyTab(details) ? this.#deps.lastTab(viewId) : this.#deps.lastKey(viewId)
-    const came = [this.#deps.lastMove(viewId), typed].some((time) => time != null && time >= armed)
+    const armed = shown.armedAt + APPROVAL_ARM_MS - ARM_TOLERANCE_MS
+    const press = deps.lastPress(viewId)
+    const byKeyboard = !press || (deps.lastKey(viewId) ?? 0) > press.at
+    if ((byKeyboard ? at : press.restedAt) < armed) return 'acceptation refusée (geste d’avant l’armement)'
+    if (!mustBeComeTo(details)) return undefined
+    const came = byKeyboard
+      ? (deps.lastTab(viewId) ?? 0) >= armed
+      : press.byFinger || (deps.lastMove(viewId) ?? 0) >= shown.since
     return came ? undefined : 'acceptation refusée (pointeur immobile depuis la question)'
   }
 
@@ -221,7 +254,15 @@ export class ApprovalQueue {
     reason: (typeof REFUSED_REASONS)[keyof typeof REFUSED_REASONS] | 'approval.recordFailed',
   ): void {
     const { lang } = this.#deps
-    this.#push(owner, kinds.refusedCard(lang, connId, folder, title, t(lang, reason)))
+    const card = kinds.refusedCard(lang, connId, folder, title, t(lang, reason))
+    const before = this.#of(owner).find((item) => item.connId === connId && item.details.kind === 'refused')
+    if (!before) {
+      this.#push(owner, card)
+      return
+    }
+    // An agent may be refused without end: the newest refusal takes the place of the one before.
+    before.details = card.details
+    this.#render(owner)
   }
 
   /** Withdraws the questions of a connection, or only those of the given requests. */
@@ -229,7 +270,6 @@ export class ApprovalQueue {
     const gone = this.#items.filter(
       (item) =>
         item.connId === connId &&
-        item.details.kind !== 'refused' &&
         (!requestIds || (item.requestId !== undefined && requestIds.includes(item.requestId))),
     )
     this.#withdraw(gone)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isThirdPartyQuestion, modeNeedingConfirmation, takesOnlyTab } from '../../shared/approvals/kinds.ts'
+import { modeNeedingConfirmation } from '../../shared/approvals/kinds.ts'
 import * as kinds from './kinds.ts'
 
 const at = { owner: 1, connId: 'c', folder: '/home/me/app' }
@@ -131,19 +131,6 @@ test('a question shows paths and names with what hides in them marked', () => {
   assert.equal('broad' in blocked, false)
   const code = kinds.pcCodeQuestion('en', '42').details
   assert.equal(code.kind === 'pccode' && code.title, 'Link code: 42')
-})
-
-test('questions from outside are told from those that the person brought up', () => {
-  for (const [{ details }, outside, onlyTab] of [
-    [kinds.portQuestion('en', { ...at, address: '', network: false }), true, false],
-    [kinds.settingQuestion('en', { owner: 1, setting: 'openAtLogin', ...texts }), true, true],
-    [kinds.shareAttachQuestion('en', { ...at, attach: 1 }), true, true],
-    [kinds.keepQuestion('en', { ...at, mode: 'unrestricted' }), true, true],
-    [kinds.keepQuestion('en', { ...at, mode: 'auto' }), false, false],
-    [kinds.trustQuestion('en', { ...at, outside: [], broad: false }), false, false],
-  ] as const) {
-    assert.deepEqual([isThirdPartyQuestion(details), takesOnlyTab(details)], [outside, onlyTab], details.kind)
-  }
 })
 
 test('a mode that asks less must be confirmed, an unknown one as the widest', () => {

@@ -1,3 +1,5 @@
+import { WRITING_PAUSE_MS, Writing } from '../../shared/approvals/writing.ts'
+
 /** What the platform tells of any input that a view gets. */
 export interface ViewInput {
   readonly type: string
@@ -43,7 +45,22 @@ const isPlainEnter = (key: ViewKey) =>
 
 type Kind = 'gesture' | 'input' | 'key' | 'move' | 'activation' | 'pointer' | 'tab'
 
+/** A press after less rest than that belongs to the presses before it. */
+export const REST_MS = 550
+/** A finger is told when it comes down and again when it was a tap. */
+const TAP_MS = 1000
+/** A page that hears of the same keys may hear of each a little earlier or later. */
+const PAUSE_TOLERANCE_MS = 150
+
+export interface Press {
+  readonly at: number
+  readonly byFinger: boolean
+  /** The last press after a rest: this one, or one shortly before it. */
+  readonly restedAt: number
+}
+
 interface ViewRecord {
+  press?: Press
   /** When each kind of input last happened. */
   readonly at: Partial<Record<Kind, number>>
   /** The activation that was last taken for each purpose. */
@@ -55,6 +72,8 @@ export class Gestures {
   readonly #windowMs: number
   readonly #now: () => number
   readonly #views = new Map<number, ViewRecord>()
+  /** Of the one keyboard, whatever page has it. */
+  readonly writing = new Writing(WRITING_PAUSE_MS - PAUSE_TOLERANCE_MS)
 
   constructor(windowMs = 4000, now: () => number = Date.now) {
     this.#windowMs = windowMs
@@ -69,6 +88,7 @@ export class Gestures {
       if (GESTURES.has(input.type)) this.#record(id, 'gesture')
       if (KEYS.has(input.type)) this.#record(id, 'key')
       if (isPointerActivation(input)) this.#record(id, 'activation', 'pointer')
+      this.#press(id, input.type)
     })
     view.on('before-input-event', (_event, key) => {
       if (key.type !== 'keyDown' || key.isAutoRepeat) return
@@ -76,6 +96,18 @@ export class Gestures {
       if (isPlainEnter(key)) this.#record(id, 'activation')
     })
     view.once('destroyed', () => this.#views.delete(id))
+  }
+
+  /** Follows what is written in any page; `isQuestion` tells whether this one asks the person. */
+  followWriting(view: Pick<TrackedView, 'on'>, isQuestion: () => boolean): void {
+    view.on('before-input-event', (_event, { type, key }) => {
+      if (type !== 'keyDown') return
+      if (isQuestion()) this.writing.inQuestion(key, this.#now())
+      else this.writing.elsewhere(key, this.#now())
+    })
+    view.on('input-event', (_event, { type }) => {
+      if ((type === 'mouseDown' || type === 'touchStart') && isQuestion()) this.writing.click(this.#now())
+    })
   }
 
   recent(id: number): boolean {
@@ -92,6 +124,10 @@ export class Gestures {
 
   lastMoveAt(id: number): number | null {
     return this.#views.get(id)?.at.move ?? null
+  }
+
+  lastPress(id: number): Press | undefined {
+    return this.#views.get(id)?.press
   }
 
   lastKeyAt(id: number): number | null {
@@ -125,13 +161,28 @@ export class Gestures {
     this.#record(id, 'input')
   }
 
-  #record(id: number, ...kinds: readonly Kind[]): void {
+  #view(id: number): ViewRecord {
     let view = this.#views.get(id)
     if (!view) {
       view = { at: {}, taken: new Map() }
       this.#views.set(id, view)
     }
-    for (const kind of kinds) view.at[kind] = this.#now()
+    return view
+  }
+
+  #record(id: number, ...kinds: readonly Kind[]): void {
+    const { at } = this.#view(id)
+    for (const kind of kinds) at[kind] = this.#now()
+  }
+
+  #press(id: number, type: string): void {
+    const byFinger = type === 'touchStart' || type === 'gestureTap'
+    if (!byFinger && type !== 'mouseDown') return
+    const view = this.#view(id)
+    const { press } = view
+    const at = this.#now()
+    if (type === 'gestureTap' && press?.byFinger && at - press.at < TAP_MS) return
+    view.press = { at, byFinger, restedAt: press && at - press.at < REST_MS ? press.restedAt : at }
   }
 
   #isRecent(at: number | undefined): at is number {

@@ -47,7 +47,8 @@ export class ApprovalHost {
     view.webContents.on('did-finish-load', () => {
       if (this.#window.approval !== view) return
       this.#ready = true
-      this.#push()
+      // Until now nobody has seen the question.
+      options.onApprovalRearm()
     })
     loadLocalPage(view, 'approval', { lang: options.lang, dark: paletteOf(this.#window).dark ? '1' : '0' })
     this.#stack.layOut()

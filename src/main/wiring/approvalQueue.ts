@@ -1,3 +1,5 @@
+import type { WebContents } from 'electron'
+
 import type { Application } from '../application.ts'
 import type { ApprovalQueueDeps } from '../approvals/approvalQueue.ts'
 
@@ -9,5 +11,13 @@ export function approvalQueueDeps({ context, gestures, windows }: Application): 
     lastMove: (view) => gestures.lastMoveAt(view),
     lastKey: (view) => gestures.lastKeyAt(view),
     lastTab: (view) => gestures.lastTabAt(view),
+    lastPress: (view) => gestures.lastPress(view),
+    writing: gestures.writing,
   }
+}
+
+/** To be called for every page: a question must know what was being written when it appeared. */
+export function followWriting({ gestures, windows }: Application, contents: WebContents): void {
+  const { id } = contents
+  gestures.followWriting(contents, () => windows.all.some((window) => window.isApprovalContents(id)))
 }

@@ -5,6 +5,7 @@ import { windowIconPath } from '../core/paths.ts'
 import { type GuardContext, hardenContents } from '../site/guards.ts'
 import { attachSiteInput, takeKeys } from '../site/siteInput.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
+import { followWriting } from './approvalQueue.ts'
 import { siteInputDeps } from './siteInput.ts'
 
 function guardContext(application: Application): GuardContext {
@@ -46,6 +47,7 @@ export function guardContents(application: Application): (contents: WebContents)
       if (application.lifecycle.quitting) event.preventDefault()
     })
     hardenContents(contents, guard)
+    followWriting(application, contents)
     if (contents.session === application.context.shellSession) takeCoverKeys(application, contents)
   }
 }

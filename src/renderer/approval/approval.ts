@@ -1,5 +1,5 @@
 import { folderName } from '../../shared/approvals/details.ts'
-import { type ApprovalDetails, isThirdPartyQuestion, isUnrestricted } from '../../shared/approvals/kinds.ts'
+import { type ApprovalDetails, isUnrestricted } from '../../shared/approvals/kinds.ts'
 import type { ApprovalOption } from '../../shared/approvals/permission.ts'
 import { visible } from '../../shared/approvals/visible.ts'
 import { fillText } from '../../shared/texts/language.ts'
@@ -38,12 +38,13 @@ const SHORT_PX = 112
 const guard = new Guard(() => performance.now())
 /** The question that waits for an answer; none once it was given. */
 let state: ApprovalState | undefined
-let lastKey: string | undefined
+/** The question that is drawn. */
+let drawn: Pick<ApprovalState, 'key' | 'showing'> | undefined
 let buttons: { button: HTMLButtonElement; option: ApprovalOption }[] = []
 let armTimer: number | undefined
 
 const accepts = ({ tone }: ApprovalOption) => tone !== 'reject'
-const acceptingButton = () => buttons.find(({ option }) => option.tone === 'allow')?.button
+const acceptingButton = () => buttons.find(({ option }) => accepts(option))?.button
 
 function updateButtons(): void {
   for (const { button, option } of buttons) button.disabled = !state || (accepts(option) && !guard.canAccept)
@@ -84,6 +85,11 @@ function focusRefusal(): void {
   buttons.findLast(({ option }) => !accepts(option))?.button.focus({ preventScroll: true })
 }
 
+function hideHint(): void {
+  entryHint.hidden = true
+  setText(entryHint, '')
+}
+
 function answer(optionId: string): void {
   if (!state) return
   const { key } = state
@@ -94,6 +100,8 @@ function answer(optionId: string): void {
 
 function onPress(option: ApprovalOption, { isTrusted, detail, pointerType }: PointerEvent): void {
   if (!isTrusted || !state) return
+  // The second half of a double click, whose first half was for what stood here before.
+  if (!accepts(option) && detail > 1) return
   const verdict = guard.press(accepts(option), detail === 0 && pointerType === '')
   if (verdict === 'answer') answer(option.optionId)
   if (verdict !== 'come first') return
@@ -130,30 +138,43 @@ function drawActions({ details, labels }: ApprovalState): void {
   actions.replaceChildren(...buttons.map(({ button }) => button))
 }
 
-function draw(next: ApprovalState): void {
-  const { details, labels, colors, lang, key, position, total } = next
-  guard.show(details, key !== lastKey)
-  state = next
-  lastKey = key
-  entryHint.hidden = true
-  setText(entryHint, '')
-  applyColors(colors)
-  root.lang = lang
-  root.classList.toggle('danger', isDangerous(details))
+function drawCount({ labels, position, total }: ApprovalState): void {
+  setText(count, total > 1 ? fillText(labels.position, { n: position, total }) : '')
+}
 
+function drawQuestion(next: ApprovalState): void {
+  const { details, labels } = next
   const question = questionOf(details, labels)
   setText(heading, question.heading)
-  setText(count, total > 1 ? fillText(labels.position, { n: position, total }) : '')
   if (typeof question.step === 'object') step.replaceChildren(...question.step)
   else setText(step, question.step ?? '')
   step.title = step.textContent
   drawFolder(next)
   content.replaceChildren(...question.body)
-  body.scrollTop = 0
-  setText(scrollHint, labels.scrollHint)
   help.hidden = !question.help
   help.classList.toggle('warning', question.help?.warns === true)
   setText(help, question.help?.text ?? '')
+}
+
+/** From now on the person can judge the question. */
+function begin(next: ApprovalState): void {
+  state = next
+  drawn = next
+  if (next.wroteMsAgo !== null) guard.wrote(next.wroteMsAgo)
+  arm()
+  const focused = document.activeElement
+  if (!focused || !card.contains(focused) || focused.matches(':disabled')) focusRefusal()
+}
+
+function draw(next: ApprovalState): void {
+  const { details, labels, lang } = next
+  guard.show(details)
+  hideHint()
+  root.lang = lang
+  root.classList.toggle('danger', isDangerous(details))
+  drawQuestion(next)
+  body.scrollTop = 0
+  setText(scrollHint, labels.scrollHint)
   setText(trust, labels.trust)
   symbol.title = labels.trust
 
@@ -162,9 +183,16 @@ function draw(next: ApprovalState): void {
   // The card gives each two lines: one that goes on is read below, before anything is accepted.
   const cut = [step, folder].filter((line) => line.scrollHeight > line.clientHeight)
   content.prepend(...cut.map((line) => make('p', 'note', ...line.cloneNode(true).childNodes)))
-  arm()
   focusRefusal()
+  begin(next)
   checkScrollSoon()
+}
+
+/** What the person is reading or pressing stays as it is. */
+function update(next: ApprovalState): void {
+  // The newest refusal takes the place of the one before.
+  if (next.details.kind === 'refused') drawQuestion(next)
+  if (next.showing !== drawn?.showing) begin(next)
 }
 
 /** Beyond the last control lies the site, which must not get the keyboard while a question is open. */
@@ -179,22 +207,30 @@ function keepTabInside(event: KeyboardEvent): void {
 }
 
 function onKey(event: KeyboardEvent): void {
-  guard.keyDown(event, document.activeElement === body)
+  guard.keyDown(event)
+  // The calm before an answer begins anew.
+  if (event.isTrusted && !guard.armed && (event.key === 'Enter' || event.key === ' ')) arm()
   if (event.key === 'Tab') keepTabInside(event)
   if (event.key !== 'Escape' || !event.isTrusted || !state) return
   event.preventDefault()
   if (guard.armed && !event.repeat) answer(buttons.find(({ option }) => !accepts(option))?.option.optionId ?? '')
 }
 
+function onPointerDown({ isTrusted, pointerType }: PointerEvent): void {
+  guard.pointerDown(isTrusted, pointerType === 'touch')
+  // Whoever still clicks in the site begins the calm before an answer anew.
+  if (isTrusted && !guard.armed) arm()
+}
+
 function onMove(event: PointerEvent): void {
   const button = acceptingButton()
-  if (!event.isTrusted || !button || !state || !isThirdPartyQuestion(state.details)) return
+  if (!event.isTrusted || !button || !state) return
   const places = event.getCoalescedEvents()
-  guard.pointerMove(places.length > 0 ? places : [event], button.getBoundingClientRect())
+  if (guard.pointerMove(places.length > 0 ? places : [event], button.getBoundingClientRect())) hideHint()
 }
 
 // Before any element has them: no element can keep an input from being noticed.
-addEventListener('pointerdown', ({ isTrusted }) => guard.pointerDown(isTrusted), true)
+addEventListener('pointerdown', onPointerDown, true)
 addEventListener('keydown', onKey, true)
 addEventListener('pointermove', onMove, true)
 addEventListener(
@@ -212,6 +248,10 @@ addEventListener('resize', checkScrollSoon)
 content.addEventListener('toggle', checkScrollSoon, true)
 
 shell?.onState((next) => {
-  if (next.kind === 'approval') draw(next)
+  if (next.kind !== 'approval') return
+  applyColors(next.colors)
+  drawCount(next)
+  if (next.key === drawn?.key) update(next)
+  else draw(next)
 })
 shell?.ready()

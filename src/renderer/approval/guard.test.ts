@@ -2,27 +2,31 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 
 import type { ApprovalDetails } from '../../shared/approvals/kinds.ts'
+import type { PermissionDetails } from '../../shared/approvals/permission.ts'
 import { Guard } from './guard.ts'
 
-const options: [] = []
-const SITE_ASKS: ApprovalDetails = { kind: 'setting', setting: 'x', title: '', body: '', options }
-const PORT: ApprovalDetails = { kind: 'port', address: '', name: '', hidden: false, network: false, options }
-const AGENT_ASKS: ApprovalDetails = { kind: 'mode', mode: 'auto', options }
+const PAGE_ASKS: ApprovalDetails = { kind: 'mode', mode: 'auto', options: [] }
+const AGENT_ASKS = { kind: 'permission' } as PermissionDetails
 
 const BUTTON = { left: 100, right: 200, top: 50, bottom: 80 }
 const ON = { x: 100, y: 80 }
 const BESIDE = { x: 99, y: 60 }
 
 /** A question in view, and what the person does, each thing a moment after the other. */
-function shown(details: ApprovalDetails, { seen = true } = {}) {
-  let time = 0
+function shown(details: ApprovalDetails, { wroteMsAgo = -1 } = {}) {
+  let time = 100_000
   const guard = new Guard(() => ++time)
-  guard.show(details, true)
-  guard.seenAll = seen
+  if (wroteMsAgo >= 0) guard.wrote(wroteMsAgo)
+  guard.show(details)
+  guard.seenAll = true
   const act = {
     arm: () => guard.arm(),
     lose: () => guard.disarm(),
+    wait: (ms: number) => {
+      time += ms
+    },
     down: () => guard.pointerDown(true),
+    touch: () => guard.pointerDown(true, true),
     script: () => guard.pointerDown(false),
     move: (...places: (typeof ON)[]) => guard.pointerMove(places, BUTTON),
     key: (key: string, more = {}) => guard.keyDown({ key, isTrusted: true, repeat: false, ...more }),
@@ -54,7 +58,7 @@ test('only a press that begins after arming accepts, once all was in sight', () 
 })
 
 test('a click refuses at any time, a key only once the question could be read', () => {
-  const { guard, arm, key } = shown(AGENT_ASKS, { seen: false })
+  const { guard, arm, key } = shown(AGENT_ASKS)
   key('Enter')
   assert.deepEqual([guard.press(false, false), guard.press(false, true)], ['answer', 'ignore'])
   arm()
@@ -63,57 +67,72 @@ test('a click refuses at any time, a key only once the question could be read', 
   assert.equal(guard.press(false, true), 'answer')
 })
 
-test('to accept what others bring up the person comes to the button after arming', () => {
-  const { guard, arm, down, move } = shown(PORT)
-  move(BESIDE, ON)
+test('what a page asks takes a pointer that came to the button since it appeared, or a finger, or Tab', () => {
+  const { guard, arm, lose, down, touch, move, key, reach } = shown(PAGE_ASKS)
+  move(ON)
   arm()
   move(ON)
   down()
-  assert.equal(guard.press(true, false), 'come first')
-  move(ON, BESIDE)
-  assert.equal(guard.press(true, false), 'come first')
-  move(ON)
-  assert.equal(guard.press(true, false), 'answer')
-})
-
-test('with the keyboard only Tab leads there, and not in the middle of a text', () => {
-  for (const [details, keys, verdict] of [
-    [SITE_ASKS, ['Tab'], 'answer'],
-    [SITE_ASKS, ['Shift', 'Tab'], 'answer'],
-    [SITE_ASKS, [], 'come first'],
-    [SITE_ASKS, ['a', 'Tab'], 'come first'],
-    [SITE_ASKS, ['End', 'Tab'], 'come first'],
-    [SITE_ASKS, ['Alt', 'Control', 'Tab'], 'answer'],
-    [PORT, ['a', 'Tab'], 'answer'],
-  ] as const) {
-    const { guard, arm, key, reach } = shown(details)
-    key('Tab')
-    arm()
-    for (const each of keys) key(each)
-    reach()
-    key('Enter')
-    assert.equal(guard.press(true, true), verdict, `${details.kind} ${keys}`)
-  }
-  for (const [pressed, verdict] of [
-    ['End', 'answer'],
-    ['a', 'come first'],
-  ] as const) {
-    const { guard, arm, key, reach } = shown(SITE_ASKS)
-    arm()
-    key('Tab')
-    guard.keyDown({ key: pressed, isTrusted: true, repeat: false }, true)
-    key('Tab')
-    reach()
-    key('Enter')
-    assert.equal(guard.press(true, true), verdict, `${pressed} while the text has the keyboard`)
-  }
-  const { guard, arm, key, reach } = shown(SITE_ASKS)
-  key('a')
-  guard.show(SITE_ASKS, false)
-  guard.seenAll = true
-  arm()
+  assert.equal(guard.press(true, false), 'come first', 'it rested there')
+  touch()
+  assert.equal(guard.press(true, false), 'answer', 'a finger cannot come')
+  key('Enter')
+  assert.equal(guard.press(true, true), 'come first', 'the click left the keyboard there')
   key('Tab')
   reach()
   key('Enter')
-  assert.equal(guard.press(true, true), 'come first', 'drawn again')
+  assert.equal(guard.press(true, true), 'answer')
+  move(BESIDE, ON)
+  down()
+  assert.equal(guard.press(true, false), 'answer')
+  lose()
+  arm()
+  down()
+  assert.equal(guard.press(true, false), 'answer', 'it came before the calm, but after the question')
+  guard.show(PAGE_ASKS)
+  guard.seenAll = true
+  arm()
+  move(ON)
+  down()
+  assert.equal(guard.press(true, false), 'come first', 'the next question')
+})
+
+test('Enter and Space of a text answer nothing, until Tab or a click after a pause', () => {
+  for (const details of [AGENT_ASKS, PAGE_ASKS]) {
+    for (const [wroteMsAgo, keys, verdicts] of [
+      [-1, ['Tab'], ['answer', 'answer']],
+      [-1, ['Tab', 'End', 'Shift', 'Tab'], ['answer', 'answer']],
+      [-1, ['a', 'Tab'], ['ignore', 'ignore']],
+      [-1, ['a', 'Escape', 'Tab'], ['ignore', 'ignore']],
+      [-1, ['a', 1000, 'Tab'], ['answer', 'answer']],
+      [-1, ['a', 1000], ['come first', 'come first']],
+      [-1, ['a', 1000, ' ', 'Tab'], ['ignore', 'ignore']],
+      [300, [], ['ignore', 'ignore']],
+      [300, ['Tab'], ['ignore', 'ignore']],
+      [300, [1000, 'Tab'], ['answer', 'answer']],
+      [300, [1000, 'click', 'Tab'], ['answer', 'answer']],
+      [4000, [], ['come first', 'come first']],
+      [5500, ['Tab'], ['answer', 'answer']],
+    ] as const) {
+      const results = [true, false].map((accepts) => {
+        const { guard, arm, wait, down, key, reach } = shown(details, { wroteMsAgo })
+        arm()
+        for (const each of keys) {
+          if (typeof each === 'number') wait(each)
+          else if (each === 'click') down()
+          else key(each)
+          if (each === 'Tab') reach()
+        }
+        key('Enter')
+        return guard.press(accepts, true)
+      })
+      assert.deepEqual(results, verdicts, `${details.kind} ${wroteMsAgo} ${keys}`)
+    }
+  }
+  const { guard, arm, wait, key } = shown(AGENT_ASKS, { wroteMsAgo: 1200 })
+  key('Tab')
+  wait(700)
+  arm()
+  key('Enter')
+  assert.equal(guard.press(false, true), 'ignore', 'Tab completed a command before anyone could read the question')
 })

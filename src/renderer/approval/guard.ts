@@ -1,10 +1,7 @@
-import { type ApprovalDetails, isThirdPartyQuestion, takesOnlyTab } from '../../shared/approvals/kinds.ts'
+import { type ApprovalDetails, mustBeComeTo } from '../../shared/approvals/kinds.ts'
+import { Writing } from '../../shared/approvals/writing.ts'
 
 const NEVER = Number.NEGATIVE_INFINITY
-
-/** Alone they write nothing: who switches windows or silences a screen reader presses them too. */
-const SILENT_KEYS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock', 'Escape'])
-const SCROLL_KEYS = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End'])
 
 interface Place {
   readonly x: number
@@ -21,24 +18,26 @@ interface Box {
 export type Verdict = 'answer' | 'ignore' | 'come first'
 
 /**
- * Knows what the person did since the question could be judged. A question may appear under a hand that is about to click
- * or type in the site: only a press that began after arming accepts, and only once all of the question was in sight.
- * It is told only of what the platform says comes from the person.
+ * Knows what the person did since the question appeared. It may appear under a hand that clicks or types in the site: only
+ * a press that began after a time of calm accepts, and only once all of the question was in sight. It is told only of what
+ * the platform says comes from the person.
  */
 export class Guard {
   readonly #now: () => number
+  readonly #writing = new Writing()
   #details: ApprovalDetails | undefined
   #armedAt = Number.POSITIVE_INFINITY
   #pointerAt = NEVER
+  #byFinger = false
   #keyAt = NEVER
+  /** The key that was last pressed was ignored, though the person may have meant it. */
+  #keyInVain = false
   #tabAt = NEVER
-  /** The pointer was beside the accepting button; then, when it came in from there. */
+  /** The pointer was beside the accepting button; then, that it came in from there. */
   #wasOutside = false
-  #enteredAt = NEVER
+  #hasEntered = false
   /** When Tab brought the keyboard to the accepting button. */
   #reachedAt = NEVER
-  /** The person types: that Tab and Enter come by in the text means nothing. */
-  #typing = false
   /** All of the question has been in sight. */
   seenAll = false
 
@@ -54,12 +53,14 @@ export class Guard {
     return this.armed && this.seenAll
   }
 
-  /** Another question is drawn, or the same one again. */
-  show(details: ApprovalDetails, isNew: boolean): void {
+  /** Another question appears. */
+  show(details: ApprovalDetails): void {
     this.disarm()
     this.#details = details
+    this.#wasOutside = false
+    this.#hasEntered = false
     this.seenAll = false
-    if (isNew) this.#typing = false
+    this.#writing.questionAppears(this.#now())
   }
 
   arm(): void {
@@ -68,45 +69,55 @@ export class Guard {
 
   disarm(): void {
     this.#armedAt = Number.POSITIVE_INFINITY
-    this.#wasOutside = false
-    this.#enteredAt = NEVER
     this.#reachedAt = NEVER
   }
 
-  pointerDown(isPerson: boolean): void {
+  /** The person was writing elsewhere, so long ago. */
+  wrote(msAgo: number): void {
+    this.#writing.elsewhere('', this.#now() - msAgo)
+  }
+
+  pointerDown(isPerson: boolean, byFinger = false): void {
     this.#pointerAt = isPerson ? this.#now() : NEVER
+    this.#byFinger = byFinger
+    if (isPerson && this.armed) this.#writing.click(this.#now())
   }
 
-  /** `reads`: the question's text has the keyboard, which scrolls it. */
-  keyDown({ key, isTrusted, repeat }: Pick<KeyboardEvent, 'key' | 'isTrusted' | 'repeat'>, reads = false): void {
-    if (key === 'Enter' || key === ' ') this.#keyAt = isTrusted && !repeat ? this.#now() : NEVER
-    else if (key === 'Tab') this.#tabAt = isTrusted ? this.#now() : NEVER
-    else if (isTrusted && !SILENT_KEYS.has(key) && !(reads && SCROLL_KEYS.has(key)) && this.#reachedAt === NEVER) {
-      if (this.#details && takesOnlyTab(this.#details)) this.#typing = true
-    }
+  keyDown({ key, isTrusted, repeat }: Pick<KeyboardEvent, 'key' | 'isTrusted' | 'repeat'>): void {
+    const now = this.#now()
+    const hadPaused = this.#writing.hasPaused(now)
+    // Nobody has read the question yet: Tab goes on with the text.
+    if (isTrusted && !this.armed && this.#writing.goesOn) this.#writing.elsewhere(key, now)
+    else if (isTrusted) this.#writing.inQuestion(key, now)
+    if (key === 'Tab') this.#tabAt = isTrusted ? now : NEVER
+    if (key !== 'Enter' && key !== ' ') return
+    const counts = isTrusted && !repeat && !this.#writing.hasLast
+    this.#keyAt = counts ? now : NEVER
+    this.#keyInVain = isTrusted && !repeat && !counts && hadPaused && this.armed
   }
 
-  /** Where the pointer went, and where the accepting button is. */
-  pointerMove(places: readonly Place[], button: Box): void {
-    if (!this.armed) return
+  /** Where the pointer went, and where the accepting button is. True once the person came to it. */
+  pointerMove(places: readonly Place[], button: Box): boolean {
     for (const { x, y } of places) {
       const inside = x >= button.left && x <= button.right && y >= button.top && y <= button.bottom
       if (!inside) this.#wasOutside = true
-      else if (this.#wasOutside && this.#enteredAt < this.#armedAt) this.#enteredAt = this.#now()
+      else if (this.#wasOutside) this.#hasEntered = true
     }
+    return this.#hasEntered
   }
 
   /** The accepting button has the keyboard now. */
   reached(): void {
-    if (this.armed && this.#tabAt >= this.#armedAt && !this.#typing) this.#reachedAt = this.#now()
+    if (this.armed && this.#tabAt >= this.#armedAt) this.#reachedAt = this.#now()
   }
 
   /** What a press of a button does. */
   press(accepts: boolean, byKeyboard: boolean): Verdict {
     const beganArmed = (byKeyboard ? this.#keyAt : this.#pointerAt) >= this.#armedAt
-    if (!accepts) return beganArmed || !byKeyboard ? 'answer' : 'ignore'
+    if (byKeyboard && !beganArmed) return this.#keyInVain ? 'come first' : 'ignore'
+    if (!accepts) return 'answer'
     if (!beganArmed || !this.seenAll) return 'ignore'
-    const came = (byKeyboard ? this.#reachedAt : this.#enteredAt) >= this.#armedAt
-    return came || !this.#details || !isThirdPartyQuestion(this.#details) ? 'answer' : 'come first'
+    const came = byKeyboard ? this.#reachedAt >= this.#armedAt : this.#byFinger || this.#hasEntered
+    return came || !this.#details || !mustBeComeTo(this.#details) ? 'answer' : 'come first'
   }
 }

@@ -231,6 +231,10 @@ export interface ApprovalViewState {
   readonly details: ApprovalDetails
   readonly labels: ApprovalLabels
   readonly armMs: number
+  /** Another number shows the question afresh; with the same one, only the count has changed. */
+  readonly showing: number
+  /** How long ago the person last wrote, if they may still be writing. */
+  readonly wroteMsAgo: number | null
 }
 
 /** Whether a yes lets the agent act without asking. */
@@ -238,17 +242,12 @@ export function isUnrestricted(details: ApprovalDetails): boolean {
   return (details.kind === 'mode' || details.kind === 'keep') && details.mode === 'unrestricted'
 }
 
-/** Questions that only Tab reaches with the keyboard: a person who is typing must not come to them by chance. */
-export function takesOnlyTab(details: ApprovalDetails): boolean {
-  return ['setting', 'share', 'shareAttach'].includes(details.kind) || isUnrestricted(details)
-}
-
 /**
- * Questions that a page, a previewed site or another device can bring up by itself, at a moment of its choice: to accept,
- * the person must come to the button after the question has appeared.
+ * Whether a yes takes a person who came to the button after the question had appeared. A page chooses the moment of its
+ * questions, and what the hand is busy with then. The agent's own requests are answered one after the other.
  */
-export function isThirdPartyQuestion(details: ApprovalDetails): boolean {
-  return details.kind === 'port' || takesOnlyTab(details)
+export function mustBeComeTo({ kind }: ApprovalDetails): boolean {
+  return kind !== 'permission'
 }
 
 /** The mode that a page's message to the agent would set, when the person must confirm it. */
