@@ -82,6 +82,38 @@ test('the unrestricted mode takes the unlock, and a refusal holds for the whole 
   )
 })
 
+test('after a refusal a page asks for no other mode either, until the person clicks in it', async (t) => {
+  let time = 0
+  let clicked = true
+  const takeGesture = () => {
+    const taken = clicked
+    clicked = false
+    return taken
+  }
+  const { deps, answers, takeAsked } = person()
+  const { desk, page, session } = await open({
+    ...deps,
+    now: () => time,
+    unrestrictedUnlocked: () => true,
+    takeGesture,
+  })
+  t.after(() => desk.close())
+  assert.equal(outcome(await setMode(page, session, 'auto')), 'declined')
+  for (const mode of ['auto', 'edits', 'unrestricted']) {
+    assert.equal(outcome(await setMode(page, session, mode)), -32001, 'the click was before the refusal')
+  }
+  assert.deepEqual(takeAsked(), ['mode mode:auto from:ask'])
+  clicked = true
+  assert.equal(outcome(await setMode(page, session, 'unrestricted')), 'declined')
+  clicked = true
+  assert.equal(outcome(await setMode(page, session, 'unrestricted')), -32001)
+  answers.push(true)
+  assert.equal(outcome(await setMode(page, session, 'edits')), 'edits')
+  time = 30_000
+  assert.equal(outcome(await setMode(page, session, 'auto')), 'declined')
+  assert.equal(takeAsked().length, 3)
+})
+
 test('a question that nobody answers changes nothing, and is no refusal', async (t) => {
   let time = 0
   const late = () => {

@@ -61,12 +61,30 @@ function modeSettled({ deps }: Bridge, conn: AgentConnection): Promise<boolean> 
   return promise.finally(() => clearTimeout(limit))
 }
 
-function coolingKey(bridge: Bridge, kind: 'unrestricted' | 'keep' | 'blur', { folder }: AgentConnection): string {
+type Cooling = 'mode' | 'unrestricted' | 'keep' | 'blur'
+
+function coolingKey(bridge: Bridge, kind: Cooling, { folder }: AgentConnection): string {
   return `${kind}:${folderId(bridge, folder)}`
 }
 
 function isCooling(bridge: Bridge, key: string): boolean {
   return nowOf(bridge) - (bridge.refusedAt.get(key) ?? Number.NEGATIVE_INFINITY) < REFUSAL_COOLDOWN_MS
+}
+
+/** What a click of the person in the page is taken for. */
+const MODE_CLICK = 'permission-mode'
+
+/** Whether a page must wait before it asks for a mode. A click of the person there ends the wait, unless they refused the widest. */
+function mustWait(bridge: Bridge, conn: AgentConnection, mode: AgentMode): boolean {
+  if (mode === 'unrestricted' && isCooling(bridge, coolingKey(bridge, 'unrestricted', conn))) return true
+  return isCooling(bridge, coolingKey(bridge, 'mode', conn)) && !bridge.deps.takeGesture(conn.owner, MODE_CLICK)
+}
+
+function noteRefusal(bridge: Bridge, conn: AgentConnection, mode: AgentMode): void {
+  bridge.refusedAt.set(coolingKey(bridge, 'mode', conn), nowOf(bridge))
+  if (mode === 'unrestricted') bridge.refusedAt.set(coolingKey(bridge, 'unrestricted', conn), nowOf(bridge))
+  // Clicks from before the refusal do not ask again.
+  bridge.deps.takeGesture(conn.owner, MODE_CLICK)
 }
 
 function hasPassed(bridge: Bridge, deadline: number): boolean {
@@ -83,7 +101,6 @@ export function modeChange(
   mode: AgentMode,
   id: RpcId,
 ): boolean {
-  const cooling = coolingKey(bridge, 'unrestricted', conn)
   if (mode === 'unrestricted' && isLocked(bridge, conn)) {
     log.warn('onglet Code : passage en Sans limite refusé (pas débloqué pour cette session)')
     refuseLocked(bridge, conn, id)
@@ -93,13 +110,16 @@ export function modeChange(
     refuse(bridge, conn, id, RPC.invalidRequest, ALREADY_ASKING)
     return false
   }
-  if (mode === 'unrestricted' && isCooling(bridge, cooling)) {
-    const why = 'Mode Sans limite non activé : vous venez de refuser, réessayez dans un instant.'
+  if (mustWait(bridge, conn, mode)) {
+    const why =
+      mode === 'unrestricted'
+        ? 'Mode Sans limite non activé : vous venez de refuser, réessayez dans un instant.'
+        : 'Mode inchangé : vous venez de refuser, réessayez dans un instant.'
     refuse(bridge, conn, id, RPC.cancelled, why)
     return false
   }
   conn.asking = true
-  void decideMode(bridge, conn, message, mode, id, cooling)
+  void decideMode(bridge, conn, message, mode, id)
   return true
 }
 
@@ -119,7 +139,6 @@ async function decideMode(
   message: JsonRecord,
   mode: AgentMode,
   id: RpcId,
-  cooling: string,
 ): Promise<void> {
   const deadline = nowOf(bridge) + MODE_DECISION_MS
   const question = modeQuestion(bridge, conn, message, mode, deadline)
@@ -128,7 +147,7 @@ async function decideMode(
   const late = hasPassed(bridge, deadline)
   const refused = asked && !ok && !late
   // Also when the connection has ended meanwhile: the refusal was meant for the folder.
-  if (mode === 'unrestricted' && refused) bridge.refusedAt.set(cooling, nowOf(bridge))
+  if (refused) noteRefusal(bridge, conn, mode)
   if (!isLive(conn)) return
 
   if (late) {

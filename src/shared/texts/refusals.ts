@@ -32,6 +32,8 @@ export const ENGLISH_REFUSALS = {
     'No limits mode is not unlocked for this session: unlock it in the advanced settings of Kivo Desktop, then open the session again.',
   'Mode Sans limite non activé : vous venez de refuser, réessayez dans un instant.':
     'No limits mode not turned on: you just refused, try again in a moment.',
+  'Mode inchangé : vous venez de refuser, réessayez dans un instant.':
+    'Mode unchanged: you just refused, try again in a moment.',
   'Question restée sans réponse : le mode n’a pas changé.': 'The question got no answer: the mode did not change.',
   'Question restée sans réponse : le mode n’est pas gardé.': 'The question got no answer: the mode is not kept.',
   'Un changement de mode est en cours : réessayez dans un instant.':
