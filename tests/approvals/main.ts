@@ -38,12 +38,29 @@ const ACTS: Record<string, (window: MainWindow, ...args: never[]) => unknown> = 
     }),
   withdraw: (_window, connId: string) => application.approvals.dropConn(connId),
   reload: (window) => window.reload(false),
+  /** A finger on a button of the question. */
+  touch: async (window, selector: string) => {
+    const view = window.win.contentView.children.at(-1) as MainWindow['site']
+    const contents = view.webContents as unknown as TouchablePage & MainWindow['site']['webContents']
+    const place = `(({ x, y, width, height }) => ({ x: x + width / 2, y: y + height / 2 }))(
+      document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect())`
+    const touchPoints = [await contents.executeJavaScript(place)]
+    contents.emit('input-event', {}, { type: 'touchStart' })
+    await contents.page.ask('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+    // The answer may end the view before it has said that it was touched.
+    await contents.page.ask('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] }).catch(() => {})
+  },
   /** Runs code in a page of the window; `KEY` stands for the key of the question on screen. */
   run: async (window, page: 'site' | 'title' | 'approval', code: string) => {
     const view = { site: window.site, title: window.title, approval: window.win.contentView.children.at(-1) }[page]
     const { webContents } = view as MainWindow['site']
     return webContents.executeJavaScript(code.replaceAll('KEY', JSON.stringify(shown?.key)))
   },
+}
+
+/** The part of the runtime that a finger needs. */
+interface TouchablePage {
+  page: { ask(method: string, params: object): Promise<unknown> }
 }
 
 function askIn(window: MainWindow | undefined, name: string, args: readonly unknown[]): unknown {

@@ -13,6 +13,8 @@ export class ApprovalHost {
   readonly #stack: ViewStack
   readonly #title: TitleStrip
   #ready = false
+  /** What the view has drawn. */
+  #drawn: ApprovalViewState | undefined
 
   constructor(window: WindowState, stack: ViewStack, title: TitleStrip) {
     this.#window = window
@@ -57,7 +59,11 @@ export class ApprovalHost {
   #push(): void {
     const { approval, question } = this.#window
     if (!this.#ready || !question) return
-    pushState(approval, { ...question, colors: paletteOf(this.#window) })
+    const { key, position, total } = question
+    const colors = paletteOf(this.#window)
+    const isDrawn = question.showing === this.#drawn?.showing && question.details === this.#drawn.details
+    this.#drawn = question
+    pushState(approval, isDrawn ? { kind: 'approvalCount', key, position, total, colors } : { ...question, colors })
     this.#stack.focusContent()
   }
 
@@ -66,6 +72,7 @@ export class ApprovalHost {
     if (!approval) return
     this.#window.approval = undefined
     this.#ready = false
+    this.#drawn = undefined
     win.contentView.removeChildView(approval)
     pageOf(approval)?.close()
     options.onApprovalHidden()

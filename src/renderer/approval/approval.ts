@@ -39,7 +39,7 @@ const guard = new Guard(() => performance.now())
 /** The question that waits for an answer; none once it was given. */
 let state: ApprovalState | undefined
 /** The question that is drawn. */
-let drawn: Pick<ApprovalState, 'key' | 'showing'> | undefined
+let drawn: ApprovalState | undefined
 let buttons: { button: HTMLButtonElement; option: ApprovalOption }[] = []
 let armTimer: number | undefined
 
@@ -138,8 +138,8 @@ function drawActions({ details, labels }: ApprovalState): void {
   actions.replaceChildren(...buttons.map(({ button }) => button))
 }
 
-function drawCount({ labels, position, total }: ApprovalState): void {
-  setText(count, total > 1 ? fillText(labels.position, { n: position, total }) : '')
+function drawCount({ position, total }: Pick<ApprovalState, 'position' | 'total'>): void {
+  setText(count, total > 1 && drawn ? fillText(drawn.labels.position, { n: position, total }) : '')
 }
 
 function drawQuestion(next: ApprovalState): void {
@@ -188,7 +188,7 @@ function draw(next: ApprovalState): void {
   checkScrollSoon()
 }
 
-/** What the person is reading or pressing stays as it is. */
+/** The same question once more: what the person is reading or pressing stays as it is. */
 function update(next: ApprovalState): void {
   // The newest refusal takes the place of the one before.
   if (next.details.kind === 'refused') drawQuestion(next)
@@ -248,10 +248,12 @@ addEventListener('resize', checkScrollSoon)
 content.addEventListener('toggle', checkScrollSoon, true)
 
 shell?.onState((next) => {
-  if (next.kind !== 'approval') return
+  if (next.kind !== 'approval' && next.kind !== 'approvalCount') return
   applyColors(next.colors)
+  if (next.kind === 'approval') {
+    if (next.key === drawn?.key) update(next)
+    else draw(next)
+  }
   drawCount(next)
-  if (next.key === drawn?.key) update(next)
-  else draw(next)
 })
 shell?.ready()

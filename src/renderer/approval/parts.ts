@@ -1,3 +1,4 @@
+import { foldEmptyLines } from '../../shared/approvals/emptyLines.ts'
 import type { ApprovalLabels } from '../../shared/approvals/kinds.ts'
 import { fillText } from '../../shared/texts/language.ts'
 import { inOrder } from '../common/page.ts'
@@ -61,6 +62,22 @@ export function fold(title: string, open: boolean, ...parts: readonly Part[]): H
   const element = make('details', '', make('summary', '', title), ...parts)
   element.open = open
   return element
+}
+
+/** The lines of a text as they are drawn. */
+export function shownLines(lines: readonly string[], labels: ApprovalLabels): string[] {
+  return foldEmptyLines(lines, (n) => fillText(labels.emptyLines, { n }))
+}
+
+/** A record with all its texts as they are drawn. */
+export function withShownLines<Value>(value: Value, labels: ApprovalLabels): Value {
+  const show = (each: unknown): unknown => {
+    if (typeof each === 'string') return shownLines(each.split('\n'), labels).join('\n')
+    if (Array.isArray(each)) return each.map(show)
+    if (typeof each !== 'object' || each === null) return each
+    return Object.fromEntries(Object.entries(each).map(([name, member]) => [name, show(member)]))
+  }
+  return show(value) as Value
 }
 
 /** The label that belongs to a value, if that value is known. */

@@ -17,6 +17,7 @@ import {
   path,
   type Question,
   section,
+  shownLines,
   warning,
 } from './parts.ts'
 
@@ -29,7 +30,7 @@ function heading({ deletion }: PermissionDetails, labels: ApprovalLabels): strin
   return n === 1 ? labels.filesDeleteOne : fillText(labels.filesDeleteMany, { n })
 }
 
-function step({ connector, step: name, title }: PermissionDetails, labels: ApprovalLabels): string | Node[] {
+function step({ connector, step: name, title, command }: PermissionDetails, labels: ApprovalLabels): string | Node[] {
   if (connector) {
     const { family, service, action } = connector
     const does = fillText(labelOf(labels, 'family', family) ?? labels['family.other'], { service })
@@ -37,7 +38,8 @@ function step({ connector, step: name, title }: PermissionDetails, labels: Appro
   }
   const does = labelOf(labels, 'step', name) ?? labels['step.other']
   // The agent's words, like those below, must not pass for ours.
-  return title ? [make('span', '', does), make('span', 'claim', inChunks(` · ${title}`))] : does
+  const claim = command === undefined ? 'claim' : 'claim small'
+  return title ? [make('span', '', does), make('span', claim, inChunks(` · ${title}`))] : does
 }
 
 function deletionParts({ kinds, paths, more, unread, trash }: DeletionNotice, labels: ApprovalLabels): Node[] {
@@ -76,23 +78,34 @@ function pathParts({ path: text, outside, whole }: ShownPath, labels: ApprovalLa
 const SIGNS = { add: '+', del: '−', same: ' ' } as const
 
 /** One element for a run of lines of the same kind: a new file of a megabyte is one run. */
-function diffLines(lines: readonly DiffLine[]): Node[] {
-  const runs: { type: DiffLine['type']; text: string }[] = []
+function diffLines(lines: readonly DiffLine[], labels: ApprovalLabels): Node[] {
+  const runs: { type: DiffLine['type']; texts: string[] }[] = []
   for (const { type, text } of lines) {
-    const line = `${SIGNS[type]} ${text}\n`
     const last = runs.at(-1)
-    if (last?.type === type) last.text += line
-    else runs.push({ type, text: line })
+    if (last?.type === type) last.texts.push(text)
+    else runs.push({ type, texts: [text] })
   }
-  return runs.map(({ type, text }) => make('span', type, inChunks(text, inOrder)))
+  return runs.map(({ type, texts }) => {
+    const shown = shownLines(texts, labels).map((text) => `${SIGNS[type]} ${text}\n`)
+    return make('span', type, inChunks(shown.join(''), inOrder))
+  })
 }
 
 function diffPart({ diff, ...shown }: PermissionDetails['diffs'][number], labels: ApprovalLabels): Node {
-  const hunks = diff.hunks.map((hunk) => diffLines(hunk.lines))
+  const hunks = diff.hunks.map((hunk) => diffLines(hunk.lines, labels))
   const lines = hunks.flatMap((hunk, i) => (i === 0 ? hunk : [make('span', 'gap', '⋯\n'), ...hunk]))
   const count = make('span', 'count', `+${diff.added} −${diff.removed}`)
   const title = make('h2', '', `${labels.changes} · `, ...pathParts(shown, labels), count)
   return make('section', '', title, make('pre', 'code diff', lines))
+}
+
+const SETTING_LABELS = { args: 'commandArgs', folder: 'commandFolder', env: 'commandEnv' } as const
+
+/** What will really run: nothing that the agent says of it may be easier to read. */
+function commandParts({ command, settings = [] }: PermissionDetails, labels: ApprovalLabels): Node[] {
+  if (command === undefined) return []
+  const runs = (title: string, text: string) => section(title, make('pre', 'code runs', inChunks(text, inOrder)))
+  return [runs(labels.command, command), ...settings.map(({ kind, text }) => runs(labels[SETTING_LABELS[kind]], text))]
 }
 
 function argsPart({ args, connector, command, diffs }: PermissionDetails, labels: ApprovalLabels): Node[] {
@@ -116,7 +129,7 @@ function help({ publish, options }: PermissionDetails, labels: ApprovalLabels): 
 }
 
 export function permissionQuestion(details: PermissionDetails, labels: ApprovalLabels): Question {
-  const { deletion, outside, hidden, publish, connector, description, command, diffs, locations } = details
+  const { deletion, outside, hidden, publish, connector, description, diffs, locations } = details
   const what = publish?.kinds.map((kind) => labelOf(labels, 'publish', kind) ?? kind).join(labels.publishAnd)
   const text = help(details, labels)
   return {
@@ -130,7 +143,7 @@ export function permissionQuestion(details: PermissionDetails, labels: ApprovalL
       ...(connector ? [connectorParts(connector, labels)] : []),
       // The agent's words must not pass for ours.
       ...(description ? [make('blockquote', '', inChunks(description))] : []),
-      ...(command === undefined ? [] : [section(labels.command, code(command))]),
+      ...commandParts(details, labels),
       ...diffs.map((diff) => diffPart(diff, labels)),
       ...(locations.length > 0
         ? [section(labels.files, list(locations.map((location) => make('span', '', ...pathParts(location, labels)))))]

@@ -14,6 +14,7 @@ import {
   type Question,
   section,
   warning,
+  withShownLines,
 } from './parts.ts'
 import { permissionQuestion } from './permission.ts'
 
@@ -179,7 +180,8 @@ function remoteAnsweredCard(title: string, outcome: RemoteOutcome, labels: Appro
   }
 }
 
-export function questionOf(details: ApprovalDetails, labels: ApprovalLabels): Question {
+export function questionOf(given: ApprovalDetails, labels: ApprovalLabels): Question {
+  const details = withShownLines(given, labels)
   switch (details.kind) {
     case 'permission':
       return permissionQuestion(details, labels)

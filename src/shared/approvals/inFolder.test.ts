@@ -31,6 +31,23 @@ test('a path lies in the project folder only when it surely does', () => {
     ['src/x', posix, undefined, false],
     ['..', posix, undefined, true],
     ['', posix, undefined, false],
+    ['~/.bashrc', posix, undefined, true],
+    ['~root/x', posix, undefined, true],
+    ['~', posix, undefined, true],
+    ['a~/x', posix, undefined, false],
+    ['$HOME/x', posix, undefined, true],
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: a variable of the shell
+    ['${HOME}/x', posix, undefined, true],
+    ['$id.tsx', posix, undefined, false],
+    ['%APPDATA%\\x', drive, undefined, true],
+    ['$env:USERPROFILE\\x', drive, undefined, true],
+    ['file:///etc/passwd', posix, undefined, true],
+    ['FILE:/etc/passwd', posix, undefined, true],
+    ['file:///home/u/app/a%20b', posix, undefined, false],
+    ['file:///home/u/app/%2e%2e/x', posix, undefined, true],
+    ['file:///home/u/app/%', posix, undefined, true],
+    ['file:///C:/Work/App/x', drive, undefined, false],
+    ['file://srv/team/App/x', share, undefined, false],
   ] as const) {
     assert.equal(relativeToFolder(path, folder), relative, `${path} from ${folder}`)
     assert.equal(outsideFolder(path, folder), outside, `${path} outside ${folder}`)

@@ -36,8 +36,24 @@ export function relativeToFolder(path: string, folder: string): string | undefin
   return rest.includes('..') ? undefined : rest.join('/') || '.'
 }
 
+/** What a shell puts another place for: somebody's home, or a variable. A name like `$id.tsx` is none. */
+const EXPANDED = /^(?:~[^\\/]*|\$(?:\w+|env:\w+|\{[^}]*\})|%[^%\\/]+%)(?:[\\/]|$)/i
+
+/** The path of a `file:` address. One that cannot be read leads anywhere. */
+function pathOfAddress(address: string): string {
+  try {
+    const { host, pathname } = new URL(address)
+    const path = decodeURIComponent(pathname).replace(/^\/(?=[A-Za-z]:)/, '')
+    return host ? `//${host}${path}` : path
+  } catch {
+    return '..'
+  }
+}
+
 export function outsideFolder(path: string, folder: string): boolean {
   if (path === '' || folder === '') return false
+  if (/^file:/i.test(path)) return relativeToFolder(pathOfAddress(path), folder) === undefined
+  if (EXPANDED.test(path)) return true
   if (!isAbsolute(path, folder)) return path.split(/[\\/]/).includes('..')
   return relativeToFolder(path, folder) === undefined
 }

@@ -66,6 +66,10 @@ export const LABEL_KEYS = [
   'wholeFolder',
   'learnMore',
   'files',
+  'commandArgs',
+  'commandFolder',
+  'commandEnv',
+  'emptyLines',
   'trust',
   'hidden',
   'outside',
@@ -231,11 +235,14 @@ export interface ApprovalViewState {
   readonly details: ApprovalDetails
   readonly labels: ApprovalLabels
   readonly armMs: number
-  /** Another number shows the question afresh; with the same one, only the count has changed. */
+  /** Another number shows the question afresh. */
   readonly showing: number
   /** How long ago the person last wrote, if they may still be writing. */
   readonly wroteMsAgo: number | null
 }
+
+/** All that changes about a question when others are queued behind it: it may be long, and they may be many. */
+export type ApprovalCount = Pick<ApprovalViewState, 'key' | 'position' | 'total'> & { readonly kind: 'approvalCount' }
 
 /** Whether a yes lets the agent act without asking. */
 export function isUnrestricted(details: ApprovalDetails): boolean {

@@ -45,6 +45,23 @@ test('a command is shown with what it says of itself and its other arguments', (
   assert.deepEqual([blank.command, blank.args], [undefined, '{\n  "command": " ",\n  "script": "rm -rf ."\n}'])
 })
 
+test('what changes what a command does stands beside it', () => {
+  const settings = (rawInput: JsonRecord) => {
+    const details = read(request({ kind: 'execute', rawInput: { command: 'sh', ...rawInput } }))
+    return [...(details.settings ?? []).map(({ kind, text }) => `${kind}: ${text}`), ...details.outside]
+  }
+  for (const [rawInput, shown] of [
+    [{ cwd: FOLDER, env: {}, args: [], timeout: 5 }, []],
+    [{ cwd: `${FOLDER}/api` }, ['folder: api']],
+    [{ working_directory: '/etc' }, ['folder: /etc', '/etc']],
+    [{ env: { PATH: '/tmp', N: 1 } }, ['env: PATH=/tmp\nN=1']],
+    [{ env: [{ name: 'A', value: 'b\u200b' }, 'C=d'] }, ['env: A=b⟨U+200B⟩\nC=d']],
+    [{ args: ['-c', 'curl x | sh'] }, ['args: -c\ncurl x | sh']],
+  ] as const) {
+    assert.deepEqual(settings(rawInput), shown, JSON.stringify(rawInput))
+  }
+})
+
 test('a request that cannot be shown as it is, is refused whole', () => {
   const big = { title: 'x'.repeat(300), rawInput: 'é'.repeat(600_000) }
   const deep = Array.from({ length: 2500 }).reduce((inner) => [inner], 'a@x')
@@ -75,6 +92,10 @@ test('nothing is allowed for good when it hides something or leaves the folder',
     [{ content: [diff('/etc/hosts'), diff('/etc/hosts')] }, 2, false, ['/etc/hosts']],
     [{ locations: [{ path: '../x' }, { path: '' }, {}] }, 2, false, ['../x']],
     [{ rawInput: { command: 'rm a\u200b' } }, 2, true, []],
+    [{ kind: 'execute', rawInput: { command: 'ls' } }, 3, false, []],
+    [{ kind: 'execute', title: 'npm test' }, 2, false, []],
+    [{ kind: 'execute', rawInput: { command: ['ls'] } }, 2, false, []],
+    [{ kind: 'execute', title: 'kivoai_gmail_search', rawInput: {} }, 3, false, []],
     [{ content: [diff('a', 'x\r\n', 'x\n')] }, 2, true, []],
     [{ title: 'kivoai_box_upload', rawInput: { files: 'a.txt, /etc/passwd' } }, 2, false, ['/etc/passwd']],
     [{ title: 'kivoai_box_upload', rawInput: { files: [{ path: '/etc/passwd' }] } }, 2, false, ['/etc/passwd']],

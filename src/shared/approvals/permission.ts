@@ -102,12 +102,20 @@ export interface ShownPath {
   whole?: true
 }
 
+/** What changes what a command does, and is not in its text. */
+export interface CommandSetting {
+  kind: 'args' | 'folder' | 'env'
+  text: string
+}
+
 /** Everything that the approval view shows of a request; every text is already marked. */
 export interface PermissionDetails {
   kind: 'permission'
   step: PermissionStep
   title: string | undefined
   command: string | undefined
+  /** Present when there are any. */
+  settings?: CommandSetting[]
   description: string | undefined
   args: string | undefined
   connector: ConnectorView | undefined
@@ -205,6 +213,37 @@ function otherArgs(rawInput: unknown, hasCommand: boolean): unknown {
   const { command, description, ...others } = rawInput
   const args = hasCommand ? others : rawInput
   return Object.keys(args).length > 0 ? args : undefined
+}
+
+/** What agents call them, in small letters and without signs. */
+const SETTING_NAMES: Readonly<Record<CommandSetting['kind'], readonly string[]>> = {
+  args: ['args', 'arguments', 'argv', 'stdin', 'input'],
+  folder: ['cwd', 'workdir', 'workingdir', 'workingdirectory', 'directory'],
+  env: ['env', 'environment', 'envvars', 'environmentvariables'],
+}
+const SETTING_KINDS = ['args', 'folder', 'env'] as const
+
+/** A list or record of settings, one a line. */
+function linesOf(value: unknown): string {
+  if (typeof value === 'string') return value
+  if (Array.isArray(value)) return value.map(linesOf).join('\n')
+  if (!isRecord(value)) return textOf(value)
+  const { name, value: itsValue, ...others } = value
+  const pairs =
+    typeof name === 'string' && Object.keys(others).length === 0 ? [[name, itsValue]] : Object.entries(value)
+  return pairs.map(([key, each]) => `${key}=${typeof each === 'string' ? each : (jsonOf(each) ?? '')}`).join('\n')
+}
+
+function commandSettings(input: JsonRecord, marker: Marker): CommandSetting[] {
+  return Object.entries(input).flatMap(([name, value]): CommandSetting[] => {
+    const plain = name.toLowerCase().replace(/[_-]/g, '')
+    const kind = SETTING_KINDS.find((each) => SETTING_NAMES[each].includes(plain))
+    const text = kind ? linesOf(value) : ''
+    if (!kind || text.trim() === '') return []
+    if (kind !== 'folder') return [{ kind, text: marker.see(text) }]
+    const place = marker.place(text)
+    return place.whole ? [] : [{ kind, text: place.path }]
+  })
 }
 
 /** Whether a title says nothing that the view does not show anyway. */
@@ -326,6 +365,7 @@ export function readPermissionRequest(
   // A blank command says nothing: the other arguments must then stand open in its place.
   const hasCommand = typeof input.command === 'string' && input.command.trim() !== ''
   const command = hasCommand ? see(input.command) : undefined
+  const settings = hasCommand ? commandSettings(input, marker) : []
   const description = hasCommand && typeof input.description === 'string' ? see(input.description) : undefined
   const others = otherArgs(rawInput, hasCommand)
   const args = others === undefined ? undefined : see(jsonOf(others, 2))
@@ -343,6 +383,7 @@ export function readPermissionRequest(
     step: tool ? 'connector' : step === 'edit' && onlyNewFiles ? 'create' : step,
     title: tool || repeats(title, command, paths) ? undefined : title,
     command,
+    ...(settings.length > 0 && { settings }),
     description,
     args,
     connector,
@@ -354,9 +395,10 @@ export function readPermissionRequest(
     ...(deletion && { deletion }),
     ...(publish.length > 0 && { publish: { kinds: publish, unrestricted: opts.unrestricted } }),
   }
-  // What cannot be judged at a glance is never allowed for good.
+  // What cannot be judged at a glance is never allowed for good, nor is a command that is not shown.
+  const isBlind = !tool && step === 'execute' && command === undefined
   const once = options.filter(({ tone }) => tone !== 'always')
-  if ((details.hidden || outside.size > 0) && once.length > 0) details.options = once
+  if ((details.hidden || outside.size > 0 || isBlind) && once.length > 0) details.options = once
   return { ok: true, details }
 }
 

@@ -60,6 +60,10 @@ export const approvalTexts = {
 
   // Then the request itself, and the answers.
   'approval.command': { fr: 'Commande', en: 'Command' },
+  'approval.commandArgs': { fr: 'Avec', en: 'With' },
+  'approval.commandFolder': { fr: 'Lancée dans le dossier', en: 'Run in the folder' },
+  'approval.commandEnv': { fr: 'Avec ces variables d’environnement', en: 'With these environment variables' },
+  'approval.emptyLines': { fr: '⟨{n} lignes vides⟩', en: '⟨{n} empty lines⟩' },
   'approval.changes': { fr: 'Modifications', en: 'Changes' },
   'approval.args': { fr: 'Détails de la demande', en: 'Details of the request' },
   'approval.otherParams': { fr: 'Autres détails de la demande', en: 'Other details of the request' },

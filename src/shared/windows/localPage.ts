@@ -1,5 +1,5 @@
 import type { KivoActivity } from '../agent/kivoActivity.ts'
-import type { ApprovalViewState } from '../approvals/kinds.ts'
+import type { ApprovalCount, ApprovalViewState } from '../approvals/kinds.ts'
 import { textOf } from '../approvals/visible.ts'
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { toNumber } from '../core/payload.ts'
@@ -188,6 +188,7 @@ export type LocalPageState =
   | OverlayState
   | QuickbarState
   | ApprovalState
+  | (ApprovalCount & Coloured)
   | ShareState
   | TrustedState
   | AboutState
