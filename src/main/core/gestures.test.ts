@@ -71,6 +71,25 @@ test('an activation serves each purpose once and ends with its window or its vie
   assert.equal(gestures.lastAt(7), null)
 })
 
+test('a press after a rest is told from those of a busy hand, and a finger from a mouse', () => {
+  const { clock, gestures, view } = tracked()
+  for (const [ms, type, rested, byFinger] of [
+    [0, 'mouseDown', true, false],
+    [300, 'mouseDown', false, false],
+    [300, 'mouseDown', false, false],
+    [550, 'mouseDown', true, false],
+    [600, 'touchStart', true, true],
+    [400, 'gestureTap', false, true],
+    [200, 'touchStart', true, true],
+    [1000, 'gestureTap', true, true],
+  ] as const) {
+    clock.now += ms
+    view.input(type)
+    const press = gestures.lastPress(7)
+    assert.deepEqual([press?.restedAt === clock.now, press?.byFinger], [rested, byFinger], `${type} after ${ms} ms`)
+  }
+})
+
 test('each kind of input has its own time', () => {
   const { clock, gestures, view } = tracked()
   const times = () => [gestures.lastAt(7), gestures.lastInputAt(7), gestures.lastMoveAt(7), gestures.lastKeyAt(7)]

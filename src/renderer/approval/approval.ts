@@ -154,6 +154,10 @@ function drawQuestion(next: ApprovalState): void {
   help.hidden = !question.help
   help.classList.toggle('warning', question.help?.warns === true)
   setText(help, question.help?.text ?? '')
+  // The card gives each two lines: one that goes on is read below, before anything is accepted.
+  const cut = [step, folder].filter((line) => line.scrollHeight > line.clientHeight)
+  content.prepend(...cut.map((line) => make('p', 'note', ...line.cloneNode(true).childNodes)))
+  checkScrollSoon()
 }
 
 /** From now on the person can judge the question. */
@@ -170,6 +174,7 @@ function draw(next: ApprovalState): void {
   const { details, labels, lang } = next
   guard.show(details)
   hideHint()
+  card.hidden = false
   root.lang = lang
   root.classList.toggle('danger', isDangerous(details))
   drawQuestion(next)
@@ -179,13 +184,8 @@ function draw(next: ApprovalState): void {
   symbol.title = labels.trust
 
   drawActions(next)
-  card.hidden = false
-  // The card gives each two lines: one that goes on is read below, before anything is accepted.
-  const cut = [step, folder].filter((line) => line.scrollHeight > line.clientHeight)
-  content.prepend(...cut.map((line) => make('p', 'note', ...line.cloneNode(true).childNodes)))
   focusRefusal()
   begin(next)
-  checkScrollSoon()
 }
 
 /** The same question once more: what the person is reading or pressing stays as it is. */
