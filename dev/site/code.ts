@@ -89,6 +89,7 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
         add: (text) => message?.add(text),
         focusMessage: () => message?.focus(),
         note: (text) => transcript.note(text),
+        openFolder: (id) => site.go(pathOf(id)),
       })
       bench.replaceChildren(panels.element)
       name.after(panels.keys)

@@ -325,7 +325,7 @@ const TEXTS = {
     'Message proposé par Kivo : relisez-le avant de valider.',
     'Message suggested by Kivo: review it before committing.',
   ],
-  'git.pr': ['Créer une PR…', 'Create a PR…'],
+  'git.pr': ['Créer une PR', 'Create a PR'],
   'git.prHint': [
     'Met /pr dans la saisie de Kivo : relisez, puis envoyez. Kivo prépare la branche et la description ; l’envoi de la branche (push) et la création de la PR vous sont toujours demandés, Autonome compris.',
     'Puts /pr in Kivo’s message box: read it, then send it. Kivo prepares the branch and the description; you are always asked before the branch is pushed and the PR is created, Autonomous mode included.',
