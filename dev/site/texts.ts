@@ -48,7 +48,7 @@ const fr = {
   agentSilent: 'Kivo CLI ne répond pas. Vous pouvez fermer le dossier, puis le rouvrir.',
   panels: 'Panneaux',
   'panel.explorer': 'Fichiers',
-  'panel.search': 'Recherche',
+  'panel.search': 'Chercher',
   'panel.git': 'Git',
   'panel.editor': 'Éditeur',
   'panel.terminal': 'Terminal',

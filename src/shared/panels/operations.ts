@@ -3,6 +3,7 @@ import type { PanelInit } from './events.ts'
 import type { GitCommit, GitLocalBranch, GitState } from './git.ts'
 import type { PrVerdict } from './pr.ts'
 import type { OpenFileOptions } from './readers.ts'
+import type { ReplaceFile, ReplaceOutcome, SearchQuery } from './search.ts'
 import type { TextEncoding } from './text.ts'
 
 interface Operation<Args extends object, Result> {
@@ -71,6 +72,10 @@ export interface PanelOperations {
     },
     WriteResult
   >
+
+  search: Operation<{ readonly query: SearchQuery }, { readonly searchId: string }>
+  cancelSearch: Operation<Nothing, null>
+  replace: Operation<{ readonly query: SearchQuery; readonly files: readonly ReplaceFile[] }, ReplaceOutcome>
 
   gitState: Operation<Nothing, GitAnswer>
   gitLog: Operation<{ readonly n?: number }, readonly GitCommit[]>
