@@ -104,6 +104,11 @@ class App extends EventEmitter {
     return this.#version
   }
 
+  /** Chromium keeps its processes to itself. */
+  getAppMetrics(): { pid: number; type: string }[] {
+    return []
+  }
+
   getAppPath(): string {
     return this.#root
   }

@@ -8,7 +8,7 @@ import type { PageOwner } from './chromium/page-owner.ts'
 import { deskChanged } from './desk-host.ts'
 import { edit } from './edit-commands.ts'
 import { later, raise, report } from './events.ts'
-import { frameMain, type WebFrameMain } from './frames.ts'
+import { frameMain, originOf, type WebFrameMain } from './frames.ts'
 import { NavigationHistory } from './history.ts'
 import { receive } from './messages.ts'
 import { type NativeImage, nativeImage } from './native-image.ts'
@@ -167,7 +167,14 @@ export class WebContents extends EventEmitter {
       loading: (on) => this.#setLoading(on),
       heard: (frame, message) => this.#heard(frame, message),
       mayConnect: (url) =>
-        this.session.webRequest.allows({ url, method: 'GET', resourceType: 'webSocket', webContentsId: this.id }),
+        this.session.webRequest.allows({
+          url,
+          method: 'GET',
+          resourceType: 'webSocket',
+          referrer: '',
+          initiatorOrigin: originOf(this.getURL()),
+          webContentsId: this.id,
+        }),
       crashed: () => {
         this.#crashed = true
         this.#setLoading(false)
@@ -408,6 +415,11 @@ export class WebContents extends EventEmitter {
 
   forcefullyCrashRenderer(): void {
     this.page.tell('Page.crash')
+  }
+
+  /** Chromium tells nobody outside which process draws a page. */
+  getOSProcessId(): number {
+    return 0
   }
 
   openDevTools(): void {

@@ -292,6 +292,11 @@ export class Page {
     })
   }
 
+  /** The address of the document that a frame has now. */
+  addressIn(frameId: string): string {
+    return this.#frames.get(frameId)?.url ?? ''
+  }
+
   answered({ frameId, responseStatusCode = -1 }: PausedRequest): void {
     const frame = this.#frames.get(frameId)
     if (frame) frame.status = responseStatusCode
