@@ -46,7 +46,9 @@ function startBrowser(): void {
       method,
       resourceType,
       referrer: request.headers.Referer ?? '',
-      ...(!isDocument && { initiatorOrigin: originOf('page' in sender ? sender.page.addressIn(paused.frameId) : sender.url) }),
+      ...(!isDocument && {
+        initiatorOrigin: originOf('page' in sender ? sender.page.addressIn(paused.frameId) : sender.url),
+      }),
       ...(contents && { webContentsId: contents.id }),
     }
     if (!(await session?.webRequest.allows(details))) return 'refused'

@@ -454,6 +454,9 @@ export class WebContents extends EventEmitter {
 
 export const webContents = {
   fromId: (id: number): WebContents | undefined => all.get(id),
+  /** The page that the frame belongs to. */
+  fromFrame: (frame: WebFrameMain): WebContents | undefined =>
+    [...all.values()].find(({ page }) => page.main && frameMain(page.main) === frame.top),
   getAllWebContents: (): WebContents[] => [...all.values()],
 }
 

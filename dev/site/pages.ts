@@ -3,6 +3,7 @@ import { type Chat, chatOf, say } from './chats.ts'
 import { Composer } from './composer.ts'
 import { h, type Site } from './elements.ts'
 import type { Text } from './texts.ts'
+import { TRYOUT_PATH } from './tryout.ts'
 import { Transcript } from './turn.ts'
 
 /** A conversation, or the start of one. The answer comes at once: nobody thinks here. */
@@ -81,6 +82,7 @@ export function settingsPage(site: Site): HTMLElement {
       ['dark', site.t('themeDark')],
     ]),
     h('a', { href: '/settings/desktop', className: 'setting' }, site.t('desktopSettings'), h('span', {}, '›')),
+    h('a', { href: TRYOUT_PATH, className: 'setting' }, site.t('tryout'), h('span', {}, '›')),
   )
 }
 

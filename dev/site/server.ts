@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { buildSync } from 'esbuild'
+import { serveFile } from './file.ts'
 
 /** The chat site as Kivo Desktop relies on it: for `npm start`, for tests, and alone with `node dev/site/server.ts`. */
 export interface DevSite {
@@ -63,6 +64,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
   const found = STATIC[pathname]
   if (found) response.setHeader('Content-Type', `${found[0]}; charset=utf-8`).end(found[1]())
   else if (pathname === '/api/session') await serveSession(request, response)
+  else if (pathname === '/api/file') await serveFile(response)
   else if (/^\/(api|static)\//.test(pathname)) response.writeHead(404).end()
   // Every other address is a page, and the page's own script knows which.
   else response.setHeader('Content-Type', 'text/html; charset=utf-8').end(file('index.html'))

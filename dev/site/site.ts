@@ -6,6 +6,7 @@ import { desktopSettingsPage } from './desktopSettings.ts'
 import { button, h, type Site } from './elements.ts'
 import { agentSignInPage, chatPage, missingPage, quickPage, settingsPage, signInPage } from './pages.ts'
 import { type Text, textOf } from './texts.ts'
+import { TRYOUT_PATH, tryoutPage } from './tryout.ts'
 
 /** The language that the application was started in, where somebody has chosen it for this start. */
 declare const FORCED_LANGUAGE: string
@@ -61,6 +62,8 @@ function pageOf(path: string): { title?: string; page: HTMLElement; alone?: bool
       return { page: quickPage(site), alone: true }
     case '/code':
       return { title: site.t('code'), page: codePage(site) }
+    case TRYOUT_PATH:
+      return { title: site.t('tryout'), page: tryoutPage(site) }
     case '/settings':
       return { title: site.t('settings'), page: settingsPage(site) }
     case '/settings/desktop':

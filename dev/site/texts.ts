@@ -124,6 +124,12 @@ const fr = {
   background: 'Si la fenêtre est en arrière-plan',
   always: 'Toujours',
   never: 'Jamais',
+  tryout: 'Partage et téléchargements',
+  shareScreen: 'Partager l’écran',
+  shareOldWay: 'Partager par l’ancienne voie',
+  downloadFile: 'Télécharger un fichier',
+  downloadProgram: 'Télécharger un programme',
+  exportChat: 'Exporter la conversation',
   explorerMenu: '« Ouvrir dans Kivo Desktop » dans l’Explorateur',
 }
 
@@ -252,6 +258,12 @@ const en: Record<Text, string> = {
   background: 'If the window is in the background',
   always: 'Always',
   never: 'Never',
+  tryout: 'Sharing and downloads',
+  shareScreen: 'Share the screen',
+  shareOldWay: 'Share the old way',
+  downloadFile: 'Download a file',
+  downloadProgram: 'Download a program',
+  exportChat: 'Export the conversation',
   explorerMenu: '“Open in Kivo Desktop” in File Explorer',
 }
 

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { app, BaseWindow, type OnBeforeRequestListenerDetails, session, WebContentsView } from 'electron'
+import { app, BaseWindow, session, WebContentsView } from 'electron'
 import { WebSocketServer } from 'ws'
 import { serve, tell } from './site.ts'
 
@@ -44,7 +44,7 @@ async function story(): Promise<void> {
     '/service': script('service'),
   })
 
-  const asked = new Map<string, Partial<OnBeforeRequestListenerDetails>>()
+  const asked = new Map<string, object>()
   let frames = 0
   const guarded = session.fromPartition('guarded')
   guarded.webRequest.onBeforeRequest({ urls: ['<all_urls>'] }, async (details, answer) => {

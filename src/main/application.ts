@@ -39,6 +39,7 @@ import { CodePanels } from './panels/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
+import { SharePicker } from './site/sharePicker.ts'
 import { applyBadge } from './system/badge.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
 import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
@@ -61,6 +62,7 @@ import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
+import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
 
 /** What is settled before anything is built, and holds as long as the process lives. */
@@ -129,6 +131,7 @@ export class Application {
   readonly approvals: ApprovalQueue
   readonly authSessions: AuthSessions
   readonly authorizeWindow: AuthorizeWindow
+  readonly sharePicker: SharePicker
   readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
   readonly codePanels: CodePanels & {
     agentMessage?(connId: string, message: JsonRecord): void
@@ -227,6 +230,7 @@ export class Application {
     this.approvals = new ApprovalQueue(approvalQueueDeps(this))
     this.authSessions = new AuthSessions(authSessionsDeps(this))
     this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
+    this.sharePicker = new SharePicker(sharePickerDeps(this))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))

@@ -81,6 +81,7 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
     SHELL.aboutClose,
     fromAbout(() => application.aboutWindow.close()),
   )
+  ipc.onShell(SHELL.shareDone, { run: (_, { sender, payload }) => application.sharePicker.answer(sender, payload) })
   ipc.onShell(SHELL.approvalAnswer, {
     read: (payload) => readMembers(payload) ?? {},
     run: ({ key, optionId }, { sender }) => approvals.answer(sender, key, optionId),

@@ -9,6 +9,7 @@ import {
   type MenuItemConstructorOptions,
   type OpenDialogOptions,
   shell,
+  systemPreferences,
   webContents,
 } from 'electron'
 
@@ -78,6 +79,8 @@ export const platform = {
     Menu.buildFromTemplate(entries).popup({ window, ...at, callback: onClosed })
   },
 
+  /** Whether pictures of the screen show what other programs draw: on a Mac the person decides that in the system's settings. */
+  seesScreen: () => process.platform !== 'darwin' || systemPreferences.getMediaAccessStatus('screen') === 'granted',
   /** On a Mac, an installed application that runs from elsewhere than its folder of applications. */
   runsElsewhere: () => process.platform === 'darwin' && app.isPackaged && !app.isInApplicationsFolder(),
   moveToApplications: () => app.moveToApplicationsFolder(),
