@@ -29,9 +29,12 @@ export function displayAt(x: number, y: number): SystemDisplay {
   return displays.reduce((best, display) => (distance(display) < distance(best) ? display : best))
 }
 
+/** A system numbers the windows of all programs in one row. */
+const OWN_WINDOWS = 100_000
+
 /** The name of a window in the lists of what can be shown to others. */
 export function sourceIdOf(window: number): string {
-  return window < 0 ? `window:${-window}:0` : `window:${window}:1`
+  return `window:${OWN_WINDOWS + window}:${window < 0 ? 0 : 1}`
 }
 
 /** What the surrounding system decides. A person's desk keeps it as it is; tests change it while the application runs. */

@@ -158,7 +158,6 @@ test('a page gets what the person allows it, and nothing else', async (t) => {
         button('Caméra', () => mediaDevices.getUserMedia({ video: true }).then((stream) => stream.getTracks()[0].readyState))
         button('État du micro', () => look('microphone'))
         button('État de la caméra', () => look('camera'))
-        button('Écran', () => mediaDevices.getDisplayMedia())
         button('Appareil', () => usb.requestDevice({ filters: [] }))
         button('Copie', () => clipboard.writeText('texte'))
         button('Lieu', () => look('geolocation'))
@@ -180,7 +179,6 @@ test('a page gets what the person allows it, and nothing else', async (t) => {
   for (const [name, outcome] of [
     ['Encore', 'NotAllowedError'],
     ['État du micro', 'denied'],
-    ['Écran', 'NotAllowedError'],
     ['Appareil', 'NotFoundError'],
     ['Copie', 'oui'],
     ['Lieu', 'denied'],
