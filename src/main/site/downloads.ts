@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { app, type BaseWindow, type DownloadItem, type Session, shell, type WebContents } from 'electron'
 
-import { mustNotOpenDownload, safeFilename, uniqueName } from '../../shared/documents/files.ts'
+import { safeFilename, uniqueName } from '../../shared/documents/files.ts'
 import {
   CODE_EXPORT_FILTERS,
   CodeExportDialogs,
@@ -13,6 +13,7 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
 import { giveName, keepExportType, markFromInternet, removeRest } from './downloadedFile.ts'
+import { doneNotice, failedNotice } from './downloadNotice.ts'
 import type { AppNotice } from './notifications.ts'
 
 /** The platform itself takes up a cut connection again, at once and a few times. Then it would wait for ever. */
@@ -131,8 +132,14 @@ export class Downloads {
     else if (!file) removeRest(saved, download.begunAt)
     if (wasCancelled) return
     log.info('téléchargement', file ? 'terminé' : 'en échec')
-    if (file) await markFromInternet(file, download.address)
-    this.#tell(file, download.part || !saved ? download.name : basename(saved))
+    const { lang, notify } = this.#options
+    if (!file) {
+      notify(failedNotice(lang, download.part || !saved ? download.name : basename(saved)))
+      return
+    }
+    // Before the person can open it.
+    await markFromInternet(file, download.address)
+    notify(doneNotice(lang, file, shell))
   }
 
   /** Gives a whole file the name that stays; nothing when the system refuses. */
@@ -144,28 +151,6 @@ export class Downloads {
     return giveName(part, () => join(folder, this.#freeName(folder, name, download))).catch((error: unknown) => {
       log.warn('téléchargement : nom final refusé', error)
       return undefined
-    })
-  }
-
-  #tell(file: string | undefined, name: string): void {
-    const { lang, notify } = this.#options
-    if (!file) {
-      notify({ title: t(lang, 'download.failed'), body: t(lang, 'download.doneBody', { name }) })
-      return
-    }
-    const show = { text: t(lang, 'download.showInFolder'), run: () => shell.showItemInFolder(file) }
-    const open = {
-      text: t(lang, 'download.open'),
-      run: async () => {
-        const refusal = await shell.openPath(file)
-        if (refusal) log.warn('téléchargement : ouverture en échec', refusal)
-      },
-    }
-    notify({
-      title: t(lang, 'download.done'),
-      body: t(lang, 'download.doneBody', { name: basename(file) }),
-      onClick: show.run,
-      actions: mustNotOpenDownload(file) ? [show] : [open, show],
     })
   }
 
