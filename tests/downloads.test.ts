@@ -17,7 +17,10 @@ const WHOLE = 2 * HALF.length
 /** In place of the site's own, a page with a link to each file. The server sends half of it, and the rest when the story says so. */
 function serve(files: Record<string, string>) {
   const sending = new Map<string, ServerResponse[]>()
-  const links = Object.keys(files).map((label) => `<p><a href="/api/${label}" download>${label}</a></p>`)
+  const links = Object.keys(files).map(
+    (label) =>
+      `<p><a href="/api/${label}" download>${label}</a> <a href="/api/${label}" target="_blank">${label} à part</a></p>`,
+  )
   const answer = ({ url = '' }: IncomingMessage, response: ServerResponse): boolean => {
     if (url === '/' && links.length > 0) {
       response.setHeader('Content-Type', 'text/html').end(`<!doctype html><meta charset="utf-8">${links.join('')}`)
@@ -109,6 +112,15 @@ async function fail(kivo: Running, site: ReturnType<typeof serve>, label: string
     site.cut(label)
   }
 }
+
+test('a window that was opened for a file goes when the file comes', async (t) => {
+  const { kivo, site, names } = await startWith(t, { un: 'un.zip' })
+  await kivo.press('un à part')
+  await soon('half of the way', async () => (await progressOf(kivo)) === 0.5)
+  await soon('one window', async () => (await kivo.read()).windows.length === 1)
+  site.finish('un')
+  await soon('the file', () => names().includes('un.zip'))
+})
 
 test('a file that never comes whole is told and leaves nothing', async (t) => {
   const { kivo, site, names } = await startWith(t, { un: '../un:secret?.pdf' })

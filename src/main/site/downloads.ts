@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { app, type BaseWindow, type DownloadItem, type Session, shell, type WebContents } from 'electron'
+import { app, type BaseWindow, BrowserWindow, type DownloadItem, type Session, shell, type WebContents } from 'electron'
 
 import { safeFilename, uniqueName } from '../../shared/documents/files.ts'
 import {
@@ -14,6 +14,7 @@ import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
 import { giveName, keepExportType, markFromInternet, removeRest } from './downloadedFile.ts'
 import { doneNotice, failedNotice } from './downloadNotice.ts'
+import { isBlank } from './guards.ts'
 import type { AppNotice } from './notifications.ts'
 
 /** The platform itself takes up a cut connection again, at once and a few times. Then it would wait for ever. */
@@ -85,7 +86,13 @@ export class Downloads {
       item.setSavePath(part)
     }
     const window = windowOf(contents) ?? getWindow()
-    this.#follow(item, { name, address, begunAt: now, window, part, exportType, received: 0, total: 0 })
+    // A window that was opened for this file has nothing to show.
+    const closeBlank = () => {
+      if (!contents.isDestroyed() && !windowOf(contents) && isBlank(contents)) {
+        BrowserWindow.fromWebContents(contents)?.close()
+      }
+    }
+    this.#follow(item, closeBlank, { name, address, begunAt: now, window, part, exportType, received: 0, total: 0 })
   }
 
   /** A running download has its name already, though no file has it yet. */
@@ -94,7 +101,8 @@ export class Downloads {
     return uniqueName(wanted, (name) => others.includes(name.toLowerCase()) || existsSync(join(folder, name)))
   }
 
-  #follow(item: DownloadItem, download: Download): void {
+  /** `onPlaced` is called when it is settled where the file goes, and perhaps again later. */
+  #follow(item: DownloadItem, onPlaced: () => void, download: Download): void {
     this.#running.add(download)
     let stalled: NodeJS.Timeout | undefined
     let gaveUp = false
@@ -102,13 +110,14 @@ export class Downloads {
       gaveUp = true
       item.cancel()
     }
-    const dialogClosed = () => {
+    const placed = () => {
       if (download.exportType) this.#dialogs.closed(Date.now())
+      onPlaced()
     }
     item.on('updated', (_event, state) => {
       clearTimeout(stalled)
       if (state === 'interrupted') stalled = setTimeout(giveUp, GIVE_UP_MS)
-      if (item.getSavePath()) dialogClosed()
+      if (item.getSavePath()) placed()
       // A new attempt begins at 0, which is neither an end nor a step back for the person.
       download.received = Math.max(download.received, item.getReceivedBytes())
       download.total = item.getTotalBytes()
@@ -116,7 +125,7 @@ export class Downloads {
     })
     item.once('done', (_event, state) => {
       clearTimeout(stalled)
-      dialogClosed()
+      placed()
       const wasCancelled = state === 'cancelled' && !gaveUp
       this.#end(download, item.getSavePath(), state === 'completed', wasCancelled).catch((error: unknown) => {
         log.warn('téléchargement : fin en échec', error)
