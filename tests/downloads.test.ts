@@ -53,7 +53,7 @@ function serve(files: Record<string, string>) {
 }
 
 /** The application with a folder for downloads of its own, which is not there yet. */
-async function startWith(t: TestContext, files: Record<string, string>, settings = {}) {
+async function startWith(t: TestContext, files: Record<string, string>, { settings = {}, main = '' } = {}) {
   const config = newFolder('config')
   const own = join(config, 'Kivo Desktop (développement)')
   mkdirSync(own)
@@ -62,7 +62,7 @@ async function startWith(t: TestContext, files: Record<string, string>, settings
   writeFileSync(join(config, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${folder}"\n`)
   const site = serve(files)
   const browser = systemBrowser()
-  const { kivo } = await startKivo(t, { config, env: browser.env, intercept: site.answer })
+  const { kivo } = await startKivo(t, { config, env: browser.env, intercept: site.answer, ...(main && { main }) })
   return { kivo, site, browser, folder, names: () => (existsSync(folder) ? readdirSync(folder).sort() : []) }
 }
 
@@ -132,9 +132,23 @@ test('a file that never comes whole is told and leaves nothing', async (t) => {
   assert.equal(await progressOf(kivo), undefined)
 })
 
+test('a broken connection that the platform gives up on ends as a failure, and not before', async (t) => {
+  const { kivo } = await startWith(t, {}, { main: join(import.meta.dirname, 'downloads/main.ts') })
+  await kivo.call('beginFile')
+  await kivo.call('tell', 'interrupted')
+  await kivo.call('pass', 10_000)
+  await kivo.call('tell', 'progressing')
+  await kivo.call('pass', 60_000)
+  assert.deepEqual([await progressOf(kivo), await toldBy(kivo)], [0.5, []])
+  await kivo.call('tell', 'interrupted')
+  await kivo.call('pass', 20_000)
+  await soon('the failure', async () => (await toldBy(kivo)).includes('Le téléchargement a échoué : a.pdf'))
+  assert.equal(await progressOf(kivo), undefined)
+})
+
 test('where the person said where, what a failed file left goes and what stood there stays', async (t) => {
   const files = { deux: 'deux.pdf', trois: 'trois.pdf' }
-  const { kivo, site, folder, names } = await startWith(t, files, { askWhereToSave: true })
+  const { kivo, site, folder, names } = await startWith(t, files, { settings: { askWhereToSave: true } })
   const rest = join(folder, 'nouveau.pdf')
   await kivo.press('deux')
   await soon('a question', async () => (await kivo.read()).questions[0]?.title === 'Enregistrer le fichier')
