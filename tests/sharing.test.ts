@@ -36,7 +36,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Réunion</title><body>
   button('Ancienne', () => navigator.mediaDevices.getUserMedia(old))
   button('Très ancienne', () => new Promise((take, fail) => navigator.webkitGetUserMedia(old, take, fail)))
   onkeydown = ({ key }) => key === 'p' && navigator.mediaDevices.getDisplayMedia().then(show, ({ name }) => say('Touche : ' + name))
-</script>`
+</script><a href="/api/apart" target="_blank">À part</a>`
 
 /** Another program shows one colour in a window of its own. */
 async function showOther(kivo: Running, title: string, colour: string, x: number): Promise<void> {
@@ -51,14 +51,15 @@ async function showOther(kivo: Running, title: string, colour: string, x: number
 
 function serve(seen: string[]) {
   return ({ url = '' }: IncomingMessage, response: ServerResponse): boolean => {
-    if (url === '/') {
+    const isPage = url === '/' || url === '/api/apart'
+    if (isPage) {
       seen.push('page')
       response.setHeader('Content-Type', 'text/html').end(PAGE)
     } else if (url.startsWith('/seen/')) {
       seen.push(url.slice('/seen/'.length))
       response.end()
     }
-    return url === '/' || url.startsWith('/seen/')
+    return isPage || url.startsWith('/seen/')
   }
 }
 
@@ -100,7 +101,15 @@ test('a page sees the window that the person chose, and nothing without their cl
 test('a page that takes the older road to the screen is cut before it sees anything, and comes back', async (t) => {
   const seen: string[] = []
   const { kivo } = await startKivo(t, { intercept: serve(seen) })
-  for (const name of ['Ancienne', 'Très ancienne']) {
+  for (const [name, apart] of [
+    ['Ancienne', false],
+    ['Très ancienne', false],
+    ['Ancienne', true],
+  ] as const) {
+    if (apart) {
+      await kivo.press('À part')
+      await soon('a window of its own', async () => (await kivo.read()).windows.at(-1)?.title === 'Réunion')
+    }
     seen.length = 0
     await kivo.press({ role: 'button', name })
     await kivo.press({ role: 'button', name: 'Partager' })
@@ -108,7 +117,7 @@ test('a page that takes the older road to the screen is cut before it sees anyth
     assert.deepEqual(seen, ['page'], name)
   }
   const notices = (await kivo.read()).notices.map(({ title }) => title)
-  assert.deepEqual(notices, ['Partage d’écran arrêté', 'Partage d’écran arrêté'])
+  assert.deepEqual(notices, Array(3).fill('Partage d’écran arrêté'))
 
   // The page that came back may ask anew.
   await kivo.press({ role: 'button', name: 'Montrer' })

@@ -17,7 +17,7 @@ import { doneNotice, failedNotice } from './downloadNotice.ts'
 import { isBlank } from './guards.ts'
 import type { AppNotice } from './notifications.ts'
 
-/** The platform itself takes up a cut connection again, at once and a few times. Then it would wait for ever. */
+/** The platform takes up a cut connection again by itself, a few times at once. After that it would wait for ever. */
 const GIVE_UP_MS = 15_000
 
 export interface DownloadOptions {
@@ -79,10 +79,8 @@ export class Downloads {
     } else if (askWhereToSave()) {
       item.setSaveDialogOptions({ title: t(lang, 'download.saveTitle'), defaultPath })
     } else {
-      part = join(
-        folder,
-        uniqueName(`${name}.part`, (one) => existsSync(join(folder, one))),
-      )
+      const partName = uniqueName(`${name}.part`, (one) => existsSync(join(folder, one)))
+      part = join(folder, partName)
       item.setSavePath(part)
     }
     const window = windowOf(contents) ?? getWindow()
