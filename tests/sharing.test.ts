@@ -10,10 +10,11 @@ import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** A page that shows what it sees, and sends its colour to the server: what it gets once has left the computer. */
+/** A page that tells its server at once when it sees something, and then of what colour that is. */
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Réunion</title><body><script>
   const say = (text) => document.body.append(Object.assign(document.createElement('p'), { textContent: text }))
   const show = async (stream) => {
+    await fetch('/seen/stream')
     const video = Object.assign(document.createElement('video'), { srcObject: stream, muted: true })
     await video.play()
     const context = new OffscreenCanvas(1, 1).getContext('2d')
@@ -33,7 +34,10 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Réunion</title><body>
     navigator.mediaDevices.getDisplayMedia().catch((error) => say('Première : ' + error.name))
     return navigator.mediaDevices.getDisplayMedia()
   })
-  button('Ancienne', () => navigator.mediaDevices.getUserMedia(old))
+  button('Ancienne', () => {
+    onbeforeunload = (event) => event.preventDefault()
+    return navigator.mediaDevices.getUserMedia(old)
+  })
   button('Très ancienne', () => new Promise((take, fail) => navigator.webkitGetUserMedia(old, take, fail)))
   onkeydown = ({ key }) => key === 'p' && navigator.mediaDevices.getDisplayMedia().then(show, ({ name }) => say('Touche : ' + name))
 </script><a href="/api/apart" target="_blank">À part</a>`
@@ -95,7 +99,7 @@ test('a page sees the window that the person chose, and nothing without their cl
   await kivo.key('Escape')
   await kivo.find('Première : NotAllowedError')
   await kivo.gone({ role: 'option', name: 'Photos' })
-  assert.deepEqual(seen, ['page', '100'])
+  assert.deepEqual(seen, ['page', 'stream', '100'])
 })
 
 test('a page that takes the older road to the screen is cut before it sees anything, and comes back', async (t) => {
@@ -120,6 +124,20 @@ test('a page that takes the older road to the screen is cut before it sees anyth
   assert.deepEqual(notices, Array(3).fill('Partage d’écran arrêté'))
 
   // The page that came back may ask anew.
+  await kivo.press({ role: 'button', name: 'Montrer' })
+  await kivo.press({ role: 'button', name: 'Partager' })
+  await kivo.find('Vu :')
+})
+
+test('a cut page that goes on can send nothing of what it sees, and is loaded anew whatever it wants', async (t) => {
+  const seen: string[] = []
+  const { kivo } = await startKivo(t, { main: join(import.meta.dirname, 'sharing/main.ts'), intercept: serve(seen) })
+  await kivo.press({ role: 'button', name: 'Ancienne' })
+  seen.length = 0
+  await kivo.press({ role: 'button', name: 'Partager' })
+  await soon('the page is loaded anew', () => seen.length > 0)
+  assert.deepEqual(seen, ['page'])
+  assert.match(kivo.log, /page rechargée de force/)
   await kivo.press({ role: 'button', name: 'Montrer' })
   await kivo.press({ role: 'button', name: 'Partager' })
   await kivo.find('Vu :')
