@@ -6,7 +6,8 @@ import { Appearance, type Look } from './appearance.ts'
 import { browser } from './browser.ts'
 import { PageFrame } from './frame.ts'
 import type { PageOwner } from './page-owner.ts'
-import { BRIDGE_WORLD, codec, installScripts, PART_CHARACTERS, type PageScripts, spoken } from './scripts.ts'
+import { BRIDGE_WORLD, codec, installScripts, type PageScripts, spoken } from './scripts.ts'
+import { Speech } from './speech.ts'
 import { pages, takeSession } from './targets.ts'
 
 const HISTORY_RETRY_MS = 5
@@ -54,8 +55,6 @@ export class Page {
   /** How many documents each session has had. */
   readonly #documents = new Map<string, number>()
   readonly #turns: (() => void | Promise<void>)[] = []
-  /** What each frame is told in this turn. */
-  readonly #said = new Map<PageFrame, { said: string[]; taken: Promise<unknown> }>()
   #turning = false
   #target = ''
   #session = ''
@@ -185,6 +184,8 @@ export class Page {
     this.#open ??= this.#create()
     await this.#open
     const target = frame ?? this.main
+    // A script finds what the page was told before.
+    if (world === 'own') await target?.speech?.heard
     const uniqueContextId = world === 'own' ? target?.ownWorld : target?.bridgeWorld
     const { result, exceptionDetails } = await browser.ask<{
       result: { value?: unknown }
@@ -220,31 +221,8 @@ export class Page {
   }
 
   /** Tells the bridge script of a frame something. Nobody hears it where no document is. Resolves when it was heard. */
-  send(frame: PageFrame, message: ToPage): Promise<unknown> {
-    const said = [...spoken(message)]
-    let batch = this.#said.get(frame)
-    if (!batch) {
-      // What is said in one turn travels together: each journey costs more than what it carries.
-      batch = { said: [], taken: Promise.resolve().then(() => this.#deliver(frame)) }
-      this.#said.set(frame, batch)
-    }
-    batch.said.push(...said)
-    return batch.taken
-  }
-
-  #deliver(frame: PageFrame): Promise<unknown> {
-    const said = this.#said.get(frame)?.said ?? []
-    this.#said.delete(frame)
-    let taken: Promise<unknown> = Promise.resolve()
-    for (let from = 0, to = 0; from < said.length; from = to) {
-      for (let size = 0; to < said.length && (to === from || size < PART_CHARACTERS); to++)
-        size += said[to]?.length ?? 0
-      const expression = said.slice(from, to).join('\n')
-      taken = browser
-        .ask('Runtime.evaluate', { expression, uniqueContextId: frame.bridgeWorld }, frame.session)
-        .catch(() => {})
-    }
-    return taken
+  send(frame: PageFrame, message: ToPage): Promise<void> {
+    return frame.speech?.say(message) ?? Promise.resolve()
   }
 
   /** Ends the page: at once, or after asking it. */
@@ -449,6 +427,7 @@ export class Page {
       if (auxData.isDefault) frame.ownWorld = uniqueId
       if (name !== BRIDGE_WORLD) return
       frame.bridgeWorld = uniqueId
+      frame.speech = new Speech(session, uniqueId)
       if (this.#focused) this.send(frame, { kind: 'focus', on: true })
       this.#contexts.set(`${session} ${id}`, frame)
     },

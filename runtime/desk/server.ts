@@ -8,7 +8,8 @@ import { pipeline } from 'node:stream/promises'
 import { buildSync } from 'esbuild'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { hearLanguages } from '../system.ts'
-import type { DeskHost, DeskInput, DeskPicture, DeskState } from './model.ts'
+import type { DeskHost, DeskPicture } from './model.ts'
+import { isShut } from './surroundings.ts'
 import type { FromPage } from './wire.ts'
 
 export interface Desk {
@@ -99,13 +100,6 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
       removeDropped()
     },
   }
-}
-
-/** The system keeps a window shut while a question of it is open. */
-export function isShut(state: DeskState, input: DeskInput): boolean {
-  if (input.input === 'leave') return false
-  const target = 'window' in input ? input.window : state.windows.find((window) => window.focused)?.id
-  return target !== undefined && state.questions.some((question) => question.window === target)
 }
 
 /** Serves one open page: the state after every change, and pictures of what is to be seen as fast as the page draws them. */
