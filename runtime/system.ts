@@ -1,4 +1,7 @@
 import { EventEmitter } from 'node:events'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import type { Rect } from './desk/model.ts'
 
 export interface SystemDisplay {
@@ -59,7 +62,14 @@ export function isPackaged(): boolean {
   return process.env.ELECTRON_FORCE_IS_PACKAGED === 'true'
 }
 
-function readLanguages(): string[] {
+/** The folder in which the programs of the person keep their settings. */
+export function configFolder(): string {
+  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+}
+
+const languagesFile = () => join(configFolder(), 'kivo-runtime-languages')
+
+function namedLanguages(): string[] {
   const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env
   const names = [...(LANGUAGE ?? '').split(':'), LC_ALL ?? '', LC_MESSAGES ?? '', LANG ?? '']
   const languages = names
@@ -68,19 +78,19 @@ function readLanguages(): string[] {
   return [...new Set(languages)]
 }
 
-let browserLanguages: string[] = []
-
-/** Where the environment names no language, the person's browser does: `fr-FR,fr;q=0.9` is what it sends. */
-export function hearLanguages(accepted = ''): void {
-  if (readLanguages().length > 0) return
-  browserLanguages = accepted
-    .split(',')
-    .map((name) => name.replace(/;.*/, '').trim())
-    .filter((name) => /^[a-z]{2}/.test(name))
-  system.set({})
+/** The person's languages in their order, such as `fr-FR`: what the environment names, or else their browser did. */
+export function systemLanguages(): string[] {
+  const named = namedLanguages()
+  if (named.length > 0) return named
+  return existsSync(languagesFile()) ? readFileSync(languagesFile(), 'utf8').split(',') : ['fr-FR']
 }
 
-/** The person's languages in their order, such as `fr-FR`. */
-export function systemLanguages(): string[] {
-  return [readLanguages(), browserLanguages, ['fr-FR']].find((languages) => languages.length > 0) ?? []
+/**
+ * The person's browser says `en-GB,en;q=0.9`. As on a system whose language was changed, applications follow when they
+ * start the next time: one that runs would speak two languages.
+ */
+export function hearLanguages(accepted = ''): void {
+  const languages = accepted.split(',').map((name) => name.replace(/;.*/, '').trim())
+  if (namedLanguages().length > 0 || !/^[a-z]{2}/.test(languages[0] ?? '')) return
+  if (languages[0] !== systemLanguages()[0]) writeFileSync(languagesFile(), languages.join())
 }

@@ -22,7 +22,7 @@ import { decidePermission } from './permissions.ts'
 import { ownSchemes } from './protocol.ts'
 import { type Session, session } from './session.ts'
 import { beginSharing, endSharing, nextPicture } from './sharing.ts'
-import { pointer, system, systemLanguages } from './system.ts'
+import { pointer, system } from './system.ts'
 import type { BaseWindow } from './windows.ts'
 import { factorOf, sharedLevel, shareLevel } from './zoom.ts'
 
@@ -99,9 +99,8 @@ export class WebContents extends EventEmitter {
         dark: nativeTheme.shouldUseDarkColors,
         online: system.online,
         transparent: false,
-        userAgent: this.session.getUserAgent(),
-        languages: systemLanguages().join(),
       },
+      userAgent: this.session.getUserAgent(),
     })
     all.set(this.id, this)
     this.navigationHistory = new NavigationHistory(this.page)
@@ -465,10 +464,7 @@ export function contentsOfPage(page: Page): WebContents | undefined {
 }
 
 system.on('changed', () => {
-  for (const { page } of all.values()) {
-    page.look.setOnline(system.online)
-    page.look.setLanguages(systemLanguages().join())
-  }
+  for (const contents of all.values()) contents.page.look.setOnline(system.online)
 })
 
 nativeTheme.on('updated', () => {

@@ -25,6 +25,7 @@ export interface PageOptions {
   /** Scripts may have to stop and wait for the application. */
   waits: boolean
   look: Look
+  userAgent: string
 }
 
 export interface PausedRequest {
@@ -131,6 +132,7 @@ export class Page {
     tell('Page.setInterceptFileChooserDialog', { enabled: true })
     tell('Runtime.enable')
     tell('Inspector.enable')
+    tell('Emulation.setUserAgentOverride', { userAgent: this.#options.userAgent })
     this.look.apply(session, isPage)
     if (this.#options.waits) tell('Debugger.enable')
     installScripts(tell, this.#options.scripts)
