@@ -28,8 +28,10 @@ export function attendFrame(tell: (message: FromPage) => void): (focused: boolea
   lists.replaceSync('@layer { select:not([multiple], [size]), ::picker(select) { appearance: base-select } }')
   // Each blink of a caret would be a new picture of the whole page. Only the page that has the keyboard shows one.
   const caret = new CSSStyleSheet()
-  const setFocused = (focused: boolean) =>
-    caret.replaceSync(`@layer { * { ${focused ? 'caret-animation: manual' : 'caret-color: transparent !important'} } }`)
+  const setFocused = (focused: boolean) => {
+    const shows = focused ? 'caret-animation: manual' : 'caret-color: transparent !important'
+    caret.replaceSync(`@layer { :root, input, textarea, [contenteditable] { ${shows} } }`)
+  }
   setFocused(false)
   document.adoptedStyleSheets.push(lists, caret)
 
