@@ -31,7 +31,6 @@ test('words are found as they are typed, and replaced where the person says so',
   await kivo.press({ role: 'textbox', name: 'Remplacer par' })
   await kivo.type('tarif')
   await kivo.find(button('Remplacer (3)'))
-  await kivo.picture('/tmp/shots/search.png')
   // One stays as it is, and one is changed by somebody else meanwhile.
   await kivo.press({ role: 'checkbox', name: 'Remplacer celle-ci' })
   await kivo.find(button('Remplacer (2)'))
