@@ -1,4 +1,5 @@
 import type { Copied } from '../model.ts'
+import { brought, upload } from './files.ts'
 
 /** The formats that a page may put on the person's clipboard. */
 const COPIES = ['text/plain', 'text/html', 'image/png']
@@ -11,11 +12,15 @@ function toBase64(bytes: ArrayBuffer): Promise<string> {
   })
 }
 
+/** What could not be copied yet. */
 let waiting: Copied | undefined
+/** The text that the application copied last, until something else is pasted there. */
+let own: string | undefined
 
 /** What was copied in the application comes onto the person's clipboard. */
 export async function copyHere(copied: Copied): Promise<void> {
   waiting = undefined
+  own = copied['text/plain']
   const blobs = COPIES.filter((type) => copied[type]).map((type) => {
     const bytes = Uint8Array.from(atob(copied[type] ?? ''), (letter) => letter.charCodeAt(0))
     return [type, new Blob([bytes], { type })]
@@ -37,12 +42,22 @@ addEventListener('blur', () => {
   waiting = undefined
 })
 
-/** What the person pastes: texts, and a picture that they copied. */
-export async function readPasted({ clipboardData }: ClipboardEvent): Promise<Copied> {
+/** What the person pastes: texts, a picture, or files. Nothing if the application has that already, and more of it. */
+export async function readPasted({ clipboardData }: ClipboardEvent): Promise<{ copied: Copied; files?: string[] }> {
   const copied: Copied = {}
-  const picture = [...(clipboardData?.files ?? [])].find(({ type }) => type === 'image/png')
+  if (waiting) return { copied }
+  const items = brought(clipboardData)
+  const [picture, ...more] = clipboardData?.files ?? []
   const texts = ['text/plain', 'text/html'].map((type) => [type, clipboardData?.getData(type) ?? ''] as const)
+  // A picture that was copied as such comes under this name.
+  const isPicture = picture?.type === 'image/png' && picture.name === 'image.png' && more.length === 0
+  if (items.length > 0 && !isPicture) {
+    own = undefined
+    return { copied, files: await upload(items) }
+  }
   for (const [type, text] of texts) if (text) copied[type] = await toBase64(new TextEncoder().encode(text).buffer)
-  if (picture) copied['image/png'] = await toBase64(await picture.arrayBuffer())
-  return copied
+  if (isPicture) copied['image/png'] = await toBase64(await picture.arrayBuffer())
+  if (own !== undefined && copied['text/plain'] === own) return { copied: {} }
+  own = undefined
+  return { copied }
 }
