@@ -53,6 +53,8 @@ export interface DeskMenuItem {
   accelerator?: string
   enabled: boolean
   checked: boolean
+  /** It pastes what the person copied last, wherever that was. */
+  pastes?: boolean
   items?: DeskMenuItem[]
 }
 

@@ -10,6 +10,7 @@ import type {
 } from '../model.ts'
 import type { Send } from '../wire.ts'
 import { PANEL_HEIGHT } from '../wire.ts'
+import { readHere } from './clipboard.ts'
 import { button, byId, make, put, redraw } from './elements.ts'
 import { PathChooser } from './paths.ts'
 
@@ -174,7 +175,14 @@ const screenWidth = () => byId('screen').clientWidth
 const screenHeight = () => byId('screen').clientHeight
 
 function drawMenu(menu: DeskMenu, parent: DeskWindow | undefined, send: Send): HTMLElement {
-  const choose = (item?: number) => send({ act: { act: 'choose', menu: menu.id, ...(item !== undefined && { item }) } })
+  const answer = (item?: number) => send({ act: { act: 'choose', menu: menu.id, ...(item !== undefined && { item }) } })
+  const choose = async (item?: DeskMenuItem) => {
+    const copied = item?.pastes ? await readHere() : undefined
+    answer(copied ? undefined : item?.id)
+    // As with the key, which brings along what was copied.
+    const key = { key: 'v', code: 'KeyV', shift: false, control: true, alt: false, meta: false }
+    if (copied) send({ input: { input: 'paste', copied, ...key } })
+  }
   const shade = make('div', 'shade')
   shade.addEventListener('pointerdown', (event) => {
     if (event.target === shade) choose()
@@ -191,7 +199,7 @@ function openList(
   items: readonly DeskMenuItem[],
   x: number,
   y: number,
-  choose: (item?: number) => void,
+  choose: (item?: DeskMenuItem) => void,
   from?: HTMLElement,
 ): void {
   const list = make('div', 'menu')
@@ -211,7 +219,7 @@ function openList(
     }
     const element = button('item', '', () => {
       if (item.items) openItem(item, element)
-      else choose(item.id)
+      else choose(item)
     })
     element.disabled = !item.enabled
     element.setAttribute('role', 'menuitem')

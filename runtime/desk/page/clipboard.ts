@@ -42,6 +42,21 @@ addEventListener('blur', () => {
   waiting = undefined
 })
 
+/** What the person copied elsewhere, for an entry of a menu that pastes. Their browser may ask them first. */
+export async function readHere(): Promise<Copied | undefined> {
+  if (waiting) return undefined
+  const copied: Copied = {}
+  const items = await navigator.clipboard.read().catch(() => [])
+  for (const item of items) {
+    for (const type of item.types.filter((one) => COPIES.includes(one))) {
+      copied[type] = await toBase64(await (await item.getType(type)).arrayBuffer())
+    }
+  }
+  if (items.length === 0 || (own !== undefined && copied['text/plain'] === own)) return undefined
+  own = undefined
+  return copied
+}
+
 /** What the person pastes: texts, a picture, or files. Nothing if the application has that already, and more of it. */
 export async function readPasted({ clipboardData }: ClipboardEvent): Promise<{ copied: Copied; files?: string[] }> {
   const copied: Copied = {}

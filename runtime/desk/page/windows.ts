@@ -279,6 +279,8 @@ export class Windows {
   }
 
   #mouse(input: 'press' | 'release' | 'move', event: MouseEvent): void {
+    // Let go where the browser could not see it: the page must not go on selecting or dragging.
+    if (input === 'move' && this.#held && event.buttons === 0) this.#mouse('release', event)
     const held = this.#held
     const over = [...this.#drawn.values()].find(({ content }) => content.contains(event.target as Node))
     const drawn = held ? this.#drawn.get(held.window) : over
