@@ -36,6 +36,7 @@ const state: DeskState = {
   trays: [],
 }
 const acts: DeskAct[] = []
+const sizes: DeskAct[] = []
 const inputs: DeskInput[] = []
 const listeners = new Set<() => void>()
 let watchers = 0
@@ -58,7 +59,7 @@ const host: DeskHost = {
     }
   },
   onCopy: () => () => undefined,
-  act: (act) => acts.push(act),
+  act: (act) => (act.act === 'screen' ? sizes : acts).push(act),
   input: async (input) => {
     inputs.push(input)
   },
@@ -141,6 +142,18 @@ test('a page hears once that the pointer has left it, and the runtime which colo
     inputs.map(({ input }) => input),
     ['move', 'leave', 'move'],
   )
+})
+
+test('the screen gets the size that the page has, once that stands still', async () => {
+  const resize = (width: number, height: number) =>
+    ask('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
+  await until(() => sizes.length > 0)
+  sizes.length = 0
+  for (const width of [1100, 1200, 1300]) await resize(width, 840)
+  await until(() => sizes.length > 0)
+  assert.deepEqual(sizes, [{ act: 'screen', width: 1300, height: 800 }])
+  await resize(1000, 740)
+  await until(() => sizes.length > 1)
 })
 
 test('a double click arrives with its buttons and counts, and a drag keeps its own window', async () => {
