@@ -280,7 +280,7 @@ async function paste(input: Extract<DeskInput, { input: 'paste' }>): Promise<unk
   }
   const page = focusedPage()?.page
   if (page && files.length > 0)
-    await Promise.race([offerFiles(page, files), sleep(ANSWER_MS, undefined, { ref: false })])
+    await Promise.race([offerFiles(page, files), sleep(HANDLED_MS, undefined, { ref: false })])
   return key({ ...stroke, input: 'key-down', repeat: false })
 }
 

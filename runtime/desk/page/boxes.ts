@@ -181,7 +181,7 @@ function drawMenu(menu: DeskMenu, parent: DeskWindow | undefined, send: Send): H
     answer(copied ? undefined : item?.id)
     // As with the key, which brings along what was copied.
     const key = { key: 'v', code: 'KeyV', shift: false, control: true, alt: false, meta: false }
-    if (copied) send({ input: { input: 'paste', copied, ...key } })
+    if (copied && Object.keys(copied).length > 0) send({ input: { input: 'paste', copied, ...key } })
   }
   const shade = make('div', 'shade')
   shade.addEventListener('pointerdown', (event) => {

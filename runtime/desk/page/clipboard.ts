@@ -1,5 +1,6 @@
 import type { Copied } from '../model.ts'
-import { brought, upload } from './files.ts'
+import { brought, say, upload } from './files.ts'
+import { words } from './words.ts'
 
 /** The formats that a page may put on the person's clipboard. */
 const COPIES = ['text/plain', 'text/html', 'image/png']
@@ -11,6 +12,9 @@ function toBase64(bytes: ArrayBuffer): Promise<string> {
     reader.readAsDataURL(new Blob([bytes]))
   })
 }
+
+/** A longer message would break the line to the application, or the one to its pages. */
+const MOST_CHARACTERS = 60_000_000
 
 /** What could not be copied yet. */
 let waiting: Copied | undefined
@@ -53,12 +57,21 @@ export async function readHere(): Promise<Copied | undefined> {
     }
   }
   if (items.length === 0 || (own !== undefined && copied['text/plain'] === own)) return undefined
+  if (isTooMuch(copied)) return {}
   own = undefined
   return copied
 }
 
-/** What the person pastes: texts, a picture, or files. Nothing if the application has that already, and more of it. */
-export async function readPasted({ clipboardData }: ClipboardEvent): Promise<{ copied: Copied; files?: string[] }> {
+function isTooMuch(copied: Copied): boolean {
+  const isIt = Object.values(copied).reduce((sum, { length }) => sum + length, 0) > MOST_CHARACTERS
+  if (isIt) say(words.tooMuch)
+  return isIt
+}
+
+/** What the person pastes: texts, a picture, or files; no copies if the application has them already, and more formats. */
+export async function readPasted({
+  clipboardData,
+}: ClipboardEvent): Promise<{ copied: Copied; files?: string[] } | undefined> {
   const copied: Copied = {}
   if (waiting) return { copied }
   const items = brought(clipboardData)
@@ -68,11 +81,13 @@ export async function readPasted({ clipboardData }: ClipboardEvent): Promise<{ c
   const isPicture = picture?.type === 'image/png' && picture.name === 'image.png' && more.length === 0
   if (items.length > 0 && !isPicture) {
     own = undefined
-    return { copied, files: await upload(items) }
+    const files = await upload(items)
+    return files.length > 0 ? { copied, files } : undefined
   }
   for (const [type, text] of texts) if (text) copied[type] = await toBase64(new TextEncoder().encode(text).buffer)
   if (isPicture) copied['image/png'] = await toBase64(await picture.arrayBuffer())
   if (own !== undefined && copied['text/plain'] === own) return { copied: {} }
+  if (isTooMuch(copied)) return undefined
   own = undefined
   return { copied }
 }

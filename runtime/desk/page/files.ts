@@ -21,7 +21,7 @@ export function brought(transfer: DataTransfer | null): Brought[] {
 let silence: ReturnType<typeof setTimeout> | undefined
 
 /** A sentence in the panel, for a while. */
-function say(text: string): void {
+export function say(text: string): void {
   byId('said').textContent = text
   clearTimeout(silence)
   silence = setTimeout(() => say(''), SAID_MS)

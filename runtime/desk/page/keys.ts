@@ -41,7 +41,7 @@ export function passKeys(field: HTMLTextAreaElement, pass: Send): void {
     const stroke = pasting ?? { key: 'v', code: 'KeyV', shift: false, control: true, alt: false, meta: false }
     const read = readPasted(event).catch(() => ({ copied: {} }))
     const turn = Promise.all([read, before]).then(([pasted]) => {
-      pass({ input: { input: 'paste', ...pasted, ...stroke } })
+      if (pasted) pass({ input: { input: 'paste', ...pasted, ...stroke } })
       if (before === turn) before = undefined
     })
     before = turn

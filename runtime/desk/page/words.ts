@@ -17,6 +17,7 @@ const ENGLISH = {
   create: 'Create it',
   copying: (count: number) => `Copying files: ${count}`,
   notCopied: (name: string) => `“${name}” could not be copied.`,
+  tooMuch: 'What was copied is too large to be pasted here.',
   tooMany: (name: string) => `“${name}” holds too many files to be copied.`,
 }
 
@@ -38,6 +39,7 @@ const FRENCH: typeof ENGLISH = {
   create: 'Créer',
   copying: (count) => `Copie des fichiers : ${count}`,
   notCopied: (name) => `« ${name} » n’a pas pu être copié.`,
+  tooMuch: 'Ce qui a été copié est trop volumineux pour être collé ici.',
   tooMany: (name) => `« ${name} » contient trop de fichiers pour être copié.`,
 }
 
