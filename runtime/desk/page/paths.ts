@@ -103,8 +103,10 @@ export class PathChooser {
 
   /** Shows a folder. The field has it too, and behind it the name of a file that is to be saved. */
   async #open(path: string, name = this.#question.kind === 'save' ? lastName(this.field.value) : ''): Promise<void> {
+    const before = this.field.value
     const place = await this.#show(path)
-    if (!place) return
+    // What was typed while a slow disk answered stays.
+    if (!place || this.field.value !== before) return
     this.#chosen.clear()
     this.#word.text = ''
     this.field.value = `${this.#inside('')}${name}`
