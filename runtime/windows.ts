@@ -247,8 +247,9 @@ export class BaseWindow extends EventEmitter {
     else if (this.#state === 'fullscreen') this.#enter(this.#ownState, 'leave-full-screen')
   }
 
+  /** What the person gave it: an application that keeps this doesn't keep what a small screen made of it. */
   getNormalBounds(): Rect {
-    return { ...this.#bounds }
+    return { ...(this.#wished ?? this.#bounds) }
   }
 
   getBounds(): Rect {

@@ -171,6 +171,7 @@ async function story(): Promise<void> {
     const [, display, metrics] = await changed
     assert.deepEqual([display.workArea.width, metrics], [width, ['bounds', 'workArea']])
     assert.deepEqual(far.getBounds(), { x, y, width: 300, height: 200 })
+    assert.deepEqual(far.getNormalBounds(), { x: 1100, y: 700, width: 300, height: 200 })
   }
   far.destroy()
 
