@@ -1,4 +1,4 @@
-import type { BaseWindow, Input, MenuItemConstructorOptions, Session } from 'electron'
+import type { MenuItemConstructorOptions, Session } from 'electron'
 
 import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
@@ -11,6 +11,7 @@ import { About } from './app/about.ts'
 import { AgentSignIn } from './app/agentSignIn.ts'
 import { Badge } from './app/badge.ts'
 import { DevicePermissions } from './app/devicePermissions.ts'
+import { Dictation } from './app/dictation.ts'
 import { ExplorerEntries } from './app/explorerEntries.ts'
 import { FolderOpening } from './app/folderOpening.ts'
 import { GlobalShortcuts } from './app/globalShortcuts.ts'
@@ -20,6 +21,7 @@ import { Links } from './app/links.ts'
 import { MeetingNotes } from './app/meetingNotes.ts'
 import { Menus } from './app/menus.ts'
 import { MoveOffer } from './app/moveOffer.ts'
+import { QuickHandOver } from './app/quickHandOver.ts'
 import { SettingsFlow } from './app/settingsFlow.ts'
 import { SiteLanguage } from './app/siteLanguage.ts'
 import { SitePages } from './app/sitePages.ts'
@@ -48,6 +50,7 @@ import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
 import { LocalWindow } from './windows/localWindow.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
+import { QuickWindow } from './windows/quickWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
 import { aboutWindowOptions } from './wiring/about.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
@@ -62,6 +65,7 @@ import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
+import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
 
@@ -111,6 +115,9 @@ export class Application {
   readonly explorerEntries: ExplorerEntries
   readonly settingsFlow: SettingsFlow
   readonly shortcuts: GlobalShortcuts
+  readonly dictation: Dictation
+  /** What goes to the quick window from elsewhere. */
+  readonly quickHandOver: QuickHandOver & { capture?(): void }
 
   readonly about: About
   readonly menus: Menus
@@ -124,6 +131,7 @@ export class Application {
   readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
 
   readonly windows: WindowRegistry<MainWindow>
+  readonly quickWindow: QuickWindow
   readonly leave: LeaveQuestions<MainWindow>
   readonly notifications: NotificationCenter
   readonly folderTrust: FolderTrust
@@ -166,22 +174,6 @@ export class Application {
     forget(page: number): void
   }
   keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
-  /** What goes to the quick window from elsewhere. */
-  quickHandOver?: { capture(): void; clipboard(): void }
-  quickWindow?: {
-    readonly window: BaseWindow | undefined
-    readonly siteContentsId: number | undefined
-    isQuickSite(id: number): boolean
-    isQuickBar(id: number): boolean
-    show(pending?: { text?: string }): void
-    toggle(): void
-    hide(): void
-    applyAlwaysOnTop(): void
-    reload(): void
-    pushBar(): void
-    applyTheme(): void
-    destroy(): void
-  }
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
   meetings?: {
     readonly light: RecordingLight | null
@@ -191,7 +183,6 @@ export class Application {
     pageGone(owner: number): void
   }
   kivoBotPc?: { shutdown(): void; killNow(): void; menuItems(): MenuItemConstructorOptions[] }
-  dictation?: { onKeyUp(press: Input): void; start(fromShortcut: boolean): void }
   onboarding?: {
     /** It opens without being asked at this start. */
     readonly opensByItself: boolean
@@ -219,10 +210,13 @@ export class Application {
     this.explorerEntries = new ExplorerEntries(this)
     this.settingsFlow = new SettingsFlow(this)
     this.shortcuts = new GlobalShortcuts(this)
+    this.dictation = new Dictation(this)
+    this.quickHandOver = new QuickHandOver(this)
     this.about = new About(this)
     this.menus = new Menus(this)
 
     this.windows = new WindowRegistry((start) => createMainWindow(this, start))
+    this.quickWindow = new QuickWindow(quickWindowOptions(this))
     this.leave = new LeaveQuestions(leaveQuestionsDeps(this))
     this.notifications = new NotificationCenter(notificationCenterDeps(this))
     this.folderTrust = new FolderTrust(folderTrustOptions(context))

@@ -43,7 +43,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
     application.keepAwake?.release()
     application.codePanels.shutdown()
     application.shortcuts.release()
-    application.quickWindow?.destroy()
+    application.quickWindow.destroy()
     application.tray.destroy()
     const { nextStart } = lifecycle
     if (!nextStart) return

@@ -60,7 +60,10 @@ export function start(launched: Launched): Application {
     trustedFolders.refresh()
   })
 
-  nativeTheme.on('updated', () => application.codePanels.applyTheme())
+  nativeTheme.on('updated', () => {
+    application.codePanels.applyTheme()
+    application.quickWindow.applyTheme()
+  })
 
   // The first window asks whether it may hide.
   application.tray.create()
@@ -84,6 +87,8 @@ export function start(launched: Launched): Application {
   handOver.receiveFolders((folder) => {
     application.folders.open(folder).catch((error) => log.warn('Explorateur : ouverture en échec', error))
   })
+  handOver.receiveFiles((paths) => application.quickHandOver.files(paths))
+  handOver.receiveTasks(() => application.quickWindow.show())
   registerQuit(application, handOver)
   moveOffer.start()
   quitUnattended(installed)

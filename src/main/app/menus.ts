@@ -73,9 +73,10 @@ export class Menus {
       forgetRecentFolder: (path) => void this.#forget(path),
       clearRecentFolders: () => void codeBridge.clearFolders(),
       removeExplorerMenu: () => void explorerEntries.set(false),
-      ...(quickWindow && { quickWindow: () => quickWindow.show() }),
-      ...(quickHandOver && { capture: quickHandOver.capture, clipboard: quickHandOver.clipboard }),
-      ...(dictation && { dictate: () => dictation.start(false) }),
+      quickWindow: () => quickWindow.show(),
+      ...(quickHandOver.capture && { capture: () => quickHandOver.capture?.() }),
+      clipboard: () => void quickHandOver.clipboard(),
+      dictate: () => dictation.start(false),
       ...(onboarding && { welcome: () => onboarding.open() }),
       ...(updater && { checkUpdates: updater.check, installUpdate: () => void lifecycle.installUpdate() }),
       ...(unrestricted && {

@@ -26,10 +26,10 @@ export interface MenuActions {
   forgetRecentFolder(path: string): void
   clearRecentFolders(): void
   removeExplorerMenu(): void
-  quickWindow?(): void
+  quickWindow(): void
+  clipboard(): void
+  dictate(): void
   capture?(): void
-  clipboard?(): void
-  dictate?(): void
   welcome?(): void
   checkUpdates?(): void
   installUpdate?(): void

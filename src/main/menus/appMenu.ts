@@ -184,28 +184,24 @@ export function settingsItems(context: MenuContext): Item[] {
     ...more,
   })
   const { launchAtLogin, startHidden, unrestrictedUnlocked } = settings
-  const { unlockUnrestricted, quickWindow, capture, clipboard, dictate } = actions
+  const { unlockUnrestricted, capture } = actions
   return grouped(
     [
       ...(platform === 'darwin' ? [] : [tick('settings.closeToTray', 'closeToTray')]),
       tick('settings.launchAtLogin', 'launchAtLogin'),
       tick('settings.startHidden', 'startHidden', { checked: launchAtLogin && startHidden, enabled: launchAtLogin }),
       tick('settings.notifications', 'notifications'),
-      ...(quickWindow ? [tick('settings.quickOnTop', 'quickAlwaysOnTop')] : []),
+      tick('settings.quickOnTop', 'quickAlwaysOnTop'),
       ...(context.updatesAvailable ? [tick('settings.autoUpdate', 'autoUpdate')] : []),
       tick('settings.kivoCliAutoUpdate', 'kivoCliAutoUpdate'),
     ],
     [
-      ...(quickWindow
-        ? [shortcutChoices(context, 'settings.quickShortcut', 'quickShortcut', DEFAULT_QUICK_SHORTCUT)]
-        : []),
+      shortcutChoices(context, 'settings.quickShortcut', 'quickShortcut', DEFAULT_QUICK_SHORTCUT),
       ...(capture
         ? [shortcutChoices(context, 'settings.captureShortcut', 'captureShortcut', DEFAULT_CAPTURE_SHORTCUT)]
         : []),
-      ...(clipboard
-        ? [shortcutChoices(context, 'menu.clipboard', 'clipboardShortcut', SUGGESTED_CLIPBOARD_SHORTCUT)]
-        : []),
-      ...(dictate ? [shortcutChoices(context, 'menu.dictate', 'dictateShortcut', SUGGESTED_DICTATE_SHORTCUT)] : []),
+      shortcutChoices(context, 'menu.clipboard', 'clipboardShortcut', SUGGESTED_CLIPBOARD_SHORTCUT),
+      shortcutChoices(context, 'menu.dictate', 'dictateShortcut', SUGGESTED_DICTATE_SHORTCUT),
     ],
     [
       ...entry(context, 'settings.trustedManage', actions.manageTrusted),

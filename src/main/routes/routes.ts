@@ -5,6 +5,7 @@ import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
 import type { Ipc } from './ipc.ts'
 import { registerPanelRoutes } from './panels.ts'
+import { registerQuickRoutes } from './quick.ts'
 import { registerShellRoutes } from './shell.ts'
 import { registerSiteRoutes } from './site.ts'
 
@@ -15,6 +16,7 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerShellRoutes(ipc, application)
   registerCodeRoutes(ipc, application, checks)
   registerDesktopRoutes(ipc, application, checks)
+  registerQuickRoutes(ipc, application)
   registerPanelRoutes(ipc, application, checks)
   refuseAbsent(ipc)
 }

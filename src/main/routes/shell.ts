@@ -20,7 +20,7 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
     const overlaid = fromOverlay(message)
     const window = overlaid ?? fromTitle(message)
     if (!window) {
-      if (application.quickWindow?.isQuickBar(message.sender)) application.quickWindow.pushBar()
+      if (application.quickWindow.isQuickBar(message.sender)) application.quickWindow.pushBar()
       return
     }
     window.shellReady(message.sender)

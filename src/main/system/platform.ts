@@ -7,6 +7,7 @@ import {
   globalShortcut,
   Menu,
   type MenuItemConstructorOptions,
+  nativeImage,
   type OpenDialogOptions,
   shell,
   systemPreferences,
@@ -20,6 +21,8 @@ import type { NativeQuestion } from '../core/native.ts'
 /** What the application asks of the platform by a plain call. A test gives the record its own. */
 export const platform = {
   globalShortcut,
+  clipboard,
+  decodePicture: (bytes: Buffer) => nativeImage.createFromBuffer(bytes),
   quit: () => app.quit(),
 
   /** The address that a page shows; "" when it is gone. */

@@ -45,6 +45,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
     },
     onClosed: () => {
       windows.remove(window)
+      application.quickWindow.closeUnseen()
       // A closed settings page no longer keeps the shortcuts at rest, even when no other window takes the keyboard.
       application.shortcuts.sync()
       application.menus.refresh()

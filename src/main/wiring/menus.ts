@@ -38,10 +38,7 @@ export function iconMenuDeps(application: Application): IconMenuDeps {
     writable: context.installed,
     showTitles: () => context.settings.get().pinnedTitles,
     newChat: () => void lifecycle.mainWindow()?.navigate('/'),
-    get quickWindow() {
-      const { quickWindow } = application
-      return quickWindow && (() => quickWindow.show())
-    },
+    quickWindow: () => application.quickWindow.show(),
     openChat: (id) => void lifecycle.mainWindow()?.navigate(`/c/${id}`),
     onChange: () => application.tray.rebuild(),
   }

@@ -1,4 +1,5 @@
 import type { CodeExitInfo, FolderView, RpcId } from '../agent/codeBridge.ts'
+import type { IntakeRefusal } from '../app/attachments.ts'
 import type { AuthOutcome, CODE_IPC, DESKTOP_IPC, SITE } from '../channels.ts'
 import type { DesktopPatch, DesktopSettingsView, SetupStep } from '../core/desktopSettings.ts'
 import type { JsonRecord } from '../core/json.ts'
@@ -48,8 +49,24 @@ export interface CapturedText {
 }
 export type CaptureAttachment = CapturedImage | CapturedText
 
+/** A file that goes along with a message. */
+export interface AttachedFile {
+  readonly name: string
+  readonly type: string
+  readonly dataBase64: string
+  readonly size: number
+}
+
 /** What waits for the page of the quick window. */
 export interface QuickPending {
+  /** The system handed it over. */
+  readonly source?: 'files' | 'clipboard'
+  readonly files?: readonly AttachedFile[]
+  /** Copied text to attach. */
+  readonly attachText?: string
+  /** Why something was not taken, each reason once. */
+  readonly refused?: readonly IntakeRefusal[]
+  /** For the field in which the person writes. */
   readonly text?: string
   readonly dictate?: boolean
   readonly capture?: Pick<CapturedImage, 'name' | 'type' | 'dataBase64'>
