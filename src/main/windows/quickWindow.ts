@@ -217,8 +217,11 @@ export class QuickWindow {
       ...(icon && { icon }),
     })
     if (settings.get().quickAlwaysOnTop) win.setAlwaysOnTop(true, 'floating')
-    const page = new QuickPage(this.#options, () => {
-      if (this.#pending) page.tell('pending')
+    const page = new QuickPage(this.#options, {
+      onReady: () => {
+        if (this.#pending) page.tell('pending')
+      },
+      isSeen: () => this.visible,
     })
     page.view.setBackgroundColor(background)
     const bar = createLocalView(this.#options, background)

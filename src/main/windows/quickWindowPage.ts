@@ -7,18 +7,28 @@ import type { QuickWindowOptions } from './quickWindow.ts'
 import { createSiteView, onErrorPage } from './siteView.ts'
 import { pageOf } from './windowState.ts'
 
+/** A crashed page that the person looks at comes back after this. */
+const CRASH_RELOAD_MS = 1000
+
+interface QuickPageEvents {
+  /** The page has loaded. */
+  onReady(): void
+  /** Whether the person would see that the page is gone. */
+  isSeen(): boolean
+}
+
 /** The site's page in the quick window. Whenever it is not there, after a crash or without a network, `load` brings it. */
 export class QuickPage {
   readonly view: WebContentsView
   readonly #options: QuickWindowOptions
-  readonly #onReady: () => void
+  readonly #events: QuickPageEvents
   #loading = false
   #failed = false
   #ready = false
 
-  constructor(options: QuickWindowOptions, onReady: () => void) {
+  constructor(options: QuickWindowOptions, events: QuickPageEvents) {
     this.#options = options
-    this.#onReady = onReady
+    this.#events = events
     this.view = createSiteView({
       session: options.siteSession,
       bridgeScript: options.paths.siteBridgeScript,
@@ -58,11 +68,17 @@ export class QuickPage {
     page.on('did-finish-load', () => {
       // The page that tells of an error finishes as well.
       this.#ready = !this.#failed && isAppUrl(page.getURL(), site.allowedOrigins)
-      if (this.#ready) this.#onReady()
+      if (this.#ready) this.#events.onReady()
     })
     page.on('render-process-gone', () => {
+      const wasThere = this.#ready
       this.#loading = false
       onGone()
+      // One that does not even load would go on crashing: that one waits until the window is asked for again.
+      if (!wasThere) return
+      setTimeout(() => {
+        if (this.#events.isSeen()) this.load()
+      }, CRASH_RELOAD_MS)
     })
     page.on('destroyed', onGone)
   }
