@@ -37,6 +37,7 @@ function desk(answers: boolean[] = []) {
     platform: {
       send: (id: number, channel: string, told: object) => seen.push(`${id} ${channel} ${JSON.stringify(told)}`),
     },
+    quickWindow: {},
     shortcuts: { taken: [], change: () => seen.push('shortcuts') },
     windows: { all: [{ siteContentsId: 1 }] },
   } as unknown as Application)
