@@ -127,6 +127,8 @@ test('files come from every side, and what cannot come is told', async (t) => {
 
   const { kivo } = await startKivo(t, { args: ['--attach', file('devis.pdf')] })
   await kivo.find({ role: 'button', name: 'devis.pdf' })
+  await soon('the main window', async () => (await kivo.read()).windows.every(({ visible }) => visible))
+  assert.equal((await quickWindow(kivo))?.focused, true, 'the main window leaves the keyboard where it is')
 
   const given = [large, away, join(folder, 'gone.txt'), file('outil.exe'), file('jeu.sh'), folder, file('é t é.csv')]
   assert.equal(await kivo.system.launch(...given.flatMap((path) => ['--attach', path])), 0)

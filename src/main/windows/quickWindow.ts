@@ -111,7 +111,7 @@ export class QuickWindow {
   }
 
   toggle(): void {
-    if (this.#live?.win.isFocused() && this.visible && !this.#leaving) this.hide()
+    if (this.visible && this.focused && !this.#leaving) this.hide()
     else this.show()
   }
 
@@ -143,6 +143,10 @@ export class QuickWindow {
 
   get visible(): boolean {
     return this.#live?.win.isVisible() ?? false
+  }
+
+  get focused(): boolean {
+    return this.#live?.win.isFocused() ?? false
   }
 
   get window(): BaseWindow | undefined {

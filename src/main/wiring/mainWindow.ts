@@ -21,6 +21,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
     initialPath: appPath(start.path, context.site.origin) ?? '/',
     preludeUrl: start.prelude,
     hiddenStart: start.hidden,
+    comesQuietly: () => application.quickWindow.focused,
     hideOnClose: () =>
       !lifecycle.quitting &&
       windows.all.length <= 1 &&
