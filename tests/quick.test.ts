@@ -186,11 +186,31 @@ test('what was copied comes along, unless it is a secret, and the page has it on
 })
 
 test('a held shortcut dictates once, until any of its keys is let go', async (t) => {
-  const { kivo } = await startKivo(t, { config: settled({ dictateShortcut: 'Alt+D' }) })
+  const { kivo, site } = await startKivo(t, { config: settled({ dictateShortcut: 'Alt+D' }) })
   await kivo.find(FIELD)
   const hold = async () => {
     for (let repeat = 0; repeat < 5; repeat++) await kivo.system.shortcut('Alt+D')
   }
+
+  // Whoever lets go before the page is there no longer speaks when it comes.
+  const held = Promise.withResolvers<() => void>()
+  site.intercept = ({ url }, response) => {
+    if (url !== '/quick') return false
+    site.intercept = undefined
+    held.resolve(() => response.writeHead(302, { Location: '/quick' }).end())
+    return true
+  }
+  await hold()
+  const letPageCome = await held.promise
+  await kivo.type('d')
+  letPageCome()
+  await kivo.find('Une question rapide ?')
+  await kivo.key('Escape')
+  await unseen(kivo)
+  await kivo.system.shortcut('Alt+Space')
+  await kivo.find('Une question rapide ?')
+  await kivo.gone('Dictée en cours : parlez.')
+
   await hold()
   await kivo.find('Dictée en cours : parlez.')
   await kivo.key('Alt')
