@@ -49,16 +49,18 @@ export class Menus {
     return {
       newChat: () => open('/'),
       newWindow: () => windows.open(),
+      // On a Mac the keys of the quick window come from here too.
       reload: () => {
         const window = current()
-        if (window) void pages.reload(window)
+        if (quickWindow.focused) quickWindow.reload()
+        else if (window) void pages.reload(window)
       },
       zoom: (direction) => current()?.zoom(direction),
       toggleFullscreen: () => current()?.toggleFullscreen(),
       devtools: () => current()?.openDevTools(),
       back: () => current()?.goBack(),
       forward: () => current()?.goForward(),
-      closeWindow: () => current()?.win.close(),
+      closeWindow: () => (quickWindow.focused ? quickWindow.hide() : current()?.win.close()),
       quit: () => void lifecycle.quit(),
       about: () => about.open(),
       helpCenter: () => platform.openExternal(HELP_URL),
