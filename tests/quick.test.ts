@@ -61,6 +61,14 @@ test('the quick window comes from everywhere, keeps what was written, and goes o
   await unseen(kivo)
   await kivo.find('Vous avez écrit « Bonjour »')
 
+  const mine = { role: 'heading', name: 'Vous' }
+  await kivo.press(mine, { clicks: 2 })
+  await kivo.press(mine, { button: 'right' })
+  await kivo.choose('Demander à Kivo AI')
+  await soon('the selected text', async () => (await kivo.find(FIELD)).value === 'Vous ')
+  await kivo.key('Escape')
+  await unseen(kivo)
+
   // Nobody sees the quick window any more, so nothing keeps the application.
   await kivo.frame('close')
   assert.equal(await kivo.ended, 0)
