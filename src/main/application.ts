@@ -48,6 +48,7 @@ import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
 import { type Platform, platform } from './system/platform.ts'
 import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
+import { Updater } from './updates/updater.ts'
 import { LocalWindow } from './windows/localWindow.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { QuickWindow } from './windows/quickWindow.ts'
@@ -68,6 +69,7 @@ import { notificationCenterDeps } from './wiring/notifications.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
+import { updaterDeps } from './wiring/updater.ts'
 
 /** What is settled before anything is built, and holds as long as the process lives. */
 export interface AppContext {
@@ -146,19 +148,11 @@ export class Application {
     pageMessage?(connId: string, message: JsonRecord): void
     liveTerminals?(owner: number): number
   }
+  readonly updater: Updater
   readonly installQueue: InstallQueue
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  updater?: {
-    /** This installation can replace itself. */
-    readonly supported: boolean
-    readonly readyVersion: string | undefined
-    readonly installsOnQuit: boolean
-    check(): void
-    install(): void
-    setEnabled(on: boolean): void
-  }
   /** The agent's own updates. */
   agentUpdates?: { check(reason: string): Promise<unknown> }
   /** The mode in which the agent asks for nothing. */
@@ -227,6 +221,7 @@ export class Application {
     this.sharePicker = new SharePicker(sharePickerDeps(this))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
+    this.updater = new Updater(updaterDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
     this.explorerMenu = explorerMenu(context)
     this.aboutWindow = new LocalWindow(aboutWindowOptions(this))

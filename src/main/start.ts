@@ -49,7 +49,7 @@ export function start(launched: Launched): Application {
   const context = settleContext(launched)
   serveShell(context.shellSession, context.paths.renderer)
   const application = new Application(context)
-  const { codeBridge, explorerEntries, folderTrust, moveOffer, trustedFolders, windows } = application
+  const { codeBridge, explorerEntries, folderTrust, moveOffer, trustedFolders, updater, windows } = application
   setupSiteSession(context.siteSession, siteSessionOptions(application))
   takeOverTrust(application)
   readLoginItem(application)
@@ -90,6 +90,8 @@ export function start(launched: Launched): Application {
   handOver.receiveFiles((paths) => application.quickHandOver.files(paths))
   handOver.receiveTasks(() => application.quickWindow.show())
   registerQuit(application, handOver)
+  updater.setEnabled(context.settings.get().autoUpdate)
+  updater.start()
   moveOffer.start()
   quitUnattended(installed)
   return application

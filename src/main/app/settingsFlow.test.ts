@@ -11,6 +11,7 @@ function desk(answers: boolean[] = []) {
   const seen: string[] = []
   const page = { shown: true, gestureAt: 0, inputAt: 0, questions: 0 }
   const flow = new SettingsFlow({
+    updater: { setEnabled: () => {} },
     approvals: {
       count: () => page.questions,
       setting: async ({ setting }: { setting: string }) => {

@@ -200,7 +200,7 @@ export class SettingsFlow {
       application.quickWindow.setAlwaysOnTop(patch.quickAlwaysOnTop === true)
     }
     if (store('notifications', patch.notifications)) this.#tellNotifications()
-    if (store('autoUpdate', patch.autoUpdate)) application.updater?.setEnabled(patch.autoUpdate === true)
+    if (store('autoUpdate', patch.autoUpdate)) application.updater.setEnabled(patch.autoUpdate === true)
     if (store('badge', patch.badge)) badge.refresh()
     this.#storeAgentUpdates(patch.kivoCliAutoUpdate)
     if (patch.microphone || patch.camera) {
