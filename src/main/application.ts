@@ -1,4 +1,4 @@
-import type { MenuItemConstructorOptions, Session } from 'electron'
+import type { Session } from 'electron'
 
 import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
@@ -6,6 +6,7 @@ import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
 import type { RecordingLight } from '../shared/windows/localPage.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
+import type { LauncherCommand } from './agent/kivoLauncher.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
 import { About } from './app/about.ts'
 import { AgentSignIn } from './app/agentSignIn.ts'
@@ -36,6 +37,7 @@ import { ShortcutSlots } from './core/shortcutSlots.ts'
 import { appMenu } from './menus/appMenuBar.ts'
 import { IconMenu } from './menus/iconMenu.ts'
 import { AppTray } from './menus/tray.ts'
+import { KivoBotPc } from './node/kivoBot.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
 import { CodePanels } from './panels/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
@@ -62,6 +64,7 @@ import { codePanelsDeps } from './wiring/codePanels.ts'
 import { explorerMenu } from './wiring/explorerMenu.ts'
 import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
+import { kivoBotDeps } from './wiring/kivoBot.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
@@ -149,6 +152,7 @@ export class Application {
     liveTerminals?(owner: number): number
   }
   readonly updater: Updater
+  readonly kivoBotPc: KivoBotPc<LauncherCommand>
   readonly installQueue: InstallQueue
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
@@ -176,7 +180,6 @@ export class Application {
     overlay(window: MainWindow): boolean
     pageGone(owner: number): void
   }
-  kivoBotPc?: { shutdown(): void; killNow(): void; menuItems(): MenuItemConstructorOptions[] }
   onboarding?: {
     /** It opens without being asked at this start. */
     readonly opensByItself: boolean
@@ -221,6 +224,7 @@ export class Application {
     this.sharePicker = new SharePicker(sharePickerDeps(this))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
+    this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
     this.updater = new Updater(updaterDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
     this.explorerMenu = explorerMenu(context)

@@ -56,6 +56,7 @@ export function start(launched: Launched): Application {
   folderTrust.onChange(() => {
     codeBridge.trustChanged()
     application.codePanels.trustChanged()
+    application.kivoBotPc.checkTrust((folder) => folderTrust.isTrusted(folder))
     application.menus.refresh()
     trustedFolders.refresh()
   })
@@ -92,6 +93,7 @@ export function start(launched: Launched): Application {
   registerQuit(application, handOver)
   updater.setEnabled(context.settings.get().autoUpdate)
   updater.start()
+  application.kivoBotPc.start()
   moveOffer.start()
   quitUnattended(installed)
   return application

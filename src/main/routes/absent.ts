@@ -27,10 +27,6 @@ const ABSENT = [
   DESKTOP_IPC.checkUpdates,
   DESKTOP_IPC.setActivity,
   DESKTOP_IPC.installUpdate,
-  DESKTOP_IPC.kivoBotSetState,
-  DESKTOP_IPC.kivoBotPcStatus,
-  DESKTOP_IPC.kivoBotPcPair,
-  DESKTOP_IPC.kivoBotPcUnlink,
   DESKTOP_IPC.openSetup,
 ]
 

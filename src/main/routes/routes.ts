@@ -4,6 +4,7 @@ import { checksOf } from './checks.ts'
 import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
 import type { Ipc } from './ipc.ts'
+import { registerKivoBotRoutes } from './kivoBot.ts'
 import { registerPanelRoutes } from './panels.ts'
 import { registerQuickRoutes } from './quick.ts'
 import { registerShellRoutes } from './shell.ts'
@@ -18,5 +19,6 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerDesktopRoutes(ipc, application, checks)
   registerQuickRoutes(ipc, application)
   registerPanelRoutes(ipc, application, checks)
+  registerKivoBotRoutes(ipc, application, checks)
   refuseAbsent(ipc)
 }

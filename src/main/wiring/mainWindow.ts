@@ -78,7 +78,7 @@ function follow(application: Application, window: MainWindow): void {
     context.settings.flush()
     application.folderTrust.flush()
     application.codeBridge.killNow()
-    application.kivoBotPc?.killNow()
+    application.kivoBotPc.killNow()
   })
   setTimeout(() => window.showByItself(), SHOW_ANYWAY_MS)
 }

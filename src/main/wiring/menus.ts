@@ -25,7 +25,7 @@ export function trayDeps(application: Application): AppTrayDeps {
       startItems: () => startItems(menus.context()),
       settingsItems: () => settingsItems(menus.context()),
       codeItems: () => codeFolderItems(menus.context()),
-      kivoBotItems: () => application.kivoBotPc?.menuItems() ?? [],
+      kivoBotItems: () => application.kivoBotPc.trayItems(),
       pinnedItems: () => application.iconMenu.trayItems(),
     },
   }
