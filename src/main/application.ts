@@ -9,6 +9,7 @@ import { CodeBridge } from './agent/codeBridge.ts'
 import type { LauncherCommand } from './agent/kivoLauncher.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
 import { About } from './app/about.ts'
+import { ActivityPoll } from './app/activityPoll.ts'
 import { AgentSignIn } from './app/agentSignIn.ts'
 import { Badge } from './app/badge.ts'
 import { DevicePermissions } from './app/devicePermissions.ts'
@@ -26,6 +27,7 @@ import { QuickHandOver } from './app/quickHandOver.ts'
 import { SettingsFlow } from './app/settingsFlow.ts'
 import { SiteLanguage } from './app/siteLanguage.ts'
 import { SitePages } from './app/sitePages.ts'
+import { Unrestricted } from './app/unrestricted.ts'
 import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
@@ -47,6 +49,7 @@ import { SharePicker } from './site/sharePicker.ts'
 import { applyBadge } from './system/badge.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
 import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
+import { Openers } from './system/openers.ts'
 import { type Platform, platform } from './system/platform.ts'
 import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
@@ -69,6 +72,7 @@ import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
+import { openersDeps } from './wiring/openers.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
@@ -119,6 +123,8 @@ export class Application {
   readonly moveOffer: MoveOffer
   readonly explorerEntries: ExplorerEntries
   readonly settingsFlow: SettingsFlow
+  readonly unrestricted: Unrestricted
+  readonly activityPoll: ActivityPoll
   readonly shortcuts: GlobalShortcuts
   readonly dictation: Dictation
   /** What goes to the quick window from elsewhere. */
@@ -145,7 +151,8 @@ export class Application {
   readonly authSessions: AuthSessions
   readonly authorizeWindow: AuthorizeWindow
   readonly sharePicker: SharePicker
-  readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
+  readonly openers: Openers
+  readonly codeBridge: CodeBridge
   readonly codePanels: CodePanels & {
     agentMessage?(connId: string, message: JsonRecord): void
     pageMessage?(connId: string, message: JsonRecord): void
@@ -159,10 +166,6 @@ export class Application {
 
   /** The agent's own updates. */
   agentUpdates?: { check(reason: string): Promise<unknown> }
-  /** The mode in which the agent asks for nothing. */
-  unrestricted?: { toggle(on: boolean): Promise<void> }
-  /** The person's other programs that can open a folder. */
-  openers?: { readonly editors: readonly string[] }
   background?: {
     /** The version of an update that the person was told of. */
     readonly announcedUpdate: string | undefined
@@ -206,6 +209,8 @@ export class Application {
     this.moveOffer = new MoveOffer(this)
     this.explorerEntries = new ExplorerEntries(this)
     this.settingsFlow = new SettingsFlow(this)
+    this.unrestricted = new Unrestricted(this)
+    this.activityPoll = new ActivityPoll(this)
     this.shortcuts = new GlobalShortcuts(this)
     this.dictation = new Dictation(this)
     this.quickHandOver = new QuickHandOver(this)
@@ -222,6 +227,7 @@ export class Application {
     this.authSessions = new AuthSessions(authSessionsDeps(this))
     this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
     this.sharePicker = new SharePicker(sharePickerDeps(this))
+    this.openers = new Openers(openersDeps(context, platform))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
     this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))

@@ -80,6 +80,7 @@ export function start(launched: Launched): Application {
   context.settings.onChange(() => application.menus.refresh())
   application.menus.refresh()
   explorerEntries.start()
+  application.activityPoll.start()
   if (application.onboarding?.protocolWanted ?? true) void registerLinkScheme()
 
   // Last, for what waited is handled at once.

@@ -15,6 +15,7 @@ import { folderId, remember } from './folders.ts'
 import { fromAgent, lostFromAgent } from './fromAgent.ts'
 import { joinRun } from './joinRun.ts'
 import { canPinFolder, kivoUseWorkspace, type LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
+import { payCleanup } from './unrestricted.ts'
 
 const MAX_STDERR = 8000
 /**
@@ -106,6 +107,7 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
     const fallback = 'Kivo CLI n’a pas pu passer au workspace ouvert dans Kivo AI.'
     if (!ok) throw new CodeBridgeError('workspace', message ? asWritten(message) : fallback)
   }
+  await payCleanup(bridge, version)
 
   // From here to the entry in `conns` nothing may wait: what is checked must still hold when the agent runs.
   if (!wanted()) throw cancelledStart()
@@ -124,6 +126,7 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
     decoder: new LineDecoder(MAX_AGENT_LINE),
     stderr: '',
     reason: null,
+    endMessage: null,
     exited: Promise.withResolvers(),
     done: false,
     waiting: new Map(),
@@ -144,6 +147,8 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
     autonomy: null,
     awaitingSince: null,
     unrestricted,
+    remote: null,
+    attachAsk: null,
     background: new Set(),
   }
   bridge.conns.set(conn.id, conn)

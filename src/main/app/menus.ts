@@ -40,7 +40,7 @@ export class Menus {
     const application = this.#application
     const { about, explorerEntries, folders, lifecycle, pages, platform, settingsFlow, trustedFolders, windows } =
       application
-    const { codeBridge, dictation, onboarding, quickHandOver, quickWindow, unrestricted } = application
+    const { codeBridge, dictation, onboarding, quickHandOver, quickWindow } = application
     const current = () => windows.current()
     const open = (path: string) => {
       const window = current()
@@ -83,9 +83,6 @@ export class Menus {
       ...(onboarding && { welcome: () => onboarding.open() }),
       checkUpdates: () => void checkForUpdates(application),
       installUpdate: () => void lifecycle.installUpdate(),
-      ...(unrestricted && {
-        unlockUnrestricted: (on: boolean) => void settingsFlow.applyFromMenu('unrestrictedUnlocked', on),
-      }),
     }
   }
 

@@ -102,7 +102,7 @@ export class SettingsFlow {
     return {
       ...this.#now(),
       shortcutsTaken: shortcuts.taken,
-      editors: openers?.editors ?? [],
+      editors: openers.availableEditors(),
       trustedFolders: folderTrust.list().length,
       badgeSupported: process.platform !== 'linux',
     }
@@ -243,7 +243,7 @@ export class SettingsFlow {
     const { context, menus, notifications, unrestricted } = this.#application
     const { lang } = context
     if (key === 'unrestrictedUnlocked') {
-      await unrestricted?.toggle(value === true)
+      await unrestricted.toggle(value === true)
       menus.refresh()
       return
     }

@@ -4,13 +4,7 @@ import { type Ipc, refused } from './ipc.ts'
 
 /** Requests that the site knows and nothing answers yet. A component takes its own from here. */
 const ABSENT = [
-  CODE_IPC.revealFolder,
-  CODE_IPC.openInEditor,
-  CODE_IPC.openTerminal,
   CODE_IPC.openDocument,
-  CODE_IPC.revealTrash,
-  CODE_IPC.remoteShare,
-  CODE_IPC.remoteStop,
   PREVIEW_IPC.show,
   PREVIEW_IPC.navigate,
   PREVIEW_IPC.reload,

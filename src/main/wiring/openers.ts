@@ -1,0 +1,18 @@
+import { homedir } from 'node:os'
+
+import { terminalCommand } from '../../shared/system/openers.ts'
+import type { AppContext } from '../application.ts'
+import { isFile } from '../core/findPrograms.ts'
+import type { OpenersDeps } from '../system/openers.ts'
+import type { Platform } from '../system/platform.ts'
+
+export function openersDeps({ settings }: AppContext, platform: Platform): OpenersDeps {
+  return {
+    platform: process.platform,
+    env: process.env,
+    home: homedir(),
+    preferredEditor: () => settings.get().preferredEditor,
+    terminalFor: (dir) => terminalCommand(process.platform, dir, process.env, isFile),
+    openPath: (path) => platform.openPath(path),
+  }
+}
