@@ -3,21 +3,21 @@ import {
   type EditorCandidate,
   type EditorName,
   editorCandidates,
-  type TerminalCommand,
   type TerminalKind,
+  terminalCommand,
   trashOpener,
 } from '../../shared/system/openers.ts'
-import { type Environment, isFile } from '../core/findPrograms.ts'
+import type { Environment } from '../core/findPrograms.ts'
 import { log } from '../core/log.ts'
-import { startProgram } from '../core/startProgram.ts'
 
 export interface OpenersDeps {
   readonly platform: NodeJS.Platform
   readonly env: Environment
   readonly home: string
   preferredEditor(): PreferredEditor
-  /** The terminal for a folder, if this computer has one. */
-  terminalFor(dir: string): TerminalCommand | null
+  isFile(path: string): boolean
+  /** Starts a program that lives on by itself, or rejects. */
+  start(file: string, args: readonly string[], cwd: string): Promise<void>
   /** Opens a folder with the system's file manager. Gives why not, or "". */
   openPath(path: string): Promise<string>
 }
@@ -31,7 +31,7 @@ export class Openers {
   }
 
   #editors(): EditorCandidate[] {
-    const { platform, env, home } = this.#deps
+    const { platform, env, home, isFile } = this.#deps
     return editorCandidates(platform, env, home).filter(({ file }) => isFile(file))
   }
 
@@ -58,7 +58,8 @@ export class Openers {
   }
 
   async openTerminal(dir: string): Promise<TerminalKind | null> {
-    const terminal = this.#deps.terminalFor(dir)
+    const { platform, env, isFile } = this.#deps
+    const terminal = terminalCommand(platform, dir, env, isFile)
     if (!terminal) {
       log.warn('Code : aucun terminal trouvé')
       return null
@@ -83,7 +84,7 @@ export class Openers {
   /** Outside the folder unless it must be there: on Windows nobody can rename a folder that a program was started in. */
   async #started(what: string, name: string, file: string, args: readonly string[], cwd = this.#deps.home) {
     try {
-      await startProgram(file, args, cwd)
+      await this.#deps.start(file, args, cwd)
       return true
     } catch (error) {
       log.warn(`${what} : lancement en échec`, name, (error as NodeJS.ErrnoException).code)

@@ -1,8 +1,8 @@
 import { homedir } from 'node:os'
 
-import { terminalCommand } from '../../shared/system/openers.ts'
 import type { AppContext } from '../application.ts'
 import { isFile } from '../core/findPrograms.ts'
+import { startProgram } from '../core/startProgram.ts'
 import type { OpenersDeps } from '../system/openers.ts'
 import type { Platform } from '../system/platform.ts'
 
@@ -12,7 +12,8 @@ export function openersDeps({ settings }: AppContext, platform: Platform): Opene
     env: process.env,
     home: homedir(),
     preferredEditor: () => settings.get().preferredEditor,
-    terminalFor: (dir) => terminalCommand(process.platform, dir, process.env, isFile),
+    isFile,
+    start: startProgram,
     openPath: (path) => platform.openPath(path),
   }
 }
