@@ -86,7 +86,7 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
   agents.start(folderId, { allowUntrusted: true }).then(
     ({ connId, trusted }) => {
       head.append(
-        folderMenu(site, agents, folderId),
+        ...folderMenu(site, agents, folderId),
         button(site.t('closeFolder'), () => agents.stop(connId)),
       )
       let message: Composer | undefined
@@ -141,20 +141,17 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
 }
 
 /** The folder in the person's other programs, and what holds for it once the agent has said so. */
-function folderMenu(site: Site, agents: CodeApi, folderId: string): HTMLElement {
-  return h(
-    'details',
-    { className: 'more' },
-    h('summary', {}, site.t('folder')),
-    h(
-      'div',
-      {},
-      button(site.t('openIn.files'), () => agents.revealFolder(folderId)),
-      button(site.t('openIn.editor'), () => agents.openInEditor(folderId)),
-      button(site.t('openIn.terminal'), () => agents.openTerminal(folderId)),
-      button(site.t('openTrash'), () => agents.revealTrash()),
-    ),
+function folderMenu(site: Site, agents: CodeApi, folderId: string): HTMLElement[] {
+  const menu = h(
+    'div',
+    { className: 'more', popover: 'auto' },
+    button(site.t('openIn.files'), () => agents.revealFolder(folderId)),
+    button(site.t('openIn.editor'), () => agents.openInEditor(folderId)),
+    button(site.t('openIn.terminal'), () => agents.openTerminal(folderId)),
+    button(site.t('openTrash'), () => agents.revealTrash()),
   )
+  const key = h('button', { type: 'button', popoverTargetElement: menu }, site.t('folder'))
+  return [key, menu]
 }
 
 function hint(text: string): HTMLElement {
@@ -253,7 +250,7 @@ async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | nu
   // The session of an old address may be gone.
   await enter(wanted ?? '').catch((error) => (wanted ? enter('') : Promise.reject(error)))
   tools.replaceChildren(sessions.element, rights.modes)
-  tools.parentElement?.querySelector('.more > div')?.append(rights.folder, remote.share)
+  tools.parentElement?.querySelector('.more')?.append(rights.folder, remote.share)
   tools.parentElement?.after(remote.line)
   return composer
 }

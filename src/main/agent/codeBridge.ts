@@ -8,7 +8,7 @@ import { type Bridge, type CodeBridgeDeps, newBridge, nowOf } from './connection
 import * as changes from './folderChanges.ts'
 import { adoptFolder, recentFoldersChecked, resolveFolder } from './folders.ts'
 import { grantStart, ownerFolderIds } from './grants.ts'
-import { launcherInfo } from './launch.ts'
+import { launcherInfo } from './launcherInfo.ts'
 import { openInEditor, openTerminal, revealFolder } from './outside.ts'
 import { answerPermission, connectorRecorded } from './permissions.ts'
 import * as remote from './remote.ts'

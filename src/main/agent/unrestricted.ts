@@ -4,7 +4,7 @@ import { log } from '../core/log.ts'
 import { type Bridge, isLive, write } from './connections.ts'
 import { end } from './end.ts'
 import type { LauncherCommand } from './kivoLauncher.ts'
-import { launcherInfo } from './launch.ts'
+import { launcherInfo } from './launcherInfo.ts'
 import { cancelSession } from './permissions.ts'
 
 /** The mode in which the agent asks for nothing is open only to agents that start while the person has it unlocked. */

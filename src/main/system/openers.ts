@@ -1,3 +1,4 @@
+import { extname } from 'node:path'
 import type { PreferredEditor } from '../../shared/core/settings.ts'
 import {
   type EditorCandidate,
@@ -20,6 +21,8 @@ export interface OpenersDeps {
   start(file: string, args: readonly string[], cwd: string): Promise<void>
   /** Opens a folder with the system's file manager. Gives why not, or "". */
   openPath(path: string): Promise<string>
+  /** Shows the folder among its neighbours, without opening it. */
+  showItemInFolder(path: string): void
 }
 
 /** Opens folders in the person's other programs. Those are looked up on the disk each time, and never waited for. */
@@ -40,6 +43,11 @@ export class Openers {
   }
 
   async revealFolder(dir: string): Promise<void> {
+    // A Mac would start a folder that is called like a program.
+    if (this.#deps.platform === 'darwin' && extname(dir) !== '') {
+      this.#deps.showItemInFolder(dir)
+      return
+    }
     const problem = await this.#deps.openPath(dir)
     if (problem) log.warn('Code : dossier non ouvert', problem)
   }

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os'
+import { shell } from 'electron'
 
 import type { AppContext } from '../application.ts'
 import { isFile } from '../core/findPrograms.ts'
@@ -15,5 +16,6 @@ export function openersDeps({ settings }: AppContext, platform: Platform): Opene
     isFile,
     start: startProgram,
     openPath: (path) => platform.openPath(path),
+    showItemInFolder: (path) => shell.showItemInFolder(path),
   }
 }
