@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Running } from '../runtime/control.ts'
@@ -103,4 +103,23 @@ test('the person unlocks the widest mode, gives it to one session, and takes it 
   await kivo.press(MESSAGE)
   await kivo.type('lis rien.txt\n')
   await kivo.find('Je n’ai pas pu lire')
+})
+
+test('without an agent the widest mode can be locked, what is left to do is told, and nothing unlocks it', async (t) => {
+  const { saved, config, env } = desk()
+  const folder = join(config, 'Kivo Desktop (développement)')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ version: 1, unrestrictedUnlocked: true }))
+  const { kivo } = await startKivo(t, { config, env: { ...env, KIVOAI_KIVO_COMMAND: '[]' } })
+  await kivo.find(MESSAGE)
+  const told = async (title: string) => {
+    await soon(title, async () => (await kivo.read()).questions[0]?.message === title)
+    await kivo.answer('OK')
+  }
+  await pressLock(kivo)
+  await told('Mode Sans limite bloqué')
+  await soon('what is owed', () => saved().unrestrictedCleanup)
+  await pressLock(kivo)
+  await told('Mode Sans limite pas débloqué')
+  assert.equal(saved().unrestrictedUnlocked, false)
 })

@@ -14,7 +14,7 @@ launch((launched) => {
   const { context, openers, platform }: Application = start(launched)
   const here = new Openers({
     ...openersDeps(context, platform),
-    isFile: (file) => isFile(root + file),
+    isProgram: (file) => isFile(root + file),
     start: (file, ...how) => startProgram(file.startsWith('/') ? root + file : file, ...how),
   })
   Object.assign(openers, {

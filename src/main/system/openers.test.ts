@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { isFile } from '../core/findPrograms.ts'
 import { startProgram } from '../core/startProgram.ts'
-import { Openers, type OpenersDeps } from './openers.ts'
+import { isProgram, Openers, type OpenersDeps } from './openers.ts'
 
 /** A computer whose programs all lie in the person's own folder, and what its file manager was asked. */
 function computer(t: TestContext, deps: Partial<OpenersDeps> = {}) {
@@ -17,7 +17,7 @@ function computer(t: TestContext, deps: Partial<OpenersDeps> = {}) {
     env: {},
     home,
     preferredEditor: () => 'auto',
-    isFile: (file) => file.startsWith(home) && isFile(file),
+    isProgram: (file) => file.startsWith(home) && isFile(file),
     start: startProgram,
     openPath: async (path) => {
       asked.push(`open ${path}`)
@@ -41,7 +41,7 @@ test('what does not start is told as such, or replaced by what does', async (t) 
   assert.equal(await openers.openInEditor('/a'), 'files')
   assert.deepEqual(asked, ['open /a'])
   install('cursor', 0o755)
-  assert.equal(await computer(t, { isFile: () => true }).openers.openTerminal('/nowhere'), null)
+  assert.equal(await computer(t, { isProgram: () => true }).openers.openTerminal('/nowhere'), null)
   assert.deepEqual(openers.availableEditors(), ['vscode', 'cursor'])
 
   const tried: string[] = []
@@ -59,4 +59,12 @@ test('a folder that a Mac would start as a program is only shown', async (t) => 
   await openers.revealFolder('/Users/me/shop')
   await openers.revealFolder('/Users/me/Shop.app')
   assert.deepEqual(asked, ['open /Users/me/shop', 'show /Users/me/Shop.app'])
+})
+
+test('on Windows, a program may be a link that cannot be followed', (t) => {
+  const { home } = computer(t)
+  const file = join(home, 'wt.exe')
+  assert.equal(isProgram(file, 'win32'), false)
+  symlinkSync(join(home, 'nowhere'), file)
+  assert.deepEqual([isProgram(file, 'win32'), isProgram(file, 'linux'), isProgram(home, 'win32')], [true, false, false])
 })

@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import { extname } from 'node:path'
 import type { PreferredEditor } from '../../shared/core/settings.ts'
 import {
@@ -8,15 +9,22 @@ import {
   terminalCommand,
   trashOpener,
 } from '../../shared/system/openers.ts'
-import type { Environment } from '../core/findPrograms.ts'
+import { type Environment, isFile } from '../core/findPrograms.ts'
 import { log } from '../core/log.ts'
+
+/** Whether a program lies there. Those of the Windows Store are links that nobody but Windows can follow. */
+export function isProgram(file: string, platform: NodeJS.Platform): boolean {
+  if (isFile(file)) return true
+  if (platform !== 'win32') return false
+  return lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() === true
+}
 
 export interface OpenersDeps {
   readonly platform: NodeJS.Platform
   readonly env: Environment
   readonly home: string
   preferredEditor(): PreferredEditor
-  isFile(path: string): boolean
+  isProgram(file: string): boolean
   /** Starts a program that lives on by itself, or rejects. */
   start(file: string, args: readonly string[], cwd: string): Promise<void>
   /** Opens a folder with the system's file manager. Gives why not, or "". */
@@ -34,8 +42,8 @@ export class Openers {
   }
 
   #editors(): EditorCandidate[] {
-    const { platform, env, home, isFile } = this.#deps
-    return editorCandidates(platform, env, home).filter(({ file }) => isFile(file))
+    const { platform, env, home, isProgram } = this.#deps
+    return editorCandidates(platform, env, home).filter(({ file }) => isProgram(file))
   }
 
   availableEditors(): EditorName[] {
@@ -66,8 +74,8 @@ export class Openers {
   }
 
   async openTerminal(dir: string): Promise<TerminalKind | null> {
-    const { platform, env, isFile } = this.#deps
-    const terminal = terminalCommand(platform, dir, env, isFile)
+    const { platform, env, isProgram } = this.#deps
+    const terminal = terminalCommand(platform, dir, env, isProgram)
     if (!terminal) {
       log.warn('Code : aucun terminal trouvé')
       return null

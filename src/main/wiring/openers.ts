@@ -2,9 +2,8 @@ import { homedir } from 'node:os'
 import { shell } from 'electron'
 
 import type { AppContext } from '../application.ts'
-import { isFile } from '../core/findPrograms.ts'
 import { startProgram } from '../core/startProgram.ts'
-import type { OpenersDeps } from '../system/openers.ts'
+import { isProgram, type OpenersDeps } from '../system/openers.ts'
 import type { Platform } from '../system/platform.ts'
 
 export function openersDeps({ settings }: AppContext, platform: Platform): OpenersDeps {
@@ -13,7 +12,7 @@ export function openersDeps({ settings }: AppContext, platform: Platform): Opene
     env: process.env,
     home: homedir(),
     preferredEditor: () => settings.get().preferredEditor,
-    isFile,
+    isProgram: (file) => isProgram(file, process.platform),
     start: startProgram,
     openPath: (path) => platform.openPath(path),
     showItemInFolder: (path) => shell.showItemInFolder(path),
