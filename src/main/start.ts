@@ -64,6 +64,7 @@ export function start(launched: Launched): Application {
   nativeTheme.on('updated', () => {
     application.codePanels.applyTheme()
     application.quickWindow.applyTheme()
+    application.onboarding.applyTheme()
   })
 
   // The first window asks whether it may hide.
@@ -81,7 +82,7 @@ export function start(launched: Launched): Application {
   application.menus.refresh()
   explorerEntries.start()
   application.activityPoll.start()
-  if (application.onboarding?.protocolWanted ?? true) void registerLinkScheme()
+  if (application.onboarding.protocolWanted()) void registerLinkScheme()
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => application.lifecycle.showMain()
@@ -95,6 +96,8 @@ export function start(launched: Launched): Application {
   updater.setEnabled(context.settings.get().autoUpdate)
   updater.start()
   application.kivoBotPc.start()
+  application.onboarding.start()
+  application.agentUpdates.start()
   moveOffer.start()
   quitUnattended(installed)
   return application
