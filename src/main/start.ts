@@ -6,6 +6,7 @@ import { buildUserAgent } from '../shared/site/userAgent.ts'
 import { pickLang } from '../shared/texts/language.ts'
 import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
 import { tellReducedTrust } from './app/reducedTrust.ts'
+import { applyTheme } from './app/theme.ts'
 import { type AppContext, Application } from './application.ts'
 import type { Launched } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
@@ -61,11 +62,7 @@ export function start(launched: Launched): Application {
     trustedFolders.refresh()
   })
 
-  nativeTheme.on('updated', () => {
-    application.codePanels.applyTheme()
-    application.quickWindow.applyTheme()
-    application.onboarding.applyTheme()
-  })
+  nativeTheme.on('updated', () => applyTheme(application))
 
   // The first window asks whether it may hide.
   application.tray.create()
