@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict'
 import { generateKeyPairSync } from 'node:crypto'
+import { globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { newSigner } from '../src/main/onboarding/fixture.ts'
 import { build } from './build.ts'
@@ -45,4 +48,13 @@ test('no release carries a key for updates with which none would ever be accepte
     const keys = { ...releaseKeys, updates: { keys: { [id]: key } } }
     assert.throws(() => checkForPeople(keys), /no public Ed25519 key/, `${id} ${key}`)
   }
+})
+
+test('a test has an application of its own that takes updates from the test', async (t) => {
+  const dist = mkdtempSync(join(tmpdir(), 'kivo-keys-'))
+  t.after(() => rmSync(dist, { recursive: true, force: true }))
+  const table = updates('test-1')
+  await build({ dist, keys: { updates: table } })
+  const scripts = globSync('main/**/*.js', { cwd: dist }).map((file) => readFileSync(join(dist, file), 'utf8'))
+  assert.ok(scripts.some((script) => script.includes(table.keys['test-1'] ?? '?')))
 })

@@ -11,6 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { createRequire } from 'node:module'
 import { join, relative } from 'node:path'
 import { mock, type TestContext, test } from 'node:test'
 import { extractAll } from '@electron/asar'
@@ -57,6 +58,8 @@ test('a package holds what the application needs, its licences, and nothing of t
       `${file} holds a secret or a path of the project`,
     )
   }
+  // With all that it loads in turn.
+  assert.ok(createRequire(join(app, 'dist/main/index.js'))('electron-updater').AppImageUpdater)
   const licenses = readFileSync(appPaths(app).licenses, 'utf8')
   for (const file of files.filter((name) => /^node_modules\/(?:@[^/]+\/)?[^/]+\/package\.json$/.test(name))) {
     const { name, version } = JSON.parse(readFileSync(join(app, file), 'utf8'))
