@@ -48,8 +48,10 @@ import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
 import { SharePicker } from './site/sharePicker.ts'
+import { BackgroundWork } from './system/background.ts'
 import { applyBadge } from './system/badge.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
+import { KeepAwake } from './system/keepAwake.ts'
 import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
 import { Openers } from './system/openers.ts'
 import { type Platform, platform } from './system/platform.ts'
@@ -64,11 +66,13 @@ import { aboutWindowOptions } from './wiring/about.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
 import { authSessionsDeps } from './wiring/authSessions.ts'
+import { backgroundWorkDeps } from './wiring/background.ts'
 import { codeBridgeDeps } from './wiring/codeBridge.ts'
 import { codePanelsDeps } from './wiring/codePanels.ts'
 import { explorerMenu } from './wiring/explorerMenu.ts'
 import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
+import { keepAwakeDeps } from './wiring/keepAwake.ts'
 import { kivoBotDeps } from './wiring/kivoBot.ts'
 import { kivoCliAutoDeps } from './wiring/kivoCliAuto.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
@@ -167,18 +171,11 @@ export class Application {
   readonly installQueue: InstallQueue
   readonly onboarding: Onboarding
   readonly agentUpdates: KivoCliAutoUpdate<LauncherCommand>
+  readonly background: BackgroundWork
+  readonly keepAwake: KeepAwake
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  background?: {
-    /** The version of an update that the person was told of. */
-    readonly announcedUpdate: string | undefined
-    updateReady(version: string): void
-    /** False when the page's list does not read. */
-    update(page: number, list: unknown): boolean
-    forget(page: number): void
-  }
-  keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
   meetings?: {
     readonly light: RecordingLight | null
@@ -231,6 +228,8 @@ export class Application {
     this.installQueue = new InstallQueue(installQueueDeps(context))
     this.onboarding = new Onboarding(onboardingDeps(this))
     this.agentUpdates = new KivoCliAutoUpdate(kivoCliAutoDeps(this))
+    this.background = new BackgroundWork(backgroundWorkDeps(this))
+    this.keepAwake = new KeepAwake(keepAwakeDeps(this))
     this.explorerMenu = explorerMenu(context)
     this.aboutWindow = new LocalWindow(aboutWindowOptions(this))
     this.tray = new AppTray(trayDeps(this))

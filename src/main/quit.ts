@@ -40,7 +40,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
       return
     }
     log.info('fermeture : fenêtres fermées')
-    application.keepAwake?.release()
+    application.keepAwake.release()
     application.codePanels.shutdown()
     application.shortcuts.release()
     application.quickWindow.destroy()

@@ -27,7 +27,7 @@ export class Menus {
       platform: process.platform,
       settings,
       devtools: context.devtools,
-      updateReady: background ? background.announcedUpdate : updater.readyVersion,
+      updateReady: background.announcedUpdate,
       updatesAvailable: updater.supported,
       recentFolders: recentMenuOrder(settings.codeFolders).map(({ path }) => path),
       busyFolders: folders.filter((path) => codeBridge.folderBusy(path)),

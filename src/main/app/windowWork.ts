@@ -61,7 +61,7 @@ export class WindowWork {
     previews?.closeOwner(owner)
     codePanels.closeOwner(owner)
     codeBridge.stopOwner(owner)
-    background?.forget(owner)
+    background.forget(owner)
     meetings?.pageGone(owner)
   }
 }

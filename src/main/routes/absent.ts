@@ -18,9 +18,6 @@ const ABSENT = [
   DESKTOP_IPC.capture,
   DESKTOP_IPC.meetingSystemAudio,
   DESKTOP_IPC.meetingSetRecording,
-  DESKTOP_IPC.checkUpdates,
-  DESKTOP_IPC.setActivity,
-  DESKTOP_IPC.installUpdate,
 ]
 
 export function refuseAbsent(ipc: Ipc): void {

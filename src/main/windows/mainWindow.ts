@@ -8,6 +8,7 @@ import type { RecordingLight } from '../../shared/windows/localPage.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
 import { type PageTitleBar, type TitleAction, type TitleClick, titleEventFor } from '../../shared/windows/titleBar.ts'
 import { ApprovalHost } from './approvalHost.ts'
+import { isAside } from './hideWindows.ts'
 import { createLocalView, loadLocalPage } from './localView.ts'
 import type { MainWindowOptions, PreviewHost, RemoteIndicator } from './options.ts'
 import { SiteLoader } from './siteLoader.ts'
@@ -140,6 +141,11 @@ export class MainWindow {
 
   get visible(): boolean {
     return !this.win.isDestroyed() && this.win.isVisible() && !this.win.isMinimized()
+  }
+
+  /** Gone from the screen with all that runs in it; not for a picture, nor into the taskbar or the Dock. */
+  get closedAway(): boolean {
+    return !this.win.isDestroyed() && !this.win.isVisible() && !this.win.isMinimized() && !isAside(this.win)
   }
 
   get focused(): boolean {

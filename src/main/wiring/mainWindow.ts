@@ -58,11 +58,10 @@ export function createMainWindow(application: Application, start: WindowStart): 
 
 /** What the application does with a window beside what the window asks of it. */
 function follow(application: Application, window: MainWindow): void {
-  const { background, context, gestures, meetings, updater, windowKeys } = application
+  const { background, context, gestures, meetings, windowKeys } = application
   const { win, site, title } = window
   if (meetings?.light) window.setRecording(meetings.light)
-  const update = background ? background.announcedUpdate : updater.readyVersion
-  if (update) window.setUpdateReady(update)
+  if (background.announcedUpdate) window.setUpdateReady(background.announcedUpdate)
 
   gestures.attach(title.webContents)
   keepKeyboardInContent(window, context.devtools, (action) => windowKeys.inMainWindow(window, action))
