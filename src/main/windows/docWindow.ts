@@ -10,6 +10,12 @@ const SHOW_AFTER_MS = 30
 /** A page that does not come must not keep the window away. */
 const SHOW_ANYWAY_MS = 3000
 
+/** Where a PDF is, and the session that answers there. */
+interface PdfSource {
+  readonly address: string
+  readonly session: Session
+}
+
 export interface DocWindowOptions {
   readonly title: string
   readonly bounds: { readonly width: number; readonly height: number; readonly x?: number; readonly y?: number }
@@ -19,8 +25,7 @@ export interface DocWindowOptions {
   readonly bridgeScript: string
   readonly devtools: boolean
   readonly icon: string | undefined
-  /** A PDF: its address, and the session that answers there. */
-  readonly pdf: { readonly address: string; readonly session: Session } | undefined
+  readonly pdf: PdfSource | undefined
   /** The page was made in which the person clicks: their input there must be followed. */
   onTrustedView(contents: WebContents): void
   onClosed(): void
@@ -33,7 +38,9 @@ function lockDown(contents: WebContents): void {
   contents.setWindowOpenHandler(() => ({ action: 'deny' }))
 }
 
-function createPdfView({ devtools, state }: DocWindowOptions, session: Session): WebContentsView {
+const ABORTED = -3
+
+function createPdfView({ devtools, state }: DocWindowOptions, { address, session }: PdfSource): WebContentsView {
   const view = new WebContentsView({
     webPreferences: {
       session,
@@ -52,6 +59,12 @@ function createPdfView({ devtools, state }: DocWindowOptions, session: Session):
   view.setBackgroundColor(state.colors.background)
   lockDown(view.webContents)
   view.webContents.on('will-attach-webview', (event) => event.preventDefault())
+  const load = () => void view.webContents.loadURL(address).catch(() => {})
+  // The viewer follows a link without asking, and the refused request leaves an error in place of the document.
+  view.webContents.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {
+    if (isMainFrame && code !== ABORTED && url !== address) load()
+  })
+  load()
   return view
 }
 
@@ -78,7 +91,7 @@ export function openDocWindow(options: DocWindowOptions) {
   lockDown(bar.webContents)
   onTrustedView(bar.webContents)
   win.contentView.addChildView(bar)
-  const pdf = options.pdf && createPdfView(options, options.pdf.session)
+  const pdf = options.pdf && createPdfView(options, options.pdf)
   if (pdf) win.contentView.addChildView(pdf)
 
   const layOut = () => {
@@ -117,7 +130,6 @@ export function openDocWindow(options: DocWindowOptions) {
     onClosed()
   })
 
-  if (pdf && options.pdf) pdf.webContents.loadURL(options.pdf.address).catch(() => {})
   loadLocalPage(bar, 'docview', { lang, dark: colors.dark ? '1' : '0' })
   const { id } = bar.webContents
   return {

@@ -6,6 +6,7 @@ import type { DocState } from '../../shared/windows/localPage.ts'
 import { applyColors, byId, setText, shellApi } from '../common/page.ts'
 import { drawBlocks } from './blocks.ts'
 import { drawSheet, loadGridFont } from './sheet.ts'
+import { drawText } from './text.ts'
 
 /** A document to read. Its texts are put in as texts, so nothing in it becomes a part of the page. */
 
@@ -26,13 +27,6 @@ function note(text: string, isError = false): HTMLElement {
   return element
 }
 
-function drawText(text: string, docKind: DocState['docKind']): HTMLElement {
-  const block = document.createElement('pre')
-  block.className = docKind
-  block.textContent = text
-  return block
-}
-
 function drawImage({ name, labels }: DocState, bytes: Uint8Array): void {
   const type = imageType(name)
   if (!type) {
@@ -41,6 +35,8 @@ function drawImage({ name, labels }: DocState, bytes: Uint8Array): void {
   }
   const image = document.createElement('img')
   image.alt = name
+  // Behind one that cannot be shown there is nothing to see through to.
+  image.addEventListener('load', () => image.classList.add('shown'))
   content.append(image)
   // A picture can have 50 million bytes, too many for a call with each as an argument.
   const reader = new FileReader()
@@ -50,10 +46,10 @@ function drawImage({ name, labels }: DocState, bytes: Uint8Array): void {
   reader.readAsDataURL(new Blob([new Uint8Array(bytes)], { type }))
 }
 
-function drawModel(model: DocModel, { labels, docKind }: DocState): void {
+function drawModel(model: DocModel, { labels }: DocState): void {
   const empty = note(labels.empty)
   if (model.truncated) content.append(note(labels.partial))
-  if (model.kind === 'text') content.append(model.text.trim() === '' ? empty : drawText(model.text, docKind))
+  if (model.kind === 'text') content.append(model.text.trim() === '' ? empty : drawText(model.text))
   else if (model.kind === 'blocks') content.append(model.blocks.length === 0 ? empty : drawBlocks(model.blocks))
   else if (model.sheets.every(({ rows }) => rows.length === 0)) content.append(empty)
   else drawSheets(model.sheets, labels)
@@ -91,6 +87,7 @@ function drawSheets(sheets: readonly DocSheet[], labels: DocState['labels']): vo
 function drawContent(state: DocState): void {
   const { bytes, docKind, failed, labels, mode } = state
   content.replaceChildren()
+  content.dataset.kind = docKind
   tabs.replaceChildren()
   tabs.hidden = true
   content.hidden = mode === 'bar' || (!bytes && !failed)

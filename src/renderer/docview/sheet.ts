@@ -92,9 +92,11 @@ export function drawSheet(rows: Rows): HTMLElement {
   const cell = mould('td', 'cell')
   const lines = rows.map((row, index) => [
     rowHead(String(index + 1)),
-    ...row.map((text) => {
+    ...row.map((text, column) => {
       const made = cell(text)
-      if (isNumber(text)) made.className = 'number'
+      // Only where a text may be too long it is cut: a box that does so costs more to draw than all the rest of it.
+      const classes = [isNumber(text) && 'number', widths[column + 1] === MAX_WIDTH_PX && 'long'].filter(Boolean)
+      if (classes.length > 0) made.className = classes.join(' ')
       return made
     }),
   ])
