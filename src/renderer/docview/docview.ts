@@ -142,6 +142,15 @@ tabs.addEventListener('keydown', ({ key, target }) => {
   next.focus()
 })
 
+/** Most mice have one wheel, and the row of thirty sheets no other way to go on. */
+tabs.addEventListener(
+  'wheel',
+  ({ deltaY }) => {
+    tabs.scrollLeft += deltaY
+  },
+  { passive: true },
+)
+
 const font = loadGridFont()
 shell?.onState((state) => {
   if (state.kind === 'doc') font.then(() => draw(state))
