@@ -87,6 +87,18 @@ test('each kind of document opens with a click on its name, and closes with Esca
   assert.equal((await kivo.read()).windows.length, 1)
 })
 
+test('the largest sheet goes to its end at one key', async (t) => {
+  const cells = (row: number) => Array.from({ length: 60 }, (_, column) => `Valeur ${row * column}`).join(',')
+  const { kivo } = await namedDocuments(t, {
+    'grand.csv': Array.from({ length: 2000 }, (_, row) => cells(row)).join('\n'),
+  })
+  await kivo.press(button('grand.csv'))
+  const last = { role: 'rowheader', name: '2000' }
+  assert.equal((await kivo.find(last)).free, false)
+  await kivo.key('Ctrl+End')
+  await soon('the last row is in sight', async () => (await kivo.find(last)).free)
+})
+
 test('a PDF is shown, and nothing that it wants to do happens', async (t) => {
   const asked: string[] = []
   const server = createServer(({ url }, answer) => {
