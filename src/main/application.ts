@@ -36,6 +36,7 @@ import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
 import type { SettingsStore } from './core/settingsStore.ts'
 import { ShortcutSlots } from './core/shortcutSlots.ts'
+import { DocPreviews } from './documents/docPreviews.ts'
 import { appMenu } from './menus/appMenuBar.ts'
 import { IconMenu } from './menus/iconMenu.ts'
 import { AppTray } from './menus/tray.ts'
@@ -69,6 +70,7 @@ import { authSessionsDeps } from './wiring/authSessions.ts'
 import { backgroundWorkDeps } from './wiring/background.ts'
 import { codeBridgeDeps } from './wiring/codeBridge.ts'
 import { codePanelsDeps } from './wiring/codePanels.ts'
+import { docPreviewsDeps } from './wiring/docPreviews.ts'
 import { explorerMenu } from './wiring/explorerMenu.ts'
 import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
@@ -168,6 +170,7 @@ export class Application {
   }
   readonly updater: Updater
   readonly kivoBotPc: KivoBotPc<LauncherCommand>
+  readonly documents: DocPreviews
   readonly installQueue: InstallQueue
   readonly onboarding: Onboarding
   readonly agentUpdates: KivoCliAutoUpdate<LauncherCommand>
@@ -225,6 +228,7 @@ export class Application {
     this.codePanels = new CodePanels(codePanelsDeps(this))
     this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
     this.updater = new Updater(updaterDeps(this))
+    this.documents = new DocPreviews(docPreviewsDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
     this.onboarding = new Onboarding(onboardingDeps(this))
     this.agentUpdates = new KivoCliAutoUpdate(kivoCliAutoDeps(this))

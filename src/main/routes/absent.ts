@@ -1,10 +1,9 @@
-import { CODE_IPC, DESKTOP_IPC } from '../../shared/channels.ts'
+import { DESKTOP_IPC } from '../../shared/channels.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { type Ipc, refused } from './ipc.ts'
 
 /** Requests that the site knows and nothing answers yet. A component takes its own from here. */
 const ABSENT = [
-  CODE_IPC.openDocument,
   PREVIEW_IPC.show,
   PREVIEW_IPC.navigate,
   PREVIEW_IPC.reload,

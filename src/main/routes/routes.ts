@@ -3,6 +3,7 @@ import { refuseAbsent } from './absent.ts'
 import { checksOf } from './checks.ts'
 import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
+import { registerDocumentRoutes } from './documents.ts'
 import type { Ipc } from './ipc.ts'
 import { registerKivoBotRoutes } from './kivoBot.ts'
 import { registerOnboardingRoutes } from './onboarding.ts'
@@ -17,6 +18,7 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerSiteRoutes(ipc, application, checks)
   registerShellRoutes(ipc, application)
   registerCodeRoutes(ipc, application, checks)
+  registerDocumentRoutes(ipc, application, checks)
   registerDesktopRoutes(ipc, application, checks)
   registerQuickRoutes(ipc, application)
   registerPanelRoutes(ipc, application, checks)

@@ -3,6 +3,8 @@ import type { ApprovalCount, ApprovalViewState } from '../approvals/kinds.ts'
 import { textOf } from '../approvals/visible.ts'
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { toNumber } from '../core/payload.ts'
+import type { DocKind } from '../documents/kinds.ts'
+import type { DocLabel } from '../documents/labels.ts'
 import type { CaptureMode } from '../site/desktop.ts'
 import type { Lang } from '../texts/language.ts'
 import type { Palette } from './palette.ts'
@@ -176,11 +178,14 @@ export interface CaptureEditState extends PageState<'capture-edit', string> {
   readonly reading: boolean
 }
 
-export interface DocState extends PageState<'doc', string>, Coloured {
+/** A document, or the bar alone above the browser's viewer of a PDF. */
+export interface DocState extends PageState<'doc', DocLabel>, Coloured {
   readonly name: string
-  readonly docKind: string
+  readonly docKind: DocKind
   readonly mode: 'bar' | 'full'
   readonly bytes?: Uint8Array
+  /** The document was too much for the page, which has begun anew without it. */
+  readonly failed?: boolean
 }
 
 export type LocalPageState =
