@@ -4,7 +4,6 @@ import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
-import type { RecordingLight } from '../shared/windows/localPage.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
 import { About } from './app/about.ts'
@@ -19,6 +18,7 @@ import { KivoPlaces } from './app/kivoPlaces.ts'
 import { Lifecycle } from './app/lifecycle.ts'
 import { Links } from './app/links.ts'
 import { MeetingNotes } from './app/meetingNotes.ts'
+import { Meetings } from './app/meetings.ts'
 import { Menus } from './app/menus.ts'
 import { MoveOffer } from './app/moveOffer.ts'
 import { QuickHandOver } from './app/quickHandOver.ts'
@@ -28,6 +28,7 @@ import { SitePages } from './app/sitePages.ts'
 import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
+import { CaptureFlow } from './capture/captureFlow.ts'
 import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
@@ -52,10 +53,12 @@ import { LocalWindow } from './windows/localWindow.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { QuickWindow } from './windows/quickWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
+import { stopReload } from './windows/stopReload.ts'
 import { aboutWindowOptions } from './wiring/about.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
 import { authSessionsDeps } from './wiring/authSessions.ts'
+import { captureFlowDeps } from './wiring/capture.ts'
 import { codeBridgeDeps } from './wiring/codeBridge.ts'
 import { codePanelsDeps } from './wiring/codePanels.ts'
 import { explorerMenu } from './wiring/explorerMenu.ts'
@@ -63,6 +66,7 @@ import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
+import { meetingLightDeps } from './wiring/meetings.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
@@ -117,7 +121,10 @@ export class Application {
   readonly shortcuts: GlobalShortcuts
   readonly dictation: Dictation
   /** What goes to the quick window from elsewhere. */
-  readonly quickHandOver: QuickHandOver & { capture?(): void }
+  readonly quickHandOver: QuickHandOver
+  /** Who records, and the light that tells of it. */
+  readonly meetings: Meetings
+  readonly captureFlow: CaptureFlow
 
   readonly about: About
   readonly menus: Menus
@@ -128,6 +135,7 @@ export class Application {
   readonly iconMenu: IconMenu
   readonly shortcutSlots = new ShortcutSlots(platform.globalShortcut)
   readonly applyBadge = applyBadge
+  readonly stopReload = stopReload
   readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
 
   readonly windows: WindowRegistry<MainWindow>
@@ -175,13 +183,6 @@ export class Application {
   }
   keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
-  meetings?: {
-    readonly light: RecordingLight | null
-    stopRecording(): void
-    /** Puts the light on the window's taskbar button where there is one; false otherwise. */
-    overlay(window: MainWindow): boolean
-    pageGone(owner: number): void
-  }
   kivoBotPc?: { shutdown(): void; killNow(): void; menuItems(): MenuItemConstructorOptions[] }
   onboarding?: {
     /** It opens without being asked at this start. */
@@ -189,7 +190,7 @@ export class Application {
     /** The person wants the application's links to lead to it. */
     readonly protocolWanted: boolean
     open(): void
-    gestureSeen(gesture: 'palette' | 'quick'): void
+    gestureSeen(gesture: 'palette' | 'quick' | 'capture'): void
   }
 
   constructor(context: AppContext) {
@@ -212,6 +213,8 @@ export class Application {
     this.shortcuts = new GlobalShortcuts(this)
     this.dictation = new Dictation(this)
     this.quickHandOver = new QuickHandOver(this)
+    this.meetings = new Meetings(this, meetingLightDeps(this))
+    this.captureFlow = new CaptureFlow(captureFlowDeps(this))
     this.about = new About(this)
     this.menus = new Menus(this)
 
