@@ -28,7 +28,7 @@ import { SitePages } from './app/sitePages.ts'
 import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
-import { CaptureFlow } from './capture/captureFlow.ts'
+import { CaptureFlow, type TextReader } from './capture/captureFlow.ts'
 import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
@@ -183,6 +183,7 @@ export class Application {
   }
   keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
+  localOcr?: TextReader
   kivoBotPc?: { shutdown(): void; killNow(): void; menuItems(): MenuItemConstructorOptions[] }
   onboarding?: {
     /** It opens without being asked at this start. */

@@ -67,9 +67,15 @@ export interface CaptureFlowDeps {
   pointedDisplay(): number
   getSources(type: 'screen' | 'window', size: Size): Promise<readonly CaptureSource[]>
   openOverlay(bounds: Rect, events: OverlayEvents): CaptureOverlay
-  /** Reads the text of a picture on this computer. Without it nothing is suggested, and no text can be sent alone. */
-  readText?(image: ScreenPicture): Promise<OcrResult | null>
-  stopText?(): void
+  /** Without one nothing is suggested to be masked, and no text can be sent alone. */
+  textReader(): TextReader | undefined
+}
+
+/** Reads the text of pictures on this computer. */
+export interface TextReader {
+  read(image: ScreenPicture): Promise<OcrResult | null>
+  /** Until the next picture. What is still being read comes to nothing. */
+  close(): void
 }
 
 type CaptureChoice =
@@ -128,7 +134,7 @@ export class CaptureFlow {
 
   /** Nothing when the person cancels, or when there is nothing to be had. */
   async run(mode: CaptureMode, { allowText }: { allowText: boolean }): Promise<CaptureAttachment | undefined> {
-    const { hideAppWindows, lang, mayRecordScreen, stopText } = this.#deps
+    const { hideAppWindows, lang, mayRecordScreen, textReader } = this.#deps
     if (this.#running) throw new Error(t(lang, 'capture.busy'))
     this.#running = true
     let showAppWindows: (() => void) | undefined
@@ -140,7 +146,7 @@ export class CaptureFlow {
     } finally {
       try {
         this.closeOverlays()
-        stopText?.()
+        textReader()?.close()
       } finally {
         this.#running = false
         showAppWindows?.()
@@ -201,7 +207,7 @@ export class CaptureFlow {
     const taken = await this.#take(mode)
     if (!taken) return undefined
     const { kind, index, image, scale } = taken
-    const answer = await this.#edit(index, image, wantsText && this.#deps.readText !== undefined, scale)
+    const answer = await this.#edit(index, image, wantsText, scale)
     this.closeOverlays()
     const now = new Date()
     const { lang } = this.#deps
@@ -303,17 +309,19 @@ export class CaptureFlow {
     return this.#windows?.pictureOf(choice.id, this.#deps.pictures)
   }
 
-  async #edit(index: number, image: ScreenPicture, allowText: boolean, scale: number): Promise<CaptureEditAnswer> {
+  async #edit(index: number, image: ScreenPicture, wantsText: boolean, scale: number): Promise<CaptureEditAnswer> {
     const overlay = this.#overlays[index]
     if (!overlay?.isAlive) return { action: 'cancel' }
     const size = image.getSize()
+    const reader = this.#deps.textReader()
+    const allowText = wantsText && reader !== undefined
     const { promise, complete } = firstOf<CaptureEditAnswer>(EDIT_TIMEOUT_MS, { action: 'cancel' })
     const editor: Editor = { index, size, allowText, complete }
     this.#editor = editor
     this.#active = index
     for (const other of this.#overlays) if (other !== overlay && other.isAlive) other.destroy()
     overlay.focus()
-    const { lang, readText } = this.#deps
+    const { lang } = this.#deps
     const state: CaptureEditState = {
       kind: 'capture-edit',
       lang,
@@ -323,11 +331,12 @@ export class CaptureFlow {
       scale: Math.max(1, scale),
       stroke: strokeWidth(size.width, size.height),
       allowText,
-      reading: readText !== undefined,
+      reading: reader !== undefined,
     }
     overlay.send(SHELL.state, state)
-    if (readText) {
-      void readText(image)
+    if (reader) {
+      void reader
+        .read(image)
         .catch(() => null)
         .then((result) => {
           if (this.#editor === editor && overlay.isAlive)

@@ -24,6 +24,7 @@ export function captureFlowDeps(application: Application): CaptureFlowDeps {
     displays: () => screen.getAllDisplays(),
     pointedDisplay: () => screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).id,
     getSources: (type, thumbnailSize) => desktopCapturer.getSources({ types: [type], thumbnailSize }),
+    textReader: () => application.localOcr,
     openOverlay: (bounds, events) =>
       openCaptureOverlay({ lang, shellSession, devtools, bridgeScript: paths.shellBridgeScript }, bounds, events),
   }
