@@ -1,5 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
-
 import type { OcrResult } from '../../shared/capture/ocr.ts'
 import { type CaptureEditAnswer, readEditAnswer, strokeWidth } from '../../shared/capture/redact.ts'
 import { CaptureRefused } from '../../shared/capture/refused.ts'
@@ -141,7 +139,7 @@ export class CaptureFlow {
     try {
       if (!(await mayRecordScreen())) return undefined
       showAppWindows = hideAppWindows()
-      await wait(HIDE_DELAY_MS)
+      await new Promise((resolve) => setTimeout(resolve, HIDE_DELAY_MS))
       return await this.#capture(mode, allowText)
     } finally {
       try {
