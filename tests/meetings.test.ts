@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { join } from 'node:path'
 import { test } from 'node:test'
 
 import { startKivo } from './kivo.ts'
@@ -35,7 +34,7 @@ test('the light shows wherever the person looks, until the page stops or is stop
   const isLit = (on: boolean) =>
     soon(on ? 'a light' : 'no light', async () => {
       const now = await tray()
-      return (now?.icon !== plain?.icon) === on && now?.tooltip.includes('Enregistrement en cours') === on
+      return (now?.image !== plain?.image) === on && now?.tooltip.includes('Enregistrement en cours') === on
     })
   await kivo.press('Enregistrer')
   await kivo.find('Enregistrement en cours')
