@@ -2,17 +2,8 @@ import type { Application } from '../application.ts'
 import type { SiteSessionOptions } from '../site/siteSession.ts'
 
 export function siteSessionOptions(application: Application): SiteSessionOptions {
-  const {
-    authorizeWindow,
-    context,
-    devicePermissions,
-    gestures,
-    meetings,
-    notifications,
-    pages,
-    sharePicker,
-    windows,
-  } = application
+  const { authorizeWindow, context, devicePermissions, gestures, notifications, pages, sharePicker, windows } =
+    application
   const { settings } = context
   return {
     lang: context.lang,
@@ -31,8 +22,8 @@ export function siteSessionOptions(application: Application): SiteSessionOptions
     askWhereToSave: () => settings.get().askWhereToSave,
     notify: (notice) => notifications.notice(notice),
     pickShare: ({ id }, audio) => sharePicker.pick(pages.windowFor(id), audio),
-    takeMeetingAudio: ({ id }) => meetings.takeSound(id),
-    onSystemAudio: ({ id }) => meetings.sharesSound(id),
+    takeMeetingAudio: ({ id }) => application.meetings.takeSound(id),
+    onSystemAudio: ({ id }) => application.meetings.sharesSound(id),
     takeShareGesture: ({ id }) => devicePermissions.takeShareGesture(id),
   }
 }
