@@ -7,7 +7,11 @@ import { button, h, type Site } from './elements.ts'
 
 function shown(taken: CaptureAttachment): HTMLElement[] {
   if (taken.type === 'text/plain') return [h('h2', {}, taken.name), h('pre', {}, taken.text)]
-  const picture = h('img', { src: `data:${taken.type};base64,${taken.dataBase64}`, alt: taken.name, className: 'taken' })
+  const picture = h('img', {
+    src: `data:${taken.type};base64,${taken.dataBase64}`,
+    alt: taken.name,
+    className: 'taken',
+  })
   return [picture, h('p', { className: 'hint' }, `${taken.name} · ${taken.width} × ${taken.height}`)]
 }
 

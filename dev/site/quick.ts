@@ -82,5 +82,15 @@ export function quickPage(site: Site): HTMLElement {
   addEventListener('kivoai-desktop-dictate-release', () => dictate(false), { signal })
 
   const title = h('h1', {}, site.t('quickHint'))
-  return h('main', { className: 'quick' }, title, transcript.element, follow, attached, composer.element, paste, capture)
+  return h(
+    'main',
+    { className: 'quick' },
+    title,
+    transcript.element,
+    follow,
+    attached,
+    composer.element,
+    paste,
+    capture,
+  )
 }

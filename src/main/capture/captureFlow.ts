@@ -221,11 +221,8 @@ export class CaptureFlow {
   #render(kind: string, image: ScreenPicture, edits: readonly { kind: string }[], name: string) {
     try {
       const result = renderEdited(image, edits, name, this.#deps.pictures)
-      const drawn = Object.fromEntries(
-        Map.groupBy(edits, (edit) => edit.kind)
-          .entries()
-          .map(([each, { length }]) => [each, length]),
-      )
+      const drawn: Record<string, number> = {}
+      for (const edit of edits) drawn[edit.kind] = (drawn[edit.kind] ?? 0) + 1
       const size = result ? `${result.width}×${result.height}` : 'trop grande'
       log.info('capture d’écran', kind, size, JSON.stringify(drawn))
       return result
@@ -337,8 +334,8 @@ export class CaptureFlow {
         .read(image)
         .catch(() => null)
         .then((result) => {
-          if (this.#editor === editor && overlay.isAlive)
-            overlay.send(SHELL.captureSuggest, suggestionsOf(result, size))
+          if (this.#editor !== editor || !overlay.isAlive) return
+          overlay.send(SHELL.captureSuggest, suggestionsOf(result, size))
         })
     }
     return promise.finally(() => {

@@ -166,7 +166,8 @@ document.body.addEventListener('dblclick', ({ target }) => {
 addEventListener('contextmenu', (event) => event.preventDefault())
 
 addEventListener('keydown', (event) => {
-  if (!isChoosing()) return
+  // A key that is still held from elsewhere chooses nothing.
+  if (!isChoosing() || event.repeat) return
   if (event.key === 'Escape') {
     if (start) endDrag()
     else choose({ kind: 'cancel' })
