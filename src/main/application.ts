@@ -1,12 +1,14 @@
-import type { MenuItemConstructorOptions, Session } from 'electron'
+import type { Session } from 'electron'
 
 import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
+import type { LauncherCommand } from './agent/kivoLauncher.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
 import { About } from './app/about.ts'
+import { ActivityPoll } from './app/activityPoll.ts'
 import { AgentSignIn } from './app/agentSignIn.ts'
 import { Badge } from './app/badge.ts'
 import { DevicePermissions } from './app/devicePermissions.ts'
@@ -25,6 +27,7 @@ import { QuickHandOver } from './app/quickHandOver.ts'
 import { SettingsFlow } from './app/settingsFlow.ts'
 import { SiteLanguage } from './app/siteLanguage.ts'
 import { SitePages } from './app/sitePages.ts'
+import { Unrestricted } from './app/unrestricted.ts'
 import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
@@ -37,7 +40,10 @@ import { ShortcutSlots } from './core/shortcutSlots.ts'
 import { appMenu } from './menus/appMenuBar.ts'
 import { IconMenu } from './menus/iconMenu.ts'
 import { AppTray } from './menus/tray.ts'
+import { KivoBotPc } from './node/kivoBot.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
+import { KivoCliAutoUpdate } from './onboarding/kivoCliAuto.ts'
+import { Onboarding } from './onboarding/onboarding.ts'
 import { CodePanels } from './panels/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
@@ -46,9 +52,11 @@ import { SharePicker } from './site/sharePicker.ts'
 import { applyBadge } from './system/badge.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
 import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
+import { Openers } from './system/openers.ts'
 import { type Platform, platform } from './system/platform.ts'
 import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
+import { Updater } from './updates/updater.ts'
 import { LocalWindow } from './windows/localWindow.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { QuickWindow } from './windows/quickWindow.ts'
@@ -64,14 +72,19 @@ import { codePanelsDeps } from './wiring/codePanels.ts'
 import { explorerMenu } from './wiring/explorerMenu.ts'
 import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
+import { kivoBotDeps } from './wiring/kivoBot.ts'
+import { kivoCliAutoDeps } from './wiring/kivoCliAuto.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { meetingLightDeps } from './wiring/meetings.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
+import { onboardingDeps } from './wiring/onboarding.ts'
+import { openersDeps } from './wiring/openers.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
+import { updaterDeps } from './wiring/updater.ts'
 
 /** What is settled before anything is built, and holds as long as the process lives. */
 export interface AppContext {
@@ -118,6 +131,8 @@ export class Application {
   readonly moveOffer: MoveOffer
   readonly explorerEntries: ExplorerEntries
   readonly settingsFlow: SettingsFlow
+  readonly unrestricted: Unrestricted
+  readonly activityPoll: ActivityPoll
   readonly shortcuts: GlobalShortcuts
   readonly dictation: Dictation
   /** What goes to the quick window from elsewhere. */
@@ -148,31 +163,21 @@ export class Application {
   readonly authSessions: AuthSessions
   readonly authorizeWindow: AuthorizeWindow
   readonly sharePicker: SharePicker
-  readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
+  readonly openers: Openers
+  readonly codeBridge: CodeBridge
   readonly codePanels: CodePanels & {
     agentMessage?(connId: string, message: JsonRecord): void
     pageMessage?(connId: string, message: JsonRecord): void
     liveTerminals?(owner: number): number
   }
+  readonly updater: Updater
+  readonly kivoBotPc: KivoBotPc<LauncherCommand>
   readonly installQueue: InstallQueue
+  readonly onboarding: Onboarding
+  readonly agentUpdates: KivoCliAutoUpdate<LauncherCommand>
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  updater?: {
-    /** This installation can replace itself. */
-    readonly supported: boolean
-    readonly readyVersion: string | undefined
-    readonly installsOnQuit: boolean
-    check(): void
-    install(): void
-    setEnabled(on: boolean): void
-  }
-  /** The agent's own updates. */
-  agentUpdates?: { check(reason: string): Promise<unknown> }
-  /** The mode in which the agent asks for nothing. */
-  unrestricted?: { toggle(on: boolean): Promise<void> }
-  /** The person's other programs that can open a folder. */
-  openers?: { readonly editors: readonly string[] }
   background?: {
     /** The version of an update that the person was told of. */
     readonly announcedUpdate: string | undefined
@@ -183,16 +188,8 @@ export class Application {
   }
   keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
+  /** Reads the text of captures on this computer. */
   localOcr?: TextReader
-  kivoBotPc?: { shutdown(): void; killNow(): void; menuItems(): MenuItemConstructorOptions[] }
-  onboarding?: {
-    /** It opens without being asked at this start. */
-    readonly opensByItself: boolean
-    /** The person wants the application's links to lead to it. */
-    readonly protocolWanted: boolean
-    open(): void
-    gestureSeen(gesture: 'palette' | 'quick' | 'capture'): void
-  }
 
   constructor(context: AppContext) {
     this.context = context
@@ -211,6 +208,8 @@ export class Application {
     this.moveOffer = new MoveOffer(this)
     this.explorerEntries = new ExplorerEntries(this)
     this.settingsFlow = new SettingsFlow(this)
+    this.unrestricted = new Unrestricted(this)
+    this.activityPoll = new ActivityPoll(this)
     this.shortcuts = new GlobalShortcuts(this)
     this.dictation = new Dictation(this)
     this.quickHandOver = new QuickHandOver(this)
@@ -229,9 +228,14 @@ export class Application {
     this.authSessions = new AuthSessions(authSessionsDeps(this))
     this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
     this.sharePicker = new SharePicker(sharePickerDeps(this))
+    this.openers = new Openers(openersDeps(context, platform))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
+    this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
+    this.updater = new Updater(updaterDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
+    this.onboarding = new Onboarding(onboardingDeps(this))
+    this.agentUpdates = new KivoCliAutoUpdate(kivoCliAutoDeps(this))
     this.explorerMenu = explorerMenu(context)
     this.aboutWindow = new LocalWindow(aboutWindowOptions(this))
     this.tray = new AppTray(trayDeps(this))

@@ -6,6 +6,7 @@ import { buildUserAgent } from '../shared/site/userAgent.ts'
 import { pickLang } from '../shared/texts/language.ts'
 import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
 import { tellReducedTrust } from './app/reducedTrust.ts'
+import { applyTheme } from './app/theme.ts'
 import { type AppContext, Application } from './application.ts'
 import type { Launched } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
@@ -49,21 +50,19 @@ export function start(launched: Launched): Application {
   const context = settleContext(launched)
   serveShell(context.shellSession, context.paths.renderer)
   const application = new Application(context)
-  const { codeBridge, explorerEntries, folderTrust, moveOffer, trustedFolders, windows } = application
+  const { codeBridge, explorerEntries, folderTrust, moveOffer, trustedFolders, updater, windows } = application
   setupSiteSession(context.siteSession, siteSessionOptions(application))
   takeOverTrust(application)
   readLoginItem(application)
   folderTrust.onChange(() => {
     codeBridge.trustChanged()
     application.codePanels.trustChanged()
+    application.kivoBotPc.checkTrust((folder) => folderTrust.isTrusted(folder))
     application.menus.refresh()
     trustedFolders.refresh()
   })
 
-  nativeTheme.on('updated', () => {
-    application.codePanels.applyTheme()
-    application.quickWindow.applyTheme()
-  })
+  nativeTheme.on('updated', () => applyTheme(application))
 
   // The first window asks whether it may hide.
   application.tray.create()
@@ -79,7 +78,8 @@ export function start(launched: Launched): Application {
   context.settings.onChange(() => application.menus.refresh())
   application.menus.refresh()
   explorerEntries.start()
-  if (application.onboarding?.protocolWanted ?? true) void registerLinkScheme()
+  application.activityPoll.start()
+  if (application.onboarding.protocolWanted()) void registerLinkScheme()
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => application.lifecycle.showMain()
@@ -90,6 +90,11 @@ export function start(launched: Launched): Application {
   handOver.receiveFiles((paths) => application.quickHandOver.files(paths))
   handOver.receiveTasks(() => application.quickWindow.show())
   registerQuit(application, handOver)
+  updater.setEnabled(context.settings.get().autoUpdate)
+  updater.start()
+  application.kivoBotPc.start()
+  application.onboarding.start()
+  application.agentUpdates.start()
   moveOffer.start()
   quitUnattended(installed)
   return application

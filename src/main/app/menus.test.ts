@@ -13,6 +13,7 @@ test('the menu reloads and closes the window that the person is in', () => {
     explorerEntries: {},
     pages: { reload: () => seen.push('reload main') },
     quickHandOver: {},
+    updater: {},
     quickWindow,
     windows: { current: () => main },
   } as unknown as Application)

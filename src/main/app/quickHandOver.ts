@@ -39,7 +39,7 @@ export class QuickHandOver {
       if (!taken) return
       quickWindow.show(pendingCapture(taken))
       quickWindow.signal('capture')
-      onboarding?.gestureSeen('capture')
+      onboarding.gestureSeen('capture')
     } catch (error) {
       const isRefused = error instanceof CaptureRefused
       log.warn('capture d’écran en échec', isRefused ? error.message : error)

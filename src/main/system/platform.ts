@@ -56,7 +56,9 @@ export const platform = {
 
   /** Shows the question over that window, or free when the window is gone, and answers with the place of the button. */
   async showQuestion(parent: BaseWindow | undefined, question: NativeQuestion): Promise<number> {
-    if (!parent || parent.isDestroyed()) return (await dialog.showMessageBox(question)).response
+    // On a Mac, a box over a hidden window is as hidden.
+    const isThere = parent && !parent.isDestroyed() && (parent.isVisible() || parent.isMinimized())
+    if (!isThere) return (await dialog.showMessageBox(question)).response
     if (parent.isMinimized()) parent.restore()
     return (await dialog.showMessageBox(parent, question)).response
   },

@@ -61,7 +61,7 @@ function follow(application: Application, window: MainWindow): void {
   const { background, context, gestures, meetings, updater, windowKeys } = application
   const { win, site, title } = window
   if (meetings.light) window.setRecording(meetings.light)
-  const update = background ? background.announcedUpdate : updater?.readyVersion
+  const update = background ? background.announcedUpdate : updater.readyVersion
   if (update) window.setUpdateReady(update)
 
   gestures.attach(title.webContents)
@@ -78,7 +78,7 @@ function follow(application: Application, window: MainWindow): void {
     context.settings.flush()
     application.folderTrust.flush()
     application.codeBridge.killNow()
-    application.kivoBotPc?.killNow()
+    application.kivoBotPc.killNow()
   })
   setTimeout(() => window.showByItself(), SHOW_ANYWAY_MS)
 }
