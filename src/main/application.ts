@@ -4,7 +4,6 @@ import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
-import type { RecordingLight } from '../shared/windows/localPage.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
 import type { LauncherCommand } from './agent/kivoLauncher.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
@@ -21,6 +20,7 @@ import { KivoPlaces } from './app/kivoPlaces.ts'
 import { Lifecycle } from './app/lifecycle.ts'
 import { Links } from './app/links.ts'
 import { MeetingNotes } from './app/meetingNotes.ts'
+import { Meetings } from './app/meetings.ts'
 import { Menus } from './app/menus.ts'
 import { MoveOffer } from './app/moveOffer.ts'
 import { QuickHandOver } from './app/quickHandOver.ts'
@@ -31,6 +31,7 @@ import { Unrestricted } from './app/unrestricted.ts'
 import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
+import { CaptureFlow, type TextReader } from './capture/captureFlow.ts'
 import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
@@ -63,11 +64,13 @@ import { LocalWindow } from './windows/localWindow.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { QuickWindow } from './windows/quickWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
+import { stopReload } from './windows/stopReload.ts'
 import { aboutWindowOptions } from './wiring/about.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
 import { authSessionsDeps } from './wiring/authSessions.ts'
 import { backgroundWorkDeps } from './wiring/background.ts'
+import { captureFlowDeps } from './wiring/capture.ts'
 import { codeBridgeDeps } from './wiring/codeBridge.ts'
 import { codePanelsDeps } from './wiring/codePanels.ts'
 import { docPreviewsDeps } from './wiring/docPreviews.ts'
@@ -79,6 +82,7 @@ import { kivoBotDeps } from './wiring/kivoBot.ts'
 import { kivoCliAutoDeps } from './wiring/kivoCliAuto.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
+import { meetingLightDeps } from './wiring/meetings.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
 import { onboardingDeps } from './wiring/onboarding.ts'
@@ -138,7 +142,10 @@ export class Application {
   readonly shortcuts: GlobalShortcuts
   readonly dictation: Dictation
   /** What goes to the quick window from elsewhere. */
-  readonly quickHandOver: QuickHandOver & { capture?(): void }
+  readonly quickHandOver: QuickHandOver
+  /** Who records, and the light that tells of it. */
+  readonly meetings: Meetings
+  readonly captureFlow: CaptureFlow
 
   readonly about: About
   readonly menus: Menus
@@ -149,6 +156,7 @@ export class Application {
   readonly iconMenu: IconMenu
   readonly shortcutSlots = new ShortcutSlots(platform.globalShortcut)
   readonly applyBadge = applyBadge
+  readonly stopReload = stopReload
   readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
 
   readonly windows: WindowRegistry<MainWindow>
@@ -180,13 +188,8 @@ export class Application {
   readonly explorerMenu: ExplorerMenu | undefined
 
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
-  meetings?: {
-    readonly light: RecordingLight | null
-    stopRecording(): void
-    /** Puts the light on the window's taskbar button where there is one; false otherwise. */
-    overlay(window: MainWindow): boolean
-    pageGone(owner: number): void
-  }
+  /** Reads the text of captures on this computer. */
+  localOcr?: TextReader
 
   constructor(context: AppContext) {
     this.context = context
@@ -210,6 +213,8 @@ export class Application {
     this.shortcuts = new GlobalShortcuts(this)
     this.dictation = new Dictation(this)
     this.quickHandOver = new QuickHandOver(this)
+    this.meetings = new Meetings(this, meetingLightDeps(this))
+    this.captureFlow = new CaptureFlow(captureFlowDeps(this))
     this.about = new About(this)
     this.menus = new Menus(this)
 

@@ -77,7 +77,7 @@ export class Menus {
       clearRecentFolders: () => void codeBridge.clearFolders(),
       removeExplorerMenu: () => void explorerEntries.set(false),
       quickWindow: () => quickWindow.show(),
-      ...(quickHandOver.capture && { capture: () => quickHandOver.capture?.() }),
+      capture: () => void quickHandOver.capture(),
       clipboard: () => void quickHandOver.clipboard(),
       dictate: () => dictation.start(false),
       welcome: () => onboarding.open(),

@@ -62,6 +62,6 @@ export class WindowWork {
     codePanels.closeOwner(owner)
     codeBridge.stopOwner(owner)
     background.forget(owner)
-    meetings?.pageGone(owner)
+    meetings.pageGone(owner)
   }
 }

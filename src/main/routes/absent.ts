@@ -14,9 +14,6 @@ const ABSENT = [
   PREVIEW_IPC.hide,
   PREVIEW_IPC.pick,
   PREVIEW_IPC.pickCancel,
-  DESKTOP_IPC.capture,
-  DESKTOP_IPC.meetingSystemAudio,
-  DESKTOP_IPC.meetingSetRecording,
 ]
 
 export function refuseAbsent(ipc: Ipc): void {

@@ -1,5 +1,6 @@
 import type { Application } from '../application.ts'
 import { refuseAbsent } from './absent.ts'
+import { registerCaptureRoutes } from './capture.ts'
 import { checksOf } from './checks.ts'
 import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
@@ -20,7 +21,8 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerCodeRoutes(ipc, application, checks)
   registerDocumentRoutes(ipc, application, checks)
   registerDesktopRoutes(ipc, application, checks)
-  registerQuickRoutes(ipc, application)
+  registerQuickRoutes(ipc, application, checks)
+  registerCaptureRoutes(ipc, application, checks)
   registerPanelRoutes(ipc, application, checks)
   registerKivoBotRoutes(ipc, application, checks)
   registerOnboardingRoutes(ipc, application, checks)

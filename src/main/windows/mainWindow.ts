@@ -104,7 +104,8 @@ export class MainWindow {
       if (this.#window.approval) options.onApprovalRearm()
     }
     win.on('focus', () => {
-      this.#stack.takeKeyboard()
+      // Another window may have the keyboard by now: two that take it back from each other would never end.
+      if (win.isFocused()) this.#stack.takeKeyboard()
       options.onFocus()
       rearm()
     })

@@ -26,7 +26,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
       !lifecycle.quitting &&
       windows.all.length <= 1 &&
       (isMac || (settings.get().closeToTray && application.tray.available)),
-    minimizeOnClose: () => !lifecycle.quitting && !isMac && (application.meetings?.light ?? null) !== null,
+    minimizeOnClose: () => !lifecycle.quitting && !isMac && application.meetings.light !== null,
     hasWork: () => hasWork(windowWork.of(window)),
     beforeClose: () => !hasWork(windowWork.of(window)) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
@@ -60,7 +60,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
 function follow(application: Application, window: MainWindow): void {
   const { background, context, gestures, meetings, windowKeys } = application
   const { win, site, title } = window
-  if (meetings?.light) window.setRecording(meetings.light)
+  if (meetings.light) window.setRecording(meetings.light)
   if (background.announcedUpdate) window.setUpdateReady(background.announcedUpdate)
 
   gestures.attach(title.webContents)
