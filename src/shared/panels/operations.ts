@@ -71,6 +71,8 @@ export interface PanelOperations {
     WriteResult
   >
 
+  baseline: Operation<Path & { readonly source: 'agent' | 'index' | 'head' }, EarlierVersion>
+
   gitState: Operation<Nothing, GitAnswer>
   gitLog: Operation<{ readonly n?: number }, readonly GitCommit[]>
   gitBranches: Operation<Nothing, { readonly local: readonly GitLocalBranch[]; readonly remote: readonly string[] }>
