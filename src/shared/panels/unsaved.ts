@@ -41,9 +41,11 @@ export function withCommon({ start, end, between }: ReturnType<typeof withoutCom
 
 export interface Unsaved {
   readonly text: string
-  /** Nothing is known of it when an older editor left the text. */
-  readonly base: UnsavedBase | undefined
+  readonly base: UnsavedBase
 }
+
+/** Of a text that came without one: a version that no disk holds, so that nothing is overwritten without a question. */
+const UNKNOWN_BASE: UnsavedBase = { fingerprint: null, encoding: 'utf8', missing: false, start: 0, end: 0, between: '' }
 
 /** The unsaved texts of a kept state, by path. */
 export function readUnsaved(state: unknown): Map<string, Unsaved> {
@@ -51,8 +53,8 @@ export function readUnsaved(state: unknown): Map<string, Unsaved> {
   const known = recordOf(bases)
   const texts = new Map<string, Unsaved>()
   for (const [path, text] of Object.entries(recordOf(dirty))) {
-    const base = Object.hasOwn(known, path) && isRecord(known[path]) ? known[path] : undefined
-    if (typeof text === 'string') texts.set(path, { text, base: base as UnsavedBase | undefined })
+    const base = Object.hasOwn(known, path) && isRecord(known[path]) ? known[path] : {}
+    if (typeof text === 'string') texts.set(path, { text, base: { ...UNKNOWN_BASE, ...base } })
   }
   return texts
 }
