@@ -4,12 +4,10 @@ import { panelBridge } from '../common/bridge.ts'
 import { t } from '../common/texts.ts'
 import { type Changes, dirName } from '../common/tools.ts'
 import { compareWithDisk } from './diffs.ts'
-import { type EditorDocument, isDirty, markClean, replaceText } from './documents.ts'
+import { type EditorDocument, isDirty, markClean, replaceText, type TextOnDisk } from './documents.ts'
 import type { Workbench } from './workbench.ts'
 
 /** Keeps the open documents in step with the disk. What the person wrote is replaced only when they say so. */
-
-type TextOnDisk = Extract<ReadResult, { kind: 'text' }>
 
 /** Looks at the documents whose file changed, or a folder around it. */
 export async function checkDisk(bench: Workbench, { paths, all }: Changes): Promise<void> {
@@ -23,7 +21,7 @@ export async function checkDisk(bench: Workbench, { paths, all }: Changes): Prom
     const stamp = await panelBridge.call('stamp', { path }).catch(() => undefined)
     if (stamp === undefined) continue
     if (stamp !== document.fingerprint || (stamp === null && !document.missing)) await syncFromDisk(bench, path)
-    else if (stamp !== null && !document.missing) bench.clearWarning(document)
+    else if (bench.hasWarning(document) && !document.missing) bench.setDocumentBar(document)
   }
 }
 
@@ -79,7 +77,7 @@ function onText(bench: Workbench, document: EditorDocument, reply: TextOnDisk, f
   }
   const merged = mergeWithDisk(document.synced, model.getValue(), reply.text)
   if (merged === undefined) {
-    askWhich(bench, document, reply)
+    askWhich(bench, document, reply, wasMissing)
     return
   }
   acknowledge(document, reply)
@@ -99,9 +97,10 @@ function onText(bench: Workbench, document: EditorDocument, reply: TextOnDisk, f
 }
 
 /** From now on a save replaces this version of the file. */
-function acknowledge(document: EditorDocument, { text, fingerprint }: TextOnDisk): void {
+function acknowledge(document: EditorDocument, { text, fingerprint }: Pick<TextOnDisk, 'text' | 'fingerprint'>): void {
   document.synced = text
   document.fingerprint = fingerprint
+  document.theirs = undefined
 }
 
 function take(bench: Workbench, document: EditorDocument, reply: TextOnDisk): void {
@@ -116,10 +115,13 @@ function take(bench: Workbench, document: EditorDocument, reply: TextOnDisk): vo
   if (readOnly !== reply.readOnly) bench.refresh(document.path)
 }
 
-/** Both changed the same lines. The disk may be read again before they choose. Until the person chooses, no save replaces what the disk holds. */
-function askWhich(bench: Workbench, document: EditorDocument, reply: TextOnDisk): void {
+/** Both changed the same lines. Until the person chooses, no save replaces what the disk holds. */
+function askWhich(bench: Workbench, document: EditorDocument, reply: TextOnDisk, isNew: boolean): void {
+  document.theirs = reply
+  // A question that is on screen holds for every version, and no other button may come under the pointer.
+  if (!isNew && bench.hasWarning(document)) return
   const keepMine = () => {
-    acknowledge(document, reply)
+    if (document.theirs) acknowledge(document, document.theirs)
     bench.setDocumentBar(document)
     bench.onDocumentState()
   }
@@ -127,7 +129,7 @@ function askWhich(bench: Workbench, document: EditorDocument, reply: TextOnDisk)
     kind: 'warn',
     text: t('editor.conflict'),
     actions: [
-      { label: t('editor.compare'), run: () => void compareWithDisk(bench, document, reply.text) },
+      { label: t('editor.compare'), run: () => void compareWithDisk(bench, document, document.theirs?.text) },
       { label: t('editor.keepMine'), run: keepMine },
       { label: t('editor.takeDisk'), primary: true, run: () => void syncFromDisk(bench, document.path, true) },
     ],

@@ -25,7 +25,11 @@ export interface EditorDocument {
   size: number
   /** How many saves were begun: what was read meanwhile may be what was there before. */
   saves: number
+  /** The version on the disk that can't be merged, as long as the person has not chosen. */
+  theirs?: Pick<TextOnDisk, 'text' | 'fingerprint'> | undefined
 }
+
+export type TextOnDisk = Extract<ReadResult, { kind: 'text' }>
 
 /** Undoing every change makes it clean again. */
 export function isDirty({ model, savedVersion }: EditorDocument): boolean {

@@ -112,9 +112,9 @@ export class Workbench {
     this.#setBar(docKey(path), bar)
   }
 
-  /** What a warning was about is over. */
-  clearWarning({ path }: EditorDocument): void {
-    if (this.#bars.get(docKey(path))?.kind === 'warn') this.#setBar(docKey(path), undefined)
+  /** The person is told that the disk holds something else than they may think. */
+  hasWarning({ path }: EditorDocument): boolean {
+    return this.#bars.get(docKey(path))?.kind === 'warn'
   }
 
   #setBar(key: string, bar: EditorBar | undefined): void {
@@ -356,6 +356,7 @@ export class Workbench {
     document.synced = result.text
     document.savedVersion = result.version
     document.missing = false
+    document.theirs = undefined
     this.setDocumentBar(document)
     this.onDocumentState()
     return true
