@@ -16,7 +16,7 @@ const TEN = `${Array.from({ length: 10 }, (_, at) => `ligne ${at + 1}`).join('\n
 
 /** A project with its files and these shown beside the conversation, and the first of them in the editor. */
 async function edit(t: TestContext, files: Record<string, string | Uint8Array>) {
-  const dir = project({ 'a.txt': TEN })
+  const dir = project({ 'a.txt': TEN, 'src/b.txt': 'bé\n' })
   for (const [name, content] of Object.entries(files)) writeFileSync(join(dir, name), content)
   const kivo = await openProject(t, dir)
   await kivo.press(button('Fichiers'))
@@ -181,4 +181,28 @@ test('a comparison with the index is written in and saved like the file', async 
   await kivo.key('Ctrl+S')
   await soon('saved', () => text('a.txt').includes('?'))
   git(dir, 'add', '.')
+})
+
+test('a file follows its name, a reload of the page, and a word of the agent', async (t) => {
+  const { kivo, text } = await edit(t, {})
+  await kivo.press('ligne 1')
+  await goTo(kivo, 2)
+  await kivo.type('écrit ')
+  await kivo.press(item('a.txt'))
+  await kivo.key('F2')
+  await kivo.type('c\n')
+  await kivo.find({ role: 'tab', name: 'c.txt' })
+
+  await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.key('Ctrl+R')
+  await kivo.press(button('Ouvrir'))
+  await kivo.find('écrit ligne 2')
+  await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.type('lis src/b.txt\n')
+  await kivo.press('src/b.txt')
+  await kivo.find(tab('b.txt'))
+  await settled()
+  await kivo.press(tab('c.txt'))
+  await kivo.key('Ctrl+S')
+  await soon('saved under its new name', () => text('c.txt').includes('écrit ligne 2'))
 })
