@@ -134,6 +134,24 @@ const DARK: Colors = {
   },
 }
 
+/** What the component's own themes colour apart from its class, and the class whose colour it has here. */
+const PARTS: Readonly<Record<string, string>> = {
+  'string.key.json': 'attribute.name',
+  'string.value.json': 'string',
+  'string.html': 'string',
+  'string.sql': 'string',
+  'string.yaml': 'string',
+  'attribute.value.html': 'attribute.value',
+  'attribute.value.xml': 'attribute.value',
+  'attribute.value.number': 'number',
+  'attribute.value.unit': 'number',
+  'number.hex': 'number',
+  'keyword.json': 'keyword',
+  'keyword.flow': 'keyword',
+  'delimiter.html': 'delimiter',
+  'delimiter.xml': 'delimiter',
+}
+
 const isDark = () => document.documentElement.classList.contains('dark')
 
 export const currentTheme = () => (isDark() ? 'kivo-dark' : 'kivo-light')
@@ -149,11 +167,14 @@ function define(name: string, { base, tokens, colors, surface, line }: Colors, i
   editor.defineTheme(name, {
     base,
     inherit: true,
-    rules: Object.entries(tokens).map(([token, color]) => ({
-      token,
-      foreground: color.slice(1),
-      ...(token === 'comment' && { fontStyle: 'italic' }),
-    })),
+    rules: [
+      ...Object.entries(tokens).map(([token, color]) => ({
+        token,
+        foreground: color.slice(1),
+        ...(token === 'comment' && { fontStyle: 'italic' }),
+      })),
+      ...Object.entries(PARTS).map(([token, whole]) => ({ token, foreground: tokens[whole]?.slice(1) ?? '' })),
+    ],
     colors: {
       ...colors,
       'editor.background': background,
