@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
+import { newFolder } from './folder.ts'
 import { button, git, openProject, project } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
@@ -231,4 +232,24 @@ test('closing several tabs asks for each that is not saved, and goes on', async 
   assert.match(text('b.txt'), /ligne/)
   assert.equal(text('a.txt'), TEN)
   await kivo.find(tab('a.txt'))
+})
+
+test('the person’s own instructions are a new file until they are saved', async (t) => {
+  const config = newFolder('config')
+  const kivo = await openProject(t, project(), { config })
+  await kivo.press(button('Consignes'))
+  await kivo.find({ role: 'tab', name: 'AGENTS.md' })
+  await kivo.find('Vos consignes personnelles')
+  await settled()
+  await kivo.press({ role: 'code' })
+  await kivo.type('Réponds en français.')
+  // Another program was quicker: its file stays.
+  const file = join(config, 'kivo/AGENTS.md')
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, 'Be brief.')
+  await kivo.key('Ctrl+S')
+  await kivo.find(button('Enregistrer quand même'))
+  assert.equal(readFileSync(file, 'utf8'), 'Be brief.')
+  await kivo.press(button('Enregistrer quand même'))
+  await soon('the person’s choice', () => readFileSync(file, 'utf8') === 'Réponds en français.')
 })
