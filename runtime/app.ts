@@ -9,7 +9,7 @@ import { errorsRead } from './dialog.ts'
 import { later, raise } from './events.ts'
 import { releaseLock, type SecondStart, takeLock } from './instance.ts'
 import { planRelaunch, relaunch } from './relaunch.ts'
-import { isPackaged, systemLanguages } from './system.ts'
+import { configFolder, isPackaged, systemLanguages } from './system.ts'
 import { defaultUserAgent, setDefaultUserAgent } from './user-agent.ts'
 
 /** What the quit sequence needs of a window. */
@@ -25,10 +25,6 @@ const XDG: Record<string, [key: string, folder: string]> = {
   music: ['XDG_MUSIC_DIR', 'Music'],
   pictures: ['XDG_PICTURES_DIR', 'Pictures'],
   videos: ['XDG_VIDEOS_DIR', 'Videos'],
-}
-
-function configFolder(): string {
-  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 }
 
 /** A folder of the person's, as the desktop's own settings name it. */
@@ -102,6 +98,11 @@ class App extends EventEmitter {
 
   getVersion(): string {
     return this.#version
+  }
+
+  /** Chromium keeps its processes to itself. */
+  getAppMetrics(): { pid: number; type: string }[] {
+    return []
   }
 
   getAppPath(): string {

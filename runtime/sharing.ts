@@ -150,7 +150,7 @@ function shownBy(streams: Streams | null): Shared | undefined {
   const video = streams?.video as { id: string } | WebFrameMain | undefined
   if (!video) return undefined
   if (!(video instanceof WebFrameMain)) return showSource(video.id)
-  const contents = webContents.getAllWebContents().find((one) => one.page.main && one.mainFrame === video.top)
+  const contents = webContents.fromFrame(video)
   return contents && showPage(contents)
 }
 

@@ -6,6 +6,7 @@ import './input.ts'
 import { browser } from './chromium/browser.ts'
 import { watchRequests } from './chromium/requests.ts'
 import { hearDownload } from './downloads.ts'
+import { originOf } from './frames.ts'
 import { fromChromium } from './protocol.ts'
 import { sessionOfContext } from './session.ts'
 import { systemLanguages } from './system.ts'
@@ -39,7 +40,17 @@ function startBrowser(): void {
     const { method } = request
     const isMainFrame = 'page' in sender && sender.page.main?.id === paused.frameId
     const resourceType = resourceTypeOf(paused.resourceType, isMainFrame)
-    const details = { url, method, resourceType, ...(contents && { webContentsId: contents.id }) }
+    const isDocument = paused.resourceType === 'Document'
+    const details = {
+      url,
+      method,
+      resourceType,
+      referrer: request.headers.Referer ?? '',
+      ...(!isDocument && {
+        initiatorOrigin: originOf('page' in sender ? sender.page.addressIn(paused.frameId) : sender.url),
+      }),
+      ...(contents && { webContentsId: contents.id }),
+    }
     if (!(await session?.webRequest.allows(details))) return 'refused'
     const handler = session?.schemes.get(url.slice(0, url.indexOf(':')))
     if (!handler) return undefined

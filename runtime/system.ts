@@ -1,4 +1,7 @@
 import { EventEmitter } from 'node:events'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import type { Rect } from './desk/model.ts'
 
 export interface SystemDisplay {
@@ -19,7 +22,23 @@ function readDisplays(text: string): SystemDisplay[] {
   })
 }
 
-export const displays = readDisplays(process.env.ELECTRON_RUNTIME_DISPLAYS ?? '')
+const asked = process.env.ELECTRON_RUNTIME_DISPLAYS
+export const displays = readDisplays(asked ?? '')
+
+/** Smaller ones are for phones: no window would fit. */
+const SMALLEST = { width: 800, height: 560 }
+
+/** The screen is as large as the person has room for, unless displays were asked for. Says whether that is new. */
+export function resizeScreen(width: number, height: number): boolean {
+  const [display] = displays
+  if (asked || !display) return false
+  const { bounds } = display
+  const wide = Math.max(SMALLEST.width, Math.round(width))
+  const high = Math.max(SMALLEST.height, Math.round(height))
+  if (bounds.width === wide && bounds.height === high) return false
+  display.bounds = { ...bounds, width: wide, height: high }
+  return true
+}
 
 /** The display that a point lies on, or the one closest to it. */
 export function displayAt(x: number, y: number): SystemDisplay {
@@ -29,9 +48,12 @@ export function displayAt(x: number, y: number): SystemDisplay {
   return displays.reduce((best, display) => (distance(display) < distance(best) ? display : best))
 }
 
+/** A system numbers the windows of all programs in one row. */
+const OWN_WINDOWS = 100_000
+
 /** The name of a window in the lists of what can be shown to others. */
 export function sourceIdOf(window: number): string {
-  return window < 0 ? `window:${-window}:0` : `window:${window}:1`
+  return `window:${OWN_WINDOWS + window}:${window < 0 ? 0 : 1}`
 }
 
 /** What the surrounding system decides. A person's desk keeps it as it is; tests change it while the application runs. */
@@ -56,7 +78,14 @@ export function isPackaged(): boolean {
   return process.env.ELECTRON_FORCE_IS_PACKAGED === 'true'
 }
 
-function readLanguages(): string[] {
+/** The folder in which the programs of the person keep their settings. */
+export function configFolder(): string {
+  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+}
+
+const languagesFile = () => join(configFolder(), 'kivo-runtime-languages')
+
+function namedLanguages(): string[] {
   const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env
   const names = [...(LANGUAGE ?? '').split(':'), LC_ALL ?? '', LC_MESSAGES ?? '', LANG ?? '']
   const languages = names
@@ -65,19 +94,19 @@ function readLanguages(): string[] {
   return [...new Set(languages)]
 }
 
-let browserLanguages: string[] = []
-
-/** Where the environment names no language, the person's browser does: `fr-FR,fr;q=0.9` is what it sends. */
-export function hearLanguages(accepted = ''): void {
-  if (readLanguages().length > 0) return
-  browserLanguages = accepted
-    .split(',')
-    .map((name) => name.replace(/;.*/, '').trim())
-    .filter((name) => /^[a-z]{2}/.test(name))
-  system.set({})
+/** The person's languages in their order, such as `fr-FR`: what the environment names, or else their browser did. */
+export function systemLanguages(): string[] {
+  const named = namedLanguages()
+  if (named.length > 0) return named
+  return existsSync(languagesFile()) ? readFileSync(languagesFile(), 'utf8').split(',') : ['fr-FR']
 }
 
-/** The person's languages in their order, such as `fr-FR`. */
-export function systemLanguages(): string[] {
-  return [readLanguages(), browserLanguages, ['fr-FR']].find((languages) => languages.length > 0) ?? []
+/**
+ * The person's browser says `en-GB,en;q=0.9`. As on a system whose language was changed, applications follow when they
+ * start the next time: one that runs would speak two languages.
+ */
+export function hearLanguages(accepted = ''): void {
+  const languages = accepted.split(',').map((name) => name.replace(/;.*/, '').trim())
+  if (namedLanguages().length > 0 || !/^[a-z]{2}/.test(languages[0] ?? '')) return
+  if (languages[0] !== systemLanguages()[0]) writeFileSync(languagesFile(), languages.join())
 }

@@ -8,7 +8,7 @@ import type { PageOwner } from './chromium/page-owner.ts'
 import { deskChanged } from './desk-host.ts'
 import { edit } from './edit-commands.ts'
 import { later, raise, report } from './events.ts'
-import { frameMain, type WebFrameMain } from './frames.ts'
+import { frameMain, originOf, type WebFrameMain } from './frames.ts'
 import { NavigationHistory } from './history.ts'
 import { receive } from './messages.ts'
 import { type NativeImage, nativeImage } from './native-image.ts'
@@ -22,7 +22,7 @@ import { decidePermission } from './permissions.ts'
 import { ownSchemes } from './protocol.ts'
 import { type Session, session } from './session.ts'
 import { beginSharing, endSharing, nextPicture } from './sharing.ts'
-import { pointer, system, systemLanguages } from './system.ts'
+import { pointer, system } from './system.ts'
 import type { BaseWindow } from './windows.ts'
 import { factorOf, sharedLevel, shareLevel } from './zoom.ts'
 
@@ -99,9 +99,8 @@ export class WebContents extends EventEmitter {
         dark: nativeTheme.shouldUseDarkColors,
         online: system.online,
         transparent: false,
-        userAgent: this.session.getUserAgent(),
-        languages: systemLanguages().join(),
       },
+      userAgent: this.session.getUserAgent(),
     })
     all.set(this.id, this)
     this.navigationHistory = new NavigationHistory(this.page)
@@ -167,7 +166,14 @@ export class WebContents extends EventEmitter {
       loading: (on) => this.#setLoading(on),
       heard: (frame, message) => this.#heard(frame, message),
       mayConnect: (url) =>
-        this.session.webRequest.allows({ url, method: 'GET', resourceType: 'webSocket', webContentsId: this.id }),
+        this.session.webRequest.allows({
+          url,
+          method: 'GET',
+          resourceType: 'webSocket',
+          referrer: '',
+          initiatorOrigin: originOf(this.getURL()),
+          webContentsId: this.id,
+        }),
       crashed: () => {
         this.#crashed = true
         this.#setLoading(false)
@@ -410,6 +416,11 @@ export class WebContents extends EventEmitter {
     this.page.tell('Page.crash')
   }
 
+  /** Chromium tells nobody outside which process draws a page. */
+  getOSProcessId(): number {
+    return 0
+  }
+
   openDevTools(): void {
     console.error('This runtime has no developer tools: a page can be examined on a real Electron.')
   }
@@ -442,6 +453,9 @@ export class WebContents extends EventEmitter {
 
 export const webContents = {
   fromId: (id: number): WebContents | undefined => all.get(id),
+  /** The page that the frame belongs to. */
+  fromFrame: (frame: WebFrameMain): WebContents | undefined =>
+    [...all.values()].find(({ page }) => page.main && frameMain(page.main) === frame.top),
   getAllWebContents: (): WebContents[] => [...all.values()],
 }
 
@@ -450,10 +464,7 @@ export function contentsOfPage(page: Page): WebContents | undefined {
 }
 
 system.on('changed', () => {
-  for (const { page } of all.values()) {
-    page.look.setOnline(system.online)
-    page.look.setLanguages(systemLanguages().join())
-  }
+  for (const contents of all.values()) contents.page.look.setOnline(system.online)
 })
 
 nativeTheme.on('updated', () => {

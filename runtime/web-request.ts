@@ -7,6 +7,9 @@ export interface RequestDetails {
   url: string
   method: string
   resourceType: ResourceType
+  referrer: string
+  /** Whose document or worker sent it; nobody's when it brings the document itself. */
+  initiatorOrigin?: string
   webContentsId?: number
 }
 

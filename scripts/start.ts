@@ -10,6 +10,7 @@ import { join, resolve } from 'node:path'
 import { devEnvironment } from '../dev/environment.ts'
 import { type DevSite, startSite } from '../dev/site/server.ts'
 import { Running } from '../runtime/control.ts'
+import { systemLanguages } from '../runtime/system.ts'
 import { build } from './build.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -44,7 +45,13 @@ async function runOnElectron(program: string, args: string[], env: Record<string
 /** The desk as a window of its own; who closes it ends the application, as at the end of a session. */
 async function showDesk(kivo: Running, address: string): Promise<void> {
   const profile = mkdtempSync(join(tmpdir(), 'kivo-desk-'))
-  const args = [`--app=${address}#window`, `--user-data-dir=${profile}`, '--no-first-run', '--window-size=1440,980']
+  const args = [
+    `--app=${address}#window`,
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--window-size=1440,980',
+    `--accept-lang=${systemLanguages().join()}`,
+  ]
   // The second switch hides the warning about the first.
   if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
   const window = spawn('chromium', args, { stdio: 'ignore' })
@@ -67,8 +74,8 @@ async function runOnChromium(args: string[], env: Record<string, string>): Promi
     console.log('A closed tab ends nothing: the same address opens it again. Ctrl+C ends Kivo Desktop.')
   }
   const code = await kivo.ended
-  if (kivo.instead !== undefined)
-    console.log(`Kivo Desktop runs already. ${kivo.instead && `It is here: ${kivo.instead}`}`)
+  const { instead } = kivo
+  if (instead !== undefined) console.log(`Kivo Desktop runs already${instead && `. It is here: ${instead}`}`)
   return code
 }
 

@@ -84,6 +84,6 @@ test('the tree shows what Git and the disk say, and comes back as it was', async
   assert.equal(await first.quit(), 0)
 
   const again = await openProject(t, dir, { config, trust: 'kept' })
+  await again.press(button('Fichiers'))
   await again.find(item('panier.ts'))
-  await again.find(button('Fichiers'))
 })

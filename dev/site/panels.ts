@@ -8,7 +8,7 @@ const PLACES = { explorer: 'side', search: 'side', git: 'side', editor: 'main', 
 type Place = (typeof PLACES)[PanelKind]
 
 /** The panels whose pages exist. */
-const OFFERED: readonly PanelKind[] = ['explorer', 'editor']
+const OFFERED: readonly PanelKind[] = ['explorer', 'search', 'git', 'editor']
 
 const SHORTCUTS: Readonly<Partial<Record<PanelShortcut, PanelKind>>> = {
   explorer: 'explorer',
@@ -41,6 +41,8 @@ export interface PanelUses {
   add(text: string): void
   focusMessage(): void
   note(text: string): void
+  /** Another folder is ready to work in. */
+  openFolder(folderId: string): void
 }
 
 /** The code panels of one agent connection, laid around its conversation by the application. */
@@ -167,7 +169,7 @@ export class Panels {
     this.close(place)
     const id = Promise.resolve().then(async () => {
       const bounds = boundsOf(this.#slots[place])
-      return (await this.#agents.panels.mount({ connId: this.#connId, kind, bounds, accepts: [] })).panelId
+      return (await this.#agents.panels.mount({ connId: this.#connId, kind, bounds, accepts: ['command'] })).panelId
     })
     this.#mounted.set(place, { kind, id })
     id.catch((error: Error) => {
@@ -205,6 +207,11 @@ export class Panels {
     if (event.type === 'ask') {
       const { path, startLine, endLine } = event.reference
       this.#uses.add(startLine ? `@${path}#${startLine}-${endLine}` : `@${path}`)
+    }
+    if (event.type === 'command') this.#uses.add(`/${event.command}`)
+    if (event.type === 'worktree') this.#uses.openFolder(event.folderId)
+    if (event.type === 'commit-message-requested') {
+      this.#agents.panels.setCommitMessage(this.#connId, this.#site.t('commitMessage'))
     }
     if (event.type === 'closed') this.#onClosed(event.panelId, event.reason)
   }

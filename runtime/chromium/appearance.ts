@@ -14,9 +14,6 @@ export interface Look {
   dark: boolean
   online: boolean
   transparent: boolean
-  userAgent: string
-  /** The person's, with commas between them. */
-  languages: string
 }
 
 /** The screen that a page believes to be on, in place of the real one. */
@@ -55,7 +52,6 @@ export class Appearance {
       if (!this.#visible) this.#showUp()
       this.#film()
     }
-    this.#introduce(session)
     this.#colour(session)
     this.#connect(session)
   }
@@ -144,19 +140,6 @@ export class Appearance {
   #colour(session: string): void {
     const value = this.#look.dark ? 'dark' : 'light'
     browser.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] }, session)
-  }
-
-  /** From the next document on. */
-  setLanguages(languages: string): void {
-    if (this.#look.languages === languages) return
-    this.#look.languages = languages
-    for (const session of this.#page.sessions()) this.#introduce(session)
-  }
-
-  /** What it says of the person's browser to servers and to its own scripts. */
-  #introduce(session: string): void {
-    const { userAgent, languages: acceptLanguage } = this.#look
-    browser.tell('Emulation.setUserAgentOverride', { userAgent, acceptLanguage }, session)
   }
 
   setOnline(online: boolean): void {

@@ -1,3 +1,5 @@
+import type { Speech } from './speech.ts'
+
 /** One frame of a page. It stays the same through navigations; `document` counts them. */
 export class PageFrame {
   readonly id: string
@@ -11,6 +13,7 @@ export class PageFrame {
   /** Where scripts run: the page's own world and the isolated one. */
   ownWorld = ''
   bridgeWorld = ''
+  speech: Speech | undefined
   /** The page itself asked for the next navigation (a link, a form, a script). */
   asked = false
 

@@ -6,7 +6,8 @@ import { Appearance, type Look } from './appearance.ts'
 import { browser } from './browser.ts'
 import { PageFrame } from './frame.ts'
 import type { PageOwner } from './page-owner.ts'
-import { BRIDGE_WORLD, codec, installScripts, PART_CHARACTERS, type PageScripts, spoken } from './scripts.ts'
+import { BRIDGE_WORLD, codec, installScripts, type PageScripts, spoken } from './scripts.ts'
+import { Speech } from './speech.ts'
 import { pages, takeSession } from './targets.ts'
 
 const HISTORY_RETRY_MS = 5
@@ -24,6 +25,7 @@ export interface PageOptions {
   /** Scripts may have to stop and wait for the application. */
   waits: boolean
   look: Look
+  userAgent: string
 }
 
 export interface PausedRequest {
@@ -54,8 +56,6 @@ export class Page {
   /** How many documents each session has had. */
   readonly #documents = new Map<string, number>()
   readonly #turns: (() => void | Promise<void>)[] = []
-  /** What each frame is told in this turn. */
-  readonly #said = new Map<PageFrame, { said: string[]; taken: Promise<unknown> }>()
   #turning = false
   #target = ''
   #session = ''
@@ -132,6 +132,7 @@ export class Page {
     tell('Page.setInterceptFileChooserDialog', { enabled: true })
     tell('Runtime.enable')
     tell('Inspector.enable')
+    tell('Emulation.setUserAgentOverride', { userAgent: this.#options.userAgent })
     this.look.apply(session, isPage)
     if (this.#options.waits) tell('Debugger.enable')
     installScripts(tell, this.#options.scripts)
@@ -185,6 +186,8 @@ export class Page {
     this.#open ??= this.#create()
     await this.#open
     const target = frame ?? this.main
+    // A script finds what the page was told before.
+    if (world === 'own') await target?.speech?.heard
     const uniqueContextId = world === 'own' ? target?.ownWorld : target?.bridgeWorld
     const { result, exceptionDetails } = await browser.ask<{
       result: { value?: unknown }
@@ -220,31 +223,8 @@ export class Page {
   }
 
   /** Tells the bridge script of a frame something. Nobody hears it where no document is. Resolves when it was heard. */
-  send(frame: PageFrame, message: ToPage): Promise<unknown> {
-    const said = [...spoken(message)]
-    let batch = this.#said.get(frame)
-    if (!batch) {
-      // What is said in one turn travels together: each journey costs more than what it carries.
-      batch = { said: [], taken: Promise.resolve().then(() => this.#deliver(frame)) }
-      this.#said.set(frame, batch)
-    }
-    batch.said.push(...said)
-    return batch.taken
-  }
-
-  #deliver(frame: PageFrame): Promise<unknown> {
-    const said = this.#said.get(frame)?.said ?? []
-    this.#said.delete(frame)
-    let taken: Promise<unknown> = Promise.resolve()
-    for (let from = 0, to = 0; from < said.length; from = to) {
-      for (let size = 0; to < said.length && (to === from || size < PART_CHARACTERS); to++)
-        size += said[to]?.length ?? 0
-      const expression = said.slice(from, to).join('\n')
-      taken = browser
-        .ask('Runtime.evaluate', { expression, uniqueContextId: frame.bridgeWorld }, frame.session)
-        .catch(() => {})
-    }
-    return taken
+  send(frame: PageFrame, message: ToPage): Promise<void> {
+    return frame.speech?.say(message) ?? Promise.resolve()
   }
 
   /** Ends the page: at once, or after asking it. */
@@ -290,6 +270,11 @@ export class Page {
         else resolve(!asked || this.#owner.mayNavigate(frame, url))
       })
     })
+  }
+
+  /** The address of the document that a frame has now. */
+  addressIn(frameId: string): string {
+    return this.#frames.get(frameId)?.url ?? ''
   }
 
   answered({ frameId, responseStatusCode = -1 }: PausedRequest): void {
@@ -444,6 +429,7 @@ export class Page {
       if (auxData.isDefault) frame.ownWorld = uniqueId
       if (name !== BRIDGE_WORLD) return
       frame.bridgeWorld = uniqueId
+      frame.speech = new Speech(session, uniqueId)
       if (this.#focused) this.send(frame, { kind: 'focus', on: true })
       this.#contexts.set(`${session} ${id}`, frame)
     },

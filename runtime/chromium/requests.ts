@@ -3,14 +3,15 @@ import { lend } from './fetcher.ts'
 import type { Page, PausedRequest } from './page.ts'
 import { acceptPages, attached, detached, pages, stillborn } from './targets.ts'
 
-/** Who sends a request: a page, or a worker that several pages share, of which only the browser context is known. */
-export type Sender = { page: Page } | { context: string | undefined }
+/** Who sends a request: a page, or a worker that several pages share, of which only the browser context and the script are known. */
+export type Sender = { page: Page } | { context: string | undefined; url: string }
 
 /** Answers a request in place of the network, or lets it pass with undefined. */
 export type Responder = (sender: Sender, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
 
 interface TargetInfo {
   type: string
+  url: string
   browserContextId?: string
 }
 
@@ -36,7 +37,7 @@ async function senderOf({ frameId }: PausedRequest): Promise<Sender | 'runtime' 
     () => undefined,
   )
   if (info?.type === 'page') return 'runtime'
-  return info && { context: info.browserContextId }
+  return info && { context: info.browserContextId, url: info.url }
 }
 
 async function decide(paused: PausedRequest): Promise<void> {

@@ -19,7 +19,7 @@ const START = 'startBridge'
 /** No page can guess it. */
 const SECRET = `knock${randomBytes(9).toString('hex')}`
 /** A longer message to the browser takes seconds, or breaks its pipe. */
-export const PART_CHARACTERS = 4_000_000
+const PART_CHARACTERS = 4_000_000
 
 export interface PageScripts {
   /** The text of the bridge script, if the page has one. */

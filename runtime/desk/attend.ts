@@ -11,8 +11,8 @@ import { webContents } from '../web-contents.ts'
 import type { Copied, DeskAct, DeskInput } from './model.ts'
 import { openOther } from './others.ts'
 import { takePicture } from './picture.ts'
-import { type Desk, isShut, serveDesk } from './server.ts'
-import { refused } from './surroundings.ts'
+import type { Desk } from './server.ts'
+import { isShut, refused } from './surroundings.ts'
 
 let desk: Promise<Desk> | undefined
 
@@ -20,7 +20,8 @@ let desk: Promise<Desk> | undefined
 async function address(before?: string): Promise<string> {
   // One that hands over to another instance and ends is shown nowhere.
   await app.whenReady()
-  desk ??= serveDesk(deskHost, before)
+  // Loaded with the first page that shows the desk: most starts in tests have none.
+  desk ??= import('./server.ts').then(({ serveDesk }) => serveDesk(deskHost, before))
   shownAt.here = (await desk).address
   return shownAt.here
 }

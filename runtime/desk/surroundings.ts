@@ -1,5 +1,5 @@
 import { addToDesk, deskChanged } from '../desk-host.ts'
-import type { DeskAct, DeskMenu, DeskNotice, DeskQuestion, DeskTray } from './model.ts'
+import type { DeskAct, DeskInput, DeskMenu, DeskNotice, DeskQuestion, DeskState, DeskTray } from './model.ts'
 
 /** What the system shows beside the application's windows, and what it refuses. */
 
@@ -11,7 +11,7 @@ interface Shown {
 }
 
 /**
- * What this system refuses, set from outside and read at each call: `tray`, `notifications`, `trash`, or a global shortcut that
+ * What this system refuses, set from outside and read at each call: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that
  * another program holds.
  */
 export const refused = new Set((process.env.ELECTRON_RUNTIME_REFUSES ?? '').split(',').filter((name) => name !== ''))
@@ -56,6 +56,13 @@ function entryOf(act: DeskAct): { done(act: DeskAct): void } | undefined {
   if (act.act === 'answer') return shown.questions.get(act.question)
   if (act.act === 'notice') return shown.notices.get(act.notice)
   return act.act === 'tray' ? shown.trays.get(act.tray) : undefined
+}
+
+/** The system keeps a window shut while a question of it is open. */
+export function isShut(state: DeskState, input: DeskInput): boolean {
+  if (input.input === 'leave') return false
+  const target = 'window' in input ? input.window : state.windows.find((window) => window.focused)?.id
+  return target !== undefined && state.questions.some((question) => question.window === target)
 }
 
 addToDesk({

@@ -20,13 +20,20 @@ export interface MenuPlace {
  * Runs in the isolated world of every frame and tells what the system must know of it: the title, the pointer's shape,
  * the place of a context menu. Self-contained: it runs as text.
  */
-export function attendFrame(tell: (message: FromPage) => void): void {
+export function attendFrame(tell: (message: FromPage) => void): (focused: boolean) => void {
   const isMainFrame = window.top === window
 
   // The browser's own lists are missing in its pictures, so pages draw them; in a layer, for a page's rules to win.
   const lists = new CSSStyleSheet()
   lists.replaceSync('@layer { select:not([multiple], [size]), ::picker(select) { appearance: base-select } }')
-  document.adoptedStyleSheets.push(lists)
+  // Each blink of a caret would be a new picture of the whole page. Only the page that has the keyboard shows one.
+  const caret = new CSSStyleSheet()
+  const setFocused = (focused: boolean) => {
+    const shows = focused ? 'caret-animation: manual' : 'caret-color: transparent !important'
+    caret.replaceSync(`@layer { :root, input, textarea, [contenteditable] { ${shows} } }`)
+  }
+  setFocused(false)
+  document.adoptedStyleSheets.push(lists, caret)
 
   function deepest(root: Document | ShadowRoot, x: number, y: number): Element | null {
     const element = root.elementFromPoint(x, y)
@@ -126,7 +133,7 @@ export function attendFrame(tell: (message: FromPage) => void): void {
   }
   addEventListener('dragover', () => addEventListener('dragover', keepFiles, { once: true }), { capture: true })
 
-  if (!isMainFrame) return
+  if (!isMainFrame) return setFocused
   let title = ''
   function watchTitle(): void {
     if (document.title === title) return
@@ -138,4 +145,5 @@ export function attendFrame(tell: (message: FromPage) => void): void {
     const parts = { childList: true, subtree: true, characterData: true }
     if (document.head) new MutationObserver(watchTitle).observe(document.head, parts)
   })
+  return setFocused
 }

@@ -60,7 +60,7 @@ export function prepareBridge(
   const MAX_STOPS = 50
   /** No event passes between the worlds while this one stands still. */
   let stopped = false
-  let focused: boolean | undefined
+  let focused = false
 
   function tell(message: FromPage): void {
     const text = codec.encode(message)
@@ -82,8 +82,15 @@ export function prepareBridge(
       answered = answer()
     }
     stopped = false
-    if (focused !== undefined) services?.setFocused(focused)
+    tellFocus()
     return answered
+  }
+
+  const showFocus = attend(tell)
+  function tellFocus(): void {
+    if (stopped) return
+    services?.setFocused(focused)
+    showFocus(focused)
   }
 
   // The line to the page's own world.
@@ -113,7 +120,7 @@ export function prepareBridge(
     }
     if (message.kind === 'focus') {
       focused = message.on
-      if (!stopped) services?.setFocused(focused)
+      tellFocus()
       return
     }
     if (message.kind === 'message') {
@@ -258,6 +265,4 @@ export function prepareBridge(
     }
     script(require, module, module.exports, processRecord, ownLocation())
   }
-
-  attend(tell)
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { app, BaseWindow, ipcMain, protocol, session, type WebContents, WebContentsView } from 'electron'
 import { serve, tell } from './site.ts'
 
@@ -85,11 +85,12 @@ async function story(): Promise<void> {
     ],
   )
   await run('got = []; kivo.onPush((...values) => got.push(...values))')
-  for (let n = 0; n < 300; n++) page.send('push', n)
-  assert.equal(
-    await run('await new Promise((done) => setTimeout(done, 50)); return got.every((n, at) => n === at) && got.length'),
-    300,
-  )
+  // In one turn and in many: a script finds all that the page was told before it.
+  for (let n = 0; n < 3000; n++) {
+    page.send('push', n)
+    if (n > 2000) await nextTurn()
+  }
+  assert.equal(await run('return got.every((n, at) => n === at) && got.length'), 3000)
 
   const shell = session.fromPartition('shell')
   shell.protocol.handle('kivo-test', async (request) => {

@@ -44,16 +44,18 @@ async function story(): Promise<void> {
     '/service': script('service'),
   })
 
-  const asked = new Map<string, { type: string; contents: number | undefined }>()
+  const asked = new Map<string, object>()
   let frames = 0
   const guarded = session.fromPartition('guarded')
   guarded.webRequest.onBeforeRequest({ urls: ['<all_urls>'] }, async (details, answer) => {
-    const { url, resourceType: type, webContentsId: contents } = details
+    const { url, resourceType, webContentsId, referrer, initiatorOrigin } = details
     if (url === `${other}/many`) frames++
-    else if (url.startsWith(other)) asked.set(url.slice(other.length + 1), { type, contents })
+    else if (url.startsWith(other)) {
+      asked.set(url.slice(other.length + 1), { resourceType, webContentsId, referrer, initiatorOrigin })
+    }
     // The answer may take its time.
     await sleep(50)
-    answer({ cancel: url.startsWith(other) || type === 'webSocket' })
+    answer({ cancel: url.startsWith(other) || resourceType === 'webSocket' })
   })
   const window = new BaseWindow({ width: 800, height: 600 })
   const view = new WebContentsView({ webPreferences: { session: guarded } })
@@ -66,7 +68,12 @@ async function story(): Promise<void> {
   const { id } = view.webContents
   assert.deepEqual(
     SENDERS.map((sender) => asked.get(sender)),
-    [id, id, id, undefined, undefined].map((contents) => ({ type: 'xhr', contents })),
+    [id, id, id, undefined, undefined].map((webContentsId) => ({
+      resourceType: 'xhr',
+      webContentsId,
+      referrer: `${site}/`,
+      initiatorOrigin: site,
+    })),
   )
 
   // Where nobody filters, a page opens sockets as it likes.

@@ -4,9 +4,10 @@ import { defaultSettings } from '../../shared/core/settings.ts'
 import type { Application } from '../application.ts'
 import { DevicePermissions } from './devicePermissions.ts'
 
-test('pages that ask for the same devices at once share one question, and only its first button allows', async () => {
+test('pages that ask for the same devices at once share one question, and only its first button allows', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'] })
   const asked: string[] = []
-  const answers = [Promise.withResolvers<number>(), Promise.withResolvers<number>()]
+  const answers = Array.from({ length: 3 }, () => Promise.withResolvers<number>())
   let settings = defaultSettings()
   const permissions = new DevicePermissions({
     context: {
@@ -18,6 +19,7 @@ test('pages that ask for the same devices at once share one question, and only i
         },
       },
     },
+    gestures: { takePointer: (page: number) => page === 3 },
     menus: { refresh: () => {} },
     pages: { windowFor: () => undefined },
     platform: {
@@ -34,8 +36,21 @@ test('pages that ask for the same devices at once share one question, and only i
   assert.equal(asked.length, 1)
   assert.deepEqual(settings.sitePermissions, { microphone: true, camera: true })
 
+  // A yes stands in for one click, for a moment, and for the page that asked alone.
+  assert.deepEqual(
+    [1, 1, 2, 3].map((page) => permissions.takeShareGesture(page)),
+    [true, false, false, true],
+  )
+
   const camera = permissions.ask(['camera'], 1)
   answers[1]?.resolve(1)
   assert.equal(await camera, false)
   assert.deepEqual(settings.sitePermissions, { microphone: true, camera: false })
+  assert.equal(permissions.takeShareGesture(1), false)
+
+  const late = permissions.ask(['microphone'], 1)
+  answers[2]?.resolve(0)
+  await late
+  t.mock.timers.tick(5001)
+  assert.equal(permissions.takeShareGesture(1), false)
 })

@@ -4,11 +4,16 @@ import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import { confirmOptions } from '../core/native.ts'
 
+/** A yes to the microphone or the camera stands in for the click that a page needs to show the screen. */
+const SHARE_AFTER_MIC_MS = 5000
+
 /** Asks the person whether the site may use the microphone or the camera, and keeps the answer. */
 export class DevicePermissions {
   readonly #application: Application
   /** The open questions, by the devices they are about. */
   readonly #open = new Map<string, Promise<boolean>>()
+  /** When the person last said yes for each page. */
+  readonly #allowedAt = new Map<number, number>()
 
   constructor(application: Application) {
     this.#application = application
@@ -22,6 +27,14 @@ export class DevicePermissions {
     const answer = this.#ask(key, devices, page).finally(() => this.#open.delete(key))
     this.#open.set(key, answer)
     return answer
+  }
+
+  /** True once after the person clicked in the page, or just allowed it the microphone or the camera. */
+  takeShareGesture(page: number): boolean {
+    if (this.#application.gestures.takePointer(page, 'share')) return true
+    const at = this.#allowedAt.get(page)
+    this.#allowedAt.delete(page)
+    return at !== undefined && Date.now() - at <= SHARE_AFTER_MIC_MS
   }
 
   async #ask(key: string, devices: readonly MediaDevice[], page: number): Promise<boolean> {
@@ -39,6 +52,7 @@ export class DevicePermissions {
     const answers = Object.fromEntries(devices.map((device) => [device, allowed]))
     settings.set('sitePermissions', { ...settings.get().sitePermissions, ...answers }, { quiet: true })
     menus.refresh()
+    if (allowed) this.#allowedAt.set(page, Date.now())
     log.info('autorisation du site', key, allowed ? 'accordée' : 'refusée')
     return allowed
   }

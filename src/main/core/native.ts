@@ -2,7 +2,7 @@ import { PRODUCT_NAME } from '../../shared/config.ts'
 
 /** A question in a box of the system. */
 export interface NativeQuestion {
-  readonly type: 'none' | 'question' | 'warning'
+  readonly type: 'none' | 'info' | 'question' | 'warning'
   readonly title: string
   readonly message: string
   readonly detail: string

@@ -78,6 +78,9 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
       hooks.clipboard = text
     },
     openExternal: () => {},
+    startSearch: () => {
+      throw new Error('no process here')
+    },
     trashItem: async () => {},
     showItemInFolder: () => {},
     ...change,

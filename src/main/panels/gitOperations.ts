@@ -1,6 +1,10 @@
-import type { GitState } from '../../shared/panels/git.ts'
-import { type PrVerdict, prAvailability } from '../../shared/panels/pr.ts'
-import type { OperationCall, OperationTable } from './operations.ts'
+import { clamp } from '../../shared/core/payload.ts'
+import { PanelError } from '../../shared/panels/contract.ts'
+import { type GitState, worktreeBranchName } from '../../shared/panels/git.ts'
+import { PR_REFUSED, type PrVerdict, prAvailability } from '../../shared/panels/pr.ts'
+import { cleanMultiline, readList } from '../../shared/panels/readers.ts'
+import { pageText } from './host.ts'
+import type { OperationCall, OperationRow, OperationTable } from './operations.ts'
 
 /** The letter that stands for what git says of each changed file. */
 export async function gitLetters({ connections, conn }: OperationCall): Promise<Record<string, string>> {
@@ -29,7 +33,71 @@ export function prOf({ host, conn }: OperationCall, state: GitState | undefined)
   })
 }
 
+const MAX_PATHS = 10_000
+const MAX_MESSAGE = 20_000
+
+/** Paths as git showed them; the git service takes no others. */
+function pathsOf(value: unknown): string[] {
+  const paths = readList(value, MAX_PATHS).filter((path) => typeof path === 'string' && path !== '')
+  return paths as string[]
+}
+
+function chosenPaths({ args }: OperationCall): string[] {
+  const paths = pathsOf(args.paths)
+  if (paths.length === 0) throw new PanelError('Aucun fichier choisi.')
+  return paths
+}
+
+/** A row for a command that changes the repository: whatever comes of it, the views read git's state again. */
+function command<Result>(
+  run: (call: OperationCall) => Promise<Result>,
+  rest: Partial<OperationRow<Result>> = {},
+): OperationRow<Result> {
+  return {
+    kinds: ['git'],
+    trusted: true,
+    gesture: true,
+    run: async (call) => {
+      try {
+        return await run(call)
+      } finally {
+        call.host.scheduleGit(call.conn)
+      }
+    },
+    ...rest,
+  }
+}
+
+/** The same for a command without an answer. */
+const order = (run: (call: OperationCall) => Promise<void>) => command((call) => run(call).then(() => null))
+
+async function discard(call: OperationCall): Promise<void> {
+  const { conn, args } = call
+  const paths = chosenPaths(call)
+  const untracked = new Set(pathsOf(args.untracked))
+  const tracked = paths.filter((path) => !untracked.has(path))
+  // Before git discards anything: a path that the folder refuses must not stop it half-way.
+  const trashed = paths.filter((path) => untracked.has(path)).map((path) => conn.ws.rel(path))
+  if (tracked.length > 0) await conn.git.discard(tracked)
+  for (const path of trashed) await conn.ws.trash(path)
+}
+
 export const gitOperations: OperationTable = {
+  gitState: {
+    kinds: ['git'],
+    run: async (call) => {
+      if (!call.trusted) return { available: false, untrusted: true, pr: prOf(call, undefined) }
+      const state = await call.conn.git.state()
+      if (state.available && state.repo) call.connections.gitEvent(call.conn, state.branch.head ?? '', state.groups)
+      return { ...state, pr: prOf(call, state) }
+    },
+  },
+  gitLog: {
+    kinds: ['git'],
+    trusted: true,
+    run: ({ conn, args }) => conn.git.log(typeof args.n === 'number' ? clamp(Math.trunc(args.n), 1, 1000) : undefined),
+  },
+  gitBranches: { kinds: ['git'], trusted: true, run: ({ conn }) => conn.git.branches() },
   gitDiff: {
     kinds: ['git', 'explorer'],
     trusted: true,
@@ -37,6 +105,61 @@ export const gitOperations: OperationTable = {
       const path = conn.ws.rel(args.path)
       connections.openInEditor(conn, { path, diff: 'git', ...(args.staged === true && { staged: true }) })
       return null
+    },
+  },
+  gitStage: order((call) => call.conn.git.stage(chosenPaths(call))),
+  gitUnstage: order((call) => call.conn.git.unstage(chosenPaths(call))),
+  gitDiscard: order(discard),
+  gitCommit: {
+    kinds: ['git'],
+    trusted: true,
+    run: async ({ host, conn, args, takeGesture }) => {
+      const message = cleanMultiline(args.message, MAX_MESSAGE)
+      // Whoever forgot the message keeps the click for the next try.
+      if (message.trim() === '') throw new PanelError('Écrivez un message de commit.')
+      takeGesture()
+      try {
+        await conn.git.commit(message, args.all === true, pathsOf(args.stagePaths))
+      } finally {
+        host.scheduleGit(conn)
+      }
+      return null
+    },
+  },
+  gitPush: order(({ conn }) => conn.git.push()),
+  gitPull: order(({ conn }) => conn.git.pull()),
+  gitFetch: order(({ conn }) => conn.git.fetch()),
+  gitSwitch: order(({ conn, args }) => conn.git.switchTo(args.name)),
+  gitCreateBranch: command(({ conn, args }) => conn.git.createBranch(args.name)),
+  gitInit: order(({ conn }) => conn.git.init()),
+  gitWorktree: command(async ({ host, conn, args }) => {
+    const name = worktreeBranchName(args.branch, new Date())
+    if (name === undefined) throw new PanelError('Nom de branche invalide.')
+    const { worktree, folder, branch } = await conn.git.addWorktree(name)
+    host.deps.trustWorktree(worktree)
+    const { folderId, label } = host.deps.addFolder(folder, conn.owner)
+    host.toPage(conn, { type: 'worktree', folderId, label: pageText(label), branch: pageText(branch) })
+    return { label, branch }
+  }),
+  requestCommitMessage: {
+    kinds: ['git'],
+    trusted: true,
+    gesture: true,
+    run: ({ host, conn }) => {
+      conn.commitRequestAt = Date.now()
+      host.toPage(conn, { type: 'commit-message-requested' })
+      return null
+    },
+  },
+  requestPr: {
+    kinds: ['git'],
+    trusted: true,
+    gesture: true,
+    run: async (call) => {
+      const verdict = prOf(call, await call.conn.git.state())
+      if (!verdict.ok) throw new PanelError(PR_REFUSED[verdict.reason])
+      call.host.toPage(call.conn, { type: 'command', command: 'pr' })
+      return { sent: true }
     },
   },
 }

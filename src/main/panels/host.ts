@@ -8,6 +8,7 @@ import type { KeyPress } from '../../shared/windows/keys.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
 import { Gestures, type TrackedView, type ViewInput } from '../core/gestures.ts'
 import type { GitService } from './git.ts'
+import type { SearchProcess } from './searches.ts'
 import type { Workspace, WorkspaceDeps } from './workspace.ts'
 
 /** The main window under a Code page. */
@@ -78,6 +79,8 @@ export interface CodePanelsDeps extends WorkspaceDeps {
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>
   openExternal(address: string): void
+  /** Starts a process for one search, or throws. */
+  startSearch(): SearchProcess
 }
 
 /** A confirmation that was asked of a view and not yet given. */

@@ -35,16 +35,39 @@ class Matcher {
   readonly #lines: string[]
   readonly #options: ignore.Options
   readonly #all: Ignore
+  /** Patterns that name an entry wherever it lies, and whether any of them names it. */
+  readonly #names: Ignore
+  readonly #named = new Map<string, boolean>()
+  /** Patterns that also say where it lies; nothing when there are none. */
+  readonly #places: Ignore | undefined
   #each: { negative: boolean; own: Ignore }[] | undefined
 
   constructor(patterns: string, ignorecase: boolean) {
     this.#lines = patterns.split(/\r?\n/).filter((line) => line !== '' && !line.startsWith('#'))
     this.#options = { ignorecase, allowRelativePaths: true }
     this.#all = ignore(this.#options).add(patterns)
+    const places = this.#lines.filter((line) => /\/\s*\S/.test(line))
+    this.#names = ignore(this.#options).add(this.#lines.filter((line) => !places.includes(line)))
+    this.#places = places.length > 0 ? ignore(this.#options).add(places) : undefined
+  }
+
+  /** Most entries are named by no pattern at all. That is told by their name alone, which many of them share. */
+  #isNamed(path: string): boolean {
+    const name = path.slice(path.lastIndexOf('/', path.length - 2) + 1)
+    let named = this.#named.get(name)
+    if (named === undefined) {
+      const { ignored, unignored } = this.#names.test(name)
+      named = ignored || unignored
+      this.#named.set(name, named)
+    }
+    if (named || !this.#places) return named
+    const { ignored, unignored } = this.#places.test(path)
+    return ignored || unignored
   }
 
   /** Whether the last pattern that names the path ignores it or takes it in again; nothing when none names it. */
   verdict(path: string): boolean | undefined {
+    if (!this.#isNamed(path)) return undefined
     const { ignored, unignored } = this.#all.test(path)
     if (!ignored) return unignored ? false : undefined
     const above = path.replace(/[^/]+\/?$/, '')
@@ -58,6 +81,37 @@ class Matcher {
     })
     const last = this.#each.findLast(({ own }) => own.test(path).unignored)
     return last && !last.negative
+  }
+}
+
+/** The rules that hold in one folder, for a walk that enters no ignored folder: each ignore file is read once. */
+export class FolderRules {
+  /** The ignore files that reach into the folder, the nearest first, each with the way from its own folder to here. */
+  readonly #files: readonly { matcher: Matcher; way: string }[]
+  readonly #caseInsensitive: boolean
+
+  constructor(
+    patterns: string,
+    caseInsensitive = process.platform === 'win32' || process.platform === 'darwin',
+    above: readonly { matcher: Matcher; way: string }[] = [],
+  ) {
+    const own = patterns.trim() === '' ? [] : [{ matcher: new Matcher(patterns, caseInsensitive), way: '' }]
+    this.#files = [...own, ...above]
+    this.#caseInsensitive = caseInsensitive
+  }
+
+  ignored(name: string, isDir: boolean): boolean {
+    for (const { matcher, way } of this.#files) {
+      const verdict = matcher.verdict(`${way}${name}${isDir ? '/' : ''}`)
+      if (verdict !== undefined) return verdict
+    }
+    return false
+  }
+
+  /** Those of a folder in this one. */
+  below(name: string, patterns: string): FolderRules {
+    const above = this.#files.map(({ matcher, way }) => ({ matcher, way: `${way}${name}/` }))
+    return new FolderRules(patterns, this.#caseInsensitive, above)
   }
 }
 

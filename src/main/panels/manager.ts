@@ -16,12 +16,13 @@ import { gitOperations } from './gitOperations.ts'
 import { type CodePanelsDeps, type PanelConn, PanelHost, type PanelView } from './host.ts'
 import { PanelInput } from './input.ts'
 import { type OperationTable, type PanelServices, runOperation } from './operations.ts'
+import { Searches, searchOperations } from './searches.ts'
 import { UnsavedTexts } from './unsavedTexts.ts'
 import { viewOperations } from './viewOperations.ts'
 import { ViewStates } from './viewState.ts'
 import { PanelViews } from './views.ts'
 
-const OPERATIONS: OperationTable = { ...viewOperations, ...fileOperations, ...gitOperations }
+const OPERATIONS: OperationTable = { ...viewOperations, ...fileOperations, ...gitOperations, ...searchOperations }
 
 /** What the system says of a file, as the panels say it. */
 const SYSTEM_FAILURES: Readonly<Partial<Record<string, string>>> = {
@@ -45,7 +46,14 @@ export class CodePanels {
     const input = new PanelInput(host)
     const connections = new PanelConnections(host)
     this.#host = host
-    this.#services = { host, input, connections, states: new ViewStates(deps.dataFolder), unsaved: new UnsavedTexts() }
+    this.#services = {
+      host,
+      input,
+      connections,
+      states: new ViewStates(deps.dataFolder),
+      unsaved: new UnsavedTexts(),
+      searches: new Searches(host),
+    }
     this.#views = new PanelViews(host, input, connections)
   }
 
@@ -156,6 +164,7 @@ export class CodePanels {
   }
 
   connEnded(connId: string): void {
+    this.#services.searches.stopConn(connId)
     const conn = this.#host.conns.get(connId)
     if (!conn) return
     for (const view of [...conn.views]) this.#views.close(view, 'conn_ended')
@@ -196,6 +205,7 @@ export class CodePanels {
 
   shutdown(): void {
     this.#services.states.save()
+    this.#services.searches.stopAll()
     this.#services.connections.shutdown()
   }
 }

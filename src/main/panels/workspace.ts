@@ -10,7 +10,6 @@ import {
   mkdirSync,
   openSync,
   readFileSync,
-  realpathSync,
   renameSync,
   type Stats,
   statSync,
@@ -34,7 +33,6 @@ import {
   hasGitSegment,
   isGitName,
   normalizeRel,
-  type PathProbe,
   type ResolvedPath,
   resolveInside,
   toRelative,
@@ -43,7 +41,8 @@ import {
 } from '../../shared/panels/paths.ts'
 import { decodeText, encodeText, fingerprint, isOfSize, type TextEncoding } from '../../shared/panels/text.ts'
 import { log } from '../core/log.ts'
-import { diskLinkReader, diskNetworkLink, NETWORK_LINK_MESSAGE } from '../core/networkLinks.ts'
+import { diskNetworkLink, NETWORK_LINK_MESSAGE } from '../core/networkLinks.ts'
+import { diskProbe, isThere } from './diskProbe.ts'
 import { type FolderWatcher, watchFolder } from './folderWatch.ts'
 import { IgnoreRules, isAlwaysHidden } from './ignoreRules.ts'
 
@@ -90,17 +89,6 @@ const TRASH_UNAVAILABLE = 'La corbeille n’est pas disponible : rien n’a ét�
 const TRASH_UNAVAILABLE_KEEP = 'La corbeille n’est pas disponible : rien n’a été abandonné, le fichier reste tel quel.'
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
-
-const probe: PathProbe = { realpath: realpathSync.native, exists: isThere, readLink: diskLinkReader }
-
-/** Whether anything is at a path, a link that leads nowhere included. */
-function isThere(path: string): boolean {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false }) !== undefined
-  } catch {
-    return false
-  }
-}
 
 function codeOf(error: unknown): string {
   return (error as NodeJS.ErrnoException | undefined)?.code ?? ''
@@ -258,9 +246,9 @@ export class Workspace {
     if (hasGitSegment(rel)) throw new PanelError(IN_GIT)
     const away = diskNetworkLink(join(this.root, rel), this.root, this.root)
     if (away !== undefined) throw new PanelError(NETWORK_LINK_MESSAGE)
-    const place = resolveInside(this.root, rel, probe, pathRules, { follow, noGit: true })
+    const place = resolveInside(this.root, rel, diskProbe, pathRules, { follow, noGit: true })
     if (place) return place
-    throw new PanelError(resolveInside(this.root, rel, probe, pathRules, { follow }) ? IN_GIT : LEAVES)
+    throw new PanelError(resolveInside(this.root, rel, diskProbe, pathRules, { follow }) ? IN_GIT : LEAVES)
   }
 
   async list(folder: unknown, showIgnored: boolean): Promise<Listing> {

@@ -75,7 +75,7 @@ function guardSiteContents(contents: WebContents, context: GuardContext): void {
 }
 
 /** Whether no document came yet. The address of the contents won't tell: it is already that of the load under way. */
-function isBlank({ mainFrame }: WebContents): boolean {
+export function isBlank({ mainFrame }: WebContents): boolean {
   return mainFrame.url === '' || mainFrame.url === 'about:blank'
 }
 

@@ -1,13 +1,15 @@
 import { type Session, systemPreferences, type WebContents } from 'electron'
 
-import { isRelaySocket } from '../../shared/agent/codeRemote.ts'
 import type { MediaDevice } from '../../shared/core/settings.ts'
 import { isAppUrl } from '../../shared/site/urls.ts'
 import { buildUserAgent } from '../../shared/site/userAgent.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { log } from '../core/log.ts'
+import { type DownloadOptions, Downloads } from './downloads.ts'
+import { RequestFilter } from './requestFilter.ts'
+import { type ScreenShareOptions, ScreenShares } from './screenShares.ts'
 
-export interface SiteSessionOptions {
+export interface SiteSessionOptions extends DownloadOptions, ScreenShareOptions {
   readonly lang: Lang
   readonly appVersion: string
   readonly allowedOrigins: readonly string[]
@@ -36,10 +38,14 @@ const DEVICES: Readonly<Record<string, MediaDevice>> = { audio: 'microphone', vi
 /** Sets what the site's pages may do. Called once, before any of them exists: the platform grants what nobody refuses. */
 export function setupSiteSession(session: Session, options: SiteSessionOptions): void {
   session.setUserAgent(buildUserAgent(session.getUserAgent(), options.appVersion))
+  const filter = new RequestFilter(session, options.allowedOrigins)
+  const shares = new ScreenShares(options, filter)
   checkPermissions(session, options)
-  answerPermissions(session, options)
+  answerPermissions(session, options, shares)
   session.setDevicePermissionHandler(() => false)
-  refuseRelaySockets(session)
+  filter.start()
+  shares.start(session)
+  new Downloads(options).start(session)
   if (process.platform !== 'darwin') chooseSpellChecker(session, options.lang)
 }
 
@@ -62,18 +68,18 @@ function checkPermissions(session: Session, options: SiteSessionOptions): void {
 }
 
 /** What a page gets when it asks for it. */
-function answerPermissions(session: Session, options: SiteSessionOptions): void {
+function answerPermissions(session: Session, options: SiteSessionOptions, shares: ScreenShares): void {
   const { allowedOrigins, notificationsOn, mayReachLoopback, recentGesture } = options
   session.setPermissionRequestHandler((contents, permission, answer, details) => {
     const isSite = details.isMainFrame && isAppUrl(details.requestingUrl || contents.getURL(), allowedOrigins)
+    const types = ('mediaTypes' in details ? details.mediaTypes : undefined) ?? []
     if (LOOPBACK.has(permission)) answer(isSite && mayReachLoopback(contents))
+    else if (isSite && permission === 'display-capture') shares.decide(contents, types.includes('audio'), answer)
     else if (!isSite || !GRANTED.has(permission)) {
       log.info('permission refusée', permission)
       answer(false)
-    } else if (permission === 'media') {
-      const types = 'mediaTypes' in details ? details.mediaTypes : undefined
-      mayUseMedia(types ?? [], contents, options).then(answer, () => answer(false))
-    } else if (permission === 'clipboard-sanitized-write') answer(recentGesture(contents))
+    } else if (permission === 'media') mayUseMedia(types, contents, options).then(answer, () => answer(false))
+    else if (permission === 'clipboard-sanitized-write') answer(recentGesture(contents))
     else answer(permission !== 'notifications' || notificationsOn())
   })
 }
@@ -99,17 +105,6 @@ async function askMacMedia(devices: readonly MediaDevice[]): Promise<boolean> {
     if (!(await systemPreferences.askForMediaAccess(device))) return false
   }
   return true
-}
-
-/** Steering the agent from a page is for other devices: here the person has the application itself. */
-function refuseRelaySockets(session: Session): void {
-  session.webRequest.onBeforeRequest({ urls: ['ws://*/*', 'wss://*/*'] }, ({ url }, answer) => {
-    const cancel = isRelaySocket(url)
-    if (cancel) {
-      log.warn('site : socket vers la page d’un relais de Code refusée (l’appli ne pilote jamais une session)')
-    }
-    answer({ cancel })
-  })
 }
 
 /** French and English, the language of the interface first. */

@@ -27,6 +27,8 @@ export interface LocalWindowOptions {
   }
   colors(): Palette
   parent(): BaseWindow | undefined
+  /** Where it has a parent, that one waits for it. */
+  readonly modal?: boolean
   /** All that the page draws, made anew each time. */
   state(): LocalPageState
   onClosed(): void
@@ -70,7 +72,7 @@ export class LocalWindow {
   }
 
   #create(): BrowserWindow {
-    const { title, size, icon, shellSession, bridgeScript, devtools, colors, parent } = this.#options
+    const { title, size, icon, shellSession, bridgeScript, devtools, colors, parent, modal = false } = this.#options
     // On macOS a child would move with its parent.
     const owner = process.platform === 'darwin' ? undefined : parent()
     const window = new BrowserWindow({
@@ -84,7 +86,7 @@ export class LocalWindow {
       title,
       backgroundColor: colors().background,
       ...(icon && { icon }),
-      ...(owner && { parent: owner }),
+      ...(owner && { parent: owner, modal }),
       webPreferences: localPagePreferences(shellSession, bridgeScript, devtools),
     })
     window.setMenu(null)
@@ -103,5 +105,12 @@ export class LocalWindow {
 
   close(): void {
     this.#window?.close()
+  }
+
+  /** Takes it away at once, without a word to `onClosed`: the next one can open in the same moment. */
+  destroy(): void {
+    const window = this.#window
+    this.#window = undefined
+    window?.destroy()
   }
 }

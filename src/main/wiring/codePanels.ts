@@ -1,12 +1,13 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { clipboard, shell, webContents } from 'electron'
+import { clipboard, shell, utilityProcess, webContents } from 'electron'
 
 import { kivoPersonalInstructions } from '../../shared/agent/kivoFacts.ts'
 import { isAppUrl, isCodePath } from '../../shared/site/urls.ts'
 import { kivoEnvFor } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
 import type { CodePanelsDeps, PanelWindow } from '../panels/host.ts'
+import type { SearchProcess } from '../panels/searches.ts'
 import { panelSession } from '../system/panelPages.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 import { createPanelView } from '../windows/panelView.ts'
@@ -66,6 +67,17 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
     readClipboard: async () => clipboard.readText(),
     writeClipboard: async (text) => clipboard.writeText(text),
     openExternal: (address) => platform.openExternal(address),
+    startSearch: () => startSearch(paths.searchWorker),
+  }
+}
+
+function startSearch(script: string): SearchProcess {
+  const child = utilityProcess.fork(script, [], { serviceName: 'Kivo Desktop · recherche', stdio: 'ignore' })
+  return {
+    post: (job) => child.postMessage(job),
+    onMessage: (listener) => child.on('message', listener),
+    onExit: (listener) => child.once('exit', listener),
+    kill: () => child.kill(),
   }
 }
 

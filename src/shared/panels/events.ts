@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../core/json.ts'
 import type { Lang } from '../texts/language.ts'
 import type { ConfirmClass, PageAccepts, PanelKind } from './contract.ts'
+import type { FileMatches, SearchStats } from './search.ts'
 import type { PanelTexts } from './strings.ts'
 
 /** What a view asks of the host. `confirmed` among the arguments repeats a request that the person confirmed. */
@@ -66,11 +67,11 @@ export type PanelViewEvent =
   | { readonly type: 'pty-data'; readonly id: string; readonly data: string }
   | { readonly type: 'pty-exit'; readonly id: string; readonly code: number | null }
   | { readonly type: 'commit-message'; readonly text: string }
-  | { readonly type: 'search-results'; readonly searchId: string; readonly batch: unknown }
+  | { readonly type: 'search-results'; readonly searchId: string; readonly batch: readonly FileMatches[] }
   | {
       readonly type: 'search-done'
       readonly searchId: string
-      readonly stats?: unknown
+      readonly stats?: SearchStats
       readonly timedOut?: true
       readonly error?: string
     }

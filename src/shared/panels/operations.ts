@@ -3,6 +3,7 @@ import type { PanelInit } from './events.ts'
 import type { GitCommit, GitLocalBranch, GitState } from './git.ts'
 import type { PrVerdict } from './pr.ts'
 import type { OpenFileOptions } from './readers.ts'
+import type { ReplaceFile, ReplaceOutcome, SearchQuery } from './search.ts'
 import type { TextEncoding } from './text.ts'
 
 interface Operation<Args extends object, Result> {
@@ -13,6 +14,7 @@ interface Operation<Args extends object, Result> {
 // biome-ignore lint/complexity/noBannedTypes: an operation without arguments takes the empty record
 type Nothing = {}
 type Path = { readonly path: string }
+type Paths = { readonly paths: readonly string[] }
 
 /** An earlier version of a file. */
 export type EarlierVersion =
@@ -72,11 +74,32 @@ export interface PanelOperations {
   >
 
   baseline: Operation<Path & { readonly source: 'agent' | 'index' | 'head' }, EarlierVersion>
+  search: Operation<{ readonly query: SearchQuery }, { readonly searchId: string }>
+  cancelSearch: Operation<Nothing, null>
+  replace: Operation<{ readonly query: SearchQuery; readonly files: readonly ReplaceFile[] }, ReplaceOutcome>
 
   gitState: Operation<Nothing, GitAnswer>
   gitLog: Operation<{ readonly n?: number }, readonly GitCommit[]>
   gitBranches: Operation<Nothing, { readonly local: readonly GitLocalBranch[]; readonly remote: readonly string[] }>
   gitDiff: Operation<Path & { readonly staged?: boolean }, null>
+  gitStage: Operation<Paths, null>
+  gitUnstage: Operation<Paths, null>
+  /** What git does not know goes to the trash. */
+  gitDiscard: Operation<Paths & { readonly untracked: readonly string[] }, null>
+  gitCommit: Operation<
+    { readonly message: string; readonly all: boolean; readonly stagePaths?: readonly string[] },
+    null
+  >
+  gitPush: Operation<Nothing, null>
+  gitPull: Operation<Nothing, null>
+  gitFetch: Operation<Nothing, null>
+  gitSwitch: Operation<{ readonly name: string }, null>
+  gitCreateBranch: Operation<{ readonly name: string }, string>
+  gitInit: Operation<Nothing, null>
+  /** Without a branch the worktree gets a name of its own. */
+  gitWorktree: Operation<{ readonly branch: string }, { readonly label: string; readonly branch: string }>
+  requestCommitMessage: Operation<Nothing, null>
+  requestPr: Operation<Nothing, { readonly sent: true }>
 }
 
 export type PanelOperation = keyof PanelOperations

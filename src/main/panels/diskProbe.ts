@@ -1,0 +1,15 @@
+import { lstatSync, realpathSync } from 'node:fs'
+import type { PathProbe } from '../../shared/panels/paths.ts'
+import { diskLinkReader } from '../core/networkLinks.ts'
+
+/** Whether anything is at a path, a link that leads nowhere included. */
+export function isThere(path: string): boolean {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined
+  } catch {
+    return false
+  }
+}
+
+/** How the rules of paths look at the disk. */
+export const diskProbe: PathProbe = { realpath: realpathSync.native, exists: isThere, readLink: diskLinkReader }

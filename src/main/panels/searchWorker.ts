@@ -1,0 +1,84 @@
+import { availableParallelism } from 'node:os'
+import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
+import { messageOf } from '../../shared/core/messageOf.ts'
+import { setNetworkMounts } from '../../shared/core/networkPath.ts'
+import { readMembers } from '../../shared/core/payload.ts'
+import {
+  buildMatcher,
+  type FileMatches,
+  type ReplaceFile,
+  readSearchQuery,
+  type SearchQuery,
+} from '../../shared/panels/search.ts'
+import { runReplace } from './replaceCore.ts'
+import { FileSearcher, type Reader, runSearch, type WalkedFile } from './searchCore.ts'
+
+/** The search worker: a process for one search, and the same script again in each of its reading threads. */
+
+/** More gain nothing: the walk takes as long by itself. */
+const MAX_READERS = 4
+
+class ReadingThread implements Reader {
+  readonly #thread: Worker
+  readonly #waiting: PromiseWithResolvers<FileMatches['matches'][]>[] = []
+
+  constructor(root: string, query: SearchQuery) {
+    this.#thread = new Worker(new URL(import.meta.url), { workerData: { root, query } })
+    this.#thread.on('message', (found) => this.#waiting.shift()?.resolve(found))
+    this.#thread.on('error', (error) => {
+      for (const waiting of this.#waiting.splice(0)) waiting.reject(error)
+    })
+  }
+
+  search(files: readonly WalkedFile[]): Promise<FileMatches['matches'][]> {
+    const waiting = Promise.withResolvers<FileMatches['matches'][]>()
+    // When the thread fails, whoever waits for the first answer hears of it, and nobody of the others.
+    waiting.promise.catch(() => {})
+    this.#waiting.push(waiting)
+    this.#thread.postMessage(files)
+    return waiting.promise
+  }
+}
+
+async function search(root: string, query: SearchQuery): Promise<object> {
+  const matcher = buildMatcher(query)
+  if ('error' in matcher) return { type: 'error', message: matcher.error }
+  const count = Math.max(1, Math.min(availableParallelism() - 1, MAX_READERS))
+  const readers = Array.from({ length: count }, () => new ReadingThread(root, query))
+  const send = (batch: FileMatches[]) => process.parentPort.postMessage({ type: 'results', batch })
+  return { type: 'done', stats: await runSearch(root, query, readers, send) }
+}
+
+function replace(root: string, query: SearchQuery, { files, id }: Readonly<Record<string, unknown>>): object {
+  const matcher = buildMatcher(query)
+  if ('error' in matcher) return { type: 'error', message: matcher.error }
+  return { type: 'replaced', outcome: runReplace(root, query, matcher, files as ReplaceFile[], String(id)) }
+}
+
+async function answer(job: Readonly<Record<string, unknown>>): Promise<void> {
+  const { root, op } = job
+  if (typeof root !== 'string') return
+  const mounts = readMembers(job.netMounts)
+  if (mounts) setNetworkMounts(mounts)
+  const query = readSearchQuery(job.query)
+  if (!query) {
+    process.parentPort.postMessage({ type: 'error', message: 'Recherche invalide.' })
+    return
+  }
+  try {
+    if (op === 'search') process.parentPort.postMessage(await search(root, query))
+    if (op === 'replace' && Array.isArray(job.files)) process.parentPort.postMessage(replace(root, query, job))
+  } catch (error) {
+    process.parentPort.postMessage({ type: 'error', message: `La recherche a échoué : ${messageOf(error)}` })
+  }
+}
+
+if (isMainThread) {
+  process.parentPort.on('message', ({ data }) => {
+    const job = readMembers(data)
+    if (job) answer(job)
+  })
+} else {
+  const searcher = new FileSearcher(workerData.root, workerData.query)
+  parentPort?.on('message', (files: WalkedFile[]) => parentPort?.postMessage(searcher.search(files)))
+}

@@ -1,0 +1,203 @@
+import { randomBytes } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
+import { knownNetworkMounts } from '../../shared/core/networkPath.ts'
+import { toNumber } from '../../shared/core/payload.ts'
+import { PanelError } from '../../shared/panels/contract.ts'
+import { readList, readRecords } from '../../shared/panels/readers.ts'
+import {
+  type FileMatches,
+  type ReplaceFile,
+  type ReplaceOutcome,
+  readSearchQuery,
+  SEARCH_LIMITS,
+  type SearchQuery,
+} from '../../shared/panels/search.ts'
+import type { PanelConn, PanelHost, PanelView } from './host.ts'
+import type { OperationTable } from './operations.ts'
+import { besideOf, placeOf } from './replaceCore.ts'
+import type { Workspace } from './workspace.ts'
+
+/** A process that serves one search. */
+export interface SearchProcess {
+  post(job: object): void
+  onMessage(listener: (message: unknown) => void): void
+  /** Once, however it ended. */
+  onExit(listener: () => void): void
+  kill(): void
+}
+
+const MAX_REPLACED_FILES = 5000
+/** A change on the disk counts as the person's for a while: the mark is renewed as long as files are written. */
+const MARK_MS = 1000
+
+interface Running {
+  readonly panelId: string
+  readonly connId: string
+  stop(): void
+}
+
+/** Every search and replacement that runs: one for each view, each in a process of its own. */
+export class Searches {
+  readonly #host: PanelHost
+  readonly #running = new Set<Running>()
+
+  constructor(host: PanelHost) {
+    this.#host = host
+  }
+
+  stopOf(view: PanelView): void {
+    this.#stop(({ panelId }) => panelId === view.id)
+  }
+
+  stopConn(connId: string): void {
+    this.#stop((one) => one.connId === connId)
+  }
+
+  stopAll(): void {
+    this.#stop(() => true)
+  }
+
+  #stop(isMeant: (one: Running) => boolean): void {
+    for (const one of [...this.#running]) if (isMeant(one)) one.stop()
+  }
+
+  #start(view: PanelView, job: object, timeLimit: () => void) {
+    this.stopOf(view)
+    let worker: SearchProcess
+    try {
+      worker = this.#host.deps.startSearch()
+    } catch {
+      throw new PanelError('La recherche n’a pas pu démarrer.')
+    }
+    const end = () => {
+      clearTimeout(timer)
+      this.#running.delete(running)
+      worker.kill()
+    }
+    const running: Running = { panelId: view.id, connId: view.connId, stop: end }
+    const timer = setTimeout(() => {
+      end()
+      timeLimit()
+    }, SEARCH_LIMITS.timeoutMs)
+    this.#running.add(running)
+    worker.post({ ...job, netMounts: knownNetworkMounts() })
+    return { worker, end }
+  }
+
+  /** Streams what it finds to the view, under the number that it answers. */
+  search(view: PanelView, { folder }: PanelConn, query: SearchQuery): { searchId: string } {
+    const searchId = randomBytes(4).toString('hex')
+    let isOver = false
+    const finish = (how: JsonRecord) => {
+      if (isOver) return
+      isOver = true
+      this.#host.toView(view, { type: 'search-done', searchId, ...how })
+    }
+    const job = { op: 'search', root: folder, query, files: null }
+    const { worker, end } = this.#start(view, job, () => finish({ timedOut: true }))
+    worker.onMessage((message) => {
+      const { type, batch, stats, message: error } = recordOf(message)
+      if (type === 'results')
+        this.#host.toView(view, { type: 'search-results', searchId, batch: batch as FileMatches[] })
+      if (type !== 'done' && type !== 'error') return
+      end()
+      finish(type === 'done' ? { stats } : { error: typeof error === 'string' ? error : 'La recherche a échoué.' })
+    })
+    worker.onExit(end)
+    return { searchId }
+  }
+
+  async replace(
+    view: PanelView,
+    { connId, folder, ws }: PanelConn,
+    query: SearchQuery,
+    files: readonly ReplaceFile[],
+  ): Promise<ReplaceOutcome> {
+    const id = randomBytes(4).toString('hex')
+    const { promise, resolve, reject } = Promise.withResolvers<ReplaceOutcome>()
+    const timedOut = () => reject(new PanelError('Le remplacement a pris trop de temps : il a été arrêté.'))
+    const { worker, end } = this.#start(view, { op: 'replace', root: folder, query, files, id }, timedOut)
+    worker.onMessage((message) => {
+      const { type, outcome, message: error } = recordOf(message)
+      if (type === 'replaced') resolve(recordOf(outcome) as unknown as ReplaceOutcome)
+      if (type === 'error') reject(new PanelError(typeof error === 'string' ? error : 'La recherche a échoué.'))
+      if (type === 'replaced' || type === 'error') end()
+    })
+    const exited = new Promise<void>((done) => worker.onExit(done))
+    void exited.then(() => reject(new PanelError('La recherche s’est arrêtée.'))).then(end)
+    const stopMarking = markOwn(ws, files)
+    try {
+      const outcome = await promise
+      const paths = readList(outcome.written, MAX_REPLACED_FILES).filter((path) => typeof path === 'string')
+      this.#host.toKinds(connId, ['editor'], { type: 'fs-change', paths, all: false })
+      return outcome
+    } catch (error) {
+      // Ended in the middle of a file, the process left beside it what was to take its place.
+      void exited.then(() => removeLeft(folder, files, id))
+      throw error
+    } finally {
+      stopMarking()
+    }
+  }
+}
+
+/** What the person has replaced while the agent works is no change of the agent's. */
+function markOwn(ws: Workspace, files: readonly ReplaceFile[]): () => void {
+  const mark = () => {
+    for (const { path } of files) ws.markOwnWrite(path)
+  }
+  mark()
+  const timer = setInterval(mark, MARK_MS)
+  return () => {
+    clearInterval(timer)
+    mark()
+  }
+}
+
+async function removeLeft(root: string, files: readonly ReplaceFile[], id: string): Promise<void> {
+  for (const { path } of files) {
+    const place = placeOf(root, path)
+    if (place !== undefined) await rm(besideOf(place, id), { force: true }).catch(() => {})
+  }
+}
+
+function readTargets(value: unknown): ReplaceFile['targets'] {
+  return readRecords(value, SEARCH_LIMITS.maxMatchesPerFile)
+    .map(({ line, col, text }) => ({
+      line: Math.trunc(toNumber(line)),
+      col: Math.trunc(toNumber(col)),
+      text: typeof text === 'string' ? text : '',
+    }))
+    .filter(({ line, col, text }) => line >= 1 && col >= 0 && text !== '')
+}
+
+export const searchOperations: OperationTable = {
+  search: {
+    kinds: ['search'],
+    run: ({ searches, view, conn, args }) => {
+      const query = readSearchQuery(args.query)
+      if (!query) throw new PanelError('Recherche invalide.')
+      return searches.search(view, conn, query)
+    },
+  },
+  cancelSearch: {
+    kinds: ['search'],
+    run: ({ searches, view }) => {
+      searches.stopOf(view)
+      return null
+    },
+  },
+  replace: {
+    kinds: ['search'],
+    gesture: true,
+    run: ({ searches, view, conn, args }) => {
+      const query = readSearchQuery(args.query)
+      if (!query || query.replace === null) throw new PanelError('Remplacement invalide.')
+      const files = readRecords(args.files, MAX_REPLACED_FILES)
+        .map(({ path, targets }) => ({ path: conn.ws.rel(path), targets: readTargets(targets) }))
+        .filter(({ path, targets }) => path !== '' && targets.length > 0)
+      return searches.replace(view, conn, query, files)
+    },
+  },
+}

@@ -1,0 +1,171 @@
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { app, type BaseWindow, BrowserWindow, type DownloadItem, type Session, shell, type WebContents } from 'electron'
+
+import { safeFilename, uniqueName } from '../../shared/documents/files.ts'
+import {
+  CODE_EXPORT_FILTERS,
+  CodeExportDialogs,
+  type CodeExportType,
+  codeExportDownload,
+} from '../../shared/site/codeExport.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
+import { log } from '../core/log.ts'
+import { giveName, keepExportType, markFromInternet, removeRest } from './downloadedFile.ts'
+import { doneNotice, failedNotice } from './downloadNotice.ts'
+import { isBlank } from './guards.ts'
+import type { AppNotice } from './notifications.ts'
+
+/** The platform takes up a cut connection again by itself, a few times at once. After that it would wait for ever. */
+const GIVE_UP_MS = 15_000
+
+export interface DownloadOptions {
+  readonly lang: Lang
+  readonly allowedOrigins: readonly string[]
+  /** The main window or quick window that shows that page. */
+  windowOf(contents: WebContents): BaseWindow | undefined
+  /** The main window that the person used last. */
+  getWindow(): BaseWindow | undefined
+  askWhereToSave(): boolean
+  notify(notice: AppNotice): unknown
+}
+
+interface Download {
+  readonly name: string
+  readonly address: string
+  readonly begunAt: number
+  readonly window: BaseWindow | undefined
+  /** Where it is written until it is whole; nothing when the person chooses the place. */
+  readonly part: string | undefined
+  readonly exportType: CodeExportType | undefined
+  received: number
+  total: number
+}
+
+/** Brings the files of the site's pages to the disk, whole and under a safe name, and tells the person where they are. */
+export class Downloads {
+  readonly #options: DownloadOptions
+  readonly #dialogs = new CodeExportDialogs()
+  readonly #running = new Set<Download>()
+
+  constructor(options: DownloadOptions) {
+    this.#options = options
+  }
+
+  start(session: Session): void {
+    session.on('will-download', (_event, item, contents) => this.#begin(item, contents))
+  }
+
+  /** All that decides where the file goes must be said before this returns. */
+  #begin(item: DownloadItem, contents: WebContents): void {
+    const { lang, allowedOrigins, windowOf, getWindow, askWhereToSave } = this.#options
+    const folder = app.getPath('downloads')
+    mkdirSync(folder, { recursive: true })
+    const now = Date.now()
+    const address = item.getURL()
+    const filename = item.getFilename()
+    const name = this.#freeName(folder, safeFilename(filename))
+    const exportType = this.#dialogs.allow(now)
+      ? codeExportDownload({ url: address, page: contents.getURL(), filename }, allowedOrigins)?.type
+      : undefined
+
+    const defaultPath = join(folder, name)
+    let part: string | undefined
+    if (exportType) {
+      this.#dialogs.opening(now)
+      const filters = [CODE_EXPORT_FILTERS[exportType]]
+      item.setSaveDialogOptions({ title: t(lang, 'download.exportTitle'), defaultPath, filters })
+    } else if (askWhereToSave()) {
+      item.setSaveDialogOptions({ title: t(lang, 'download.saveTitle'), defaultPath })
+    } else {
+      const partName = uniqueName(`${name}.part`, (one) => existsSync(join(folder, one)))
+      part = join(folder, partName)
+      item.setSavePath(part)
+    }
+    const window = windowOf(contents) ?? getWindow()
+    // A window that was opened for this file has nothing to show.
+    const closeBlank = () => {
+      if (!contents.isDestroyed() && !windowOf(contents) && isBlank(contents)) {
+        BrowserWindow.fromWebContents(contents)?.close()
+      }
+    }
+    this.#follow(item, closeBlank, { name, address, begunAt: now, window, part, exportType, received: 0, total: 0 })
+  }
+
+  /** A running download has its name already, though no file has it yet. */
+  #freeName(folder: string, wanted: string, self?: Download): string {
+    const others = [...this.#running].filter((one) => one !== self).map(({ name }) => name.toLowerCase())
+    return uniqueName(wanted, (name) => others.includes(name.toLowerCase()) || existsSync(join(folder, name)))
+  }
+
+  /** `onPlaced` is called when it is settled where the file goes, and perhaps again later. */
+  #follow(item: DownloadItem, onPlaced: () => void, download: Download): void {
+    this.#running.add(download)
+    let stalled: NodeJS.Timeout | undefined
+    let gaveUp = false
+    const giveUp = () => {
+      gaveUp = true
+      item.cancel()
+    }
+    const placed = () => {
+      if (download.exportType) this.#dialogs.closed(Date.now())
+      onPlaced()
+    }
+    item.on('updated', (_event, state) => {
+      clearTimeout(stalled)
+      if (state === 'interrupted') stalled = setTimeout(giveUp, GIVE_UP_MS)
+      if (item.getSavePath()) placed()
+      // A new attempt begins at 0, which is neither an end nor a step back for the person.
+      download.received = Math.max(download.received, item.getReceivedBytes())
+      download.total = item.getTotalBytes()
+      this.#showProgress(download.window)
+    })
+    item.once('done', (_event, state) => {
+      clearTimeout(stalled)
+      placed()
+      const wasCancelled = state === 'cancelled' && !gaveUp
+      this.#end(download, item.getSavePath(), state === 'completed', wasCancelled).catch((error: unknown) => {
+        log.warn('téléchargement : fin en échec', error)
+      })
+    })
+  }
+
+  async #end(download: Download, saved: string, isWhole: boolean, wasCancelled: boolean): Promise<void> {
+    const file = isWhole ? await this.#place(download, saved) : undefined
+    this.#running.delete(download)
+    this.#showProgress(download.window)
+    if (!file && download.part) rmSync(download.part, { force: true })
+    else if (!file) removeRest(saved, download.begunAt)
+    if (wasCancelled) return
+    log.info('téléchargement', file ? 'terminé' : 'en échec')
+    const { lang, notify } = this.#options
+    if (!file) {
+      notify(failedNotice(lang, download.part || !saved ? download.name : basename(saved)))
+      return
+    }
+    // Before the person can open it.
+    await markFromInternet(file, download.address)
+    notify(doneNotice(lang, file, shell))
+  }
+
+  /** Gives a whole file the name that stays; nothing when the system refuses. */
+  async #place(download: Download, saved: string): Promise<string | undefined> {
+    const { part, name, exportType } = download
+    if (exportType) return keepExportType(saved, exportType)
+    if (!part) return saved
+    const folder = dirname(part)
+    return giveName(part, () => join(folder, this.#freeName(folder, name, download))).catch((error: unknown) => {
+      log.warn('téléchargement : nom final refusé', error)
+      return undefined
+    })
+  }
+
+  /** The part of all that is on its way to that window, as far as it is known how much that is. */
+  #showProgress(window: BaseWindow | undefined): void {
+    if (!window || window.isDestroyed()) return
+    const known = [...this.#running].filter((one) => one.window === window && one.total > 0)
+    const sum = (key: 'received' | 'total') => known.reduce((all, one) => all + one[key], 0)
+    window.setProgressBar(known.length > 0 ? sum('received') / sum('total') : -1)
+  }
+}

@@ -1,0 +1,116 @@
+import { type Session, type WebContents, webContents } from 'electron'
+
+import { isAppUrl } from '../../shared/site/urls.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
+import { log } from '../core/log.ts'
+import { cutPage } from './cutPage.ts'
+import type { AppNotice } from './notifications.ts'
+import type { RequestFilter } from './requestFilter.ts'
+import { type ShareChoice, ShareGrants } from './shareGrants.ts'
+
+const LEGACY_GUARD_MS = 1000
+
+export interface ScreenShareOptions {
+  readonly lang: Lang
+  readonly allowedOrigins: readonly string[]
+  notify(notice: AppNotice): unknown
+  /** What the person chooses to show to that page; nothing when they do not want to. */
+  pickShare(contents: WebContents, audio: boolean): Promise<ShareChoice | undefined>
+  /** True once after a click in the page, or after the person allowed it the microphone. */
+  takeShareGesture(contents: WebContents): boolean
+}
+
+/**
+ * Lets a page see what the person chose, and nothing else. The platform asks for one permission on two roads: on the
+ * present one the page then gets what this class answers, on the older one whatever the page itself has named. The present
+ * one claims the choice inside the call that grants the permission. A page that has not by then is on the older one, and
+ * is cut before it has a picture.
+ */
+export class ScreenShares {
+  readonly #options: ScreenShareOptions
+  readonly #filter: RequestFilter
+  readonly #grants = new ShareGrants()
+
+  constructor(options: ScreenShareOptions, filter: RequestFilter) {
+    this.#options = options
+    this.#filter = filter
+  }
+
+  start(session: Session): void {
+    session.setDisplayMediaRequestHandler(({ frame, securityOrigin }, answer) => {
+      const isSite = isAppUrl(securityOrigin || frame?.url, this.#options.allowedOrigins)
+      const contents = frame && isSite ? webContents.fromFrame(frame) : undefined
+      const choice = contents && this.#claim(contents.id)
+      answer(choice ? { video: choice.source, ...(choice.audio && { audio: 'loopback' }) } : null)
+    })
+  }
+
+  /** Answers a page of the site that asks for the permission, on whichever road. */
+  async decide(contents: WebContents, audio: boolean, answer: (granted: boolean) => void): Promise<void> {
+    if (!this.#options.takeShareGesture(contents)) {
+      log.info('partage d’écran refusé : sans clic de la personne dans la page')
+      answer(false)
+      return
+    }
+    const choice = await this.#ask(contents, audio)
+    if (choice) this.#grant(contents, choice, answer)
+    else answer(false)
+  }
+
+  /** What the person chooses for the page that asked; another one that came meanwhile gets nothing. */
+  async #ask(contents: WebContents, audio: boolean): Promise<ShareChoice | undefined> {
+    let changed = false
+    const onNavigation = (details: { isMainFrame: boolean; isSameDocument: boolean }) => {
+      if (details.isMainFrame && !details.isSameDocument) changed = true
+    }
+    const onGone = () => {
+      changed = true
+    }
+    contents.on('did-start-navigation', onNavigation)
+    contents.on('render-process-gone', onGone)
+    const choice = await this.#options.pickShare(contents, audio).catch((error: unknown) => {
+      log.warn('partage d’écran : choix en échec', error)
+      return undefined
+    })
+    if (contents.isDestroyed()) return undefined
+    contents.off('did-start-navigation', onNavigation)
+    contents.off('render-process-gone', onGone)
+    if (choice && changed) log.info('partage d’écran refusé : la page a changé pendant le choix')
+    return changed ? undefined : choice
+  }
+
+  #grant(contents: WebContents, choice: ShareChoice, answer: (granted: boolean) => void): void {
+    const page = contents.id
+    const { number, displaced } = this.#grants.give(page, choice, Date.now())
+    if (displaced) {
+      this.#cut(contents)
+      answer(false)
+      return
+    }
+    // Nothing that the page sees may leave it before it is known on which road it is.
+    this.#filter.hold(page)
+    const look = () => {
+      if (this.#grants.unclaimed(page, number)) this.#cut(contents)
+    }
+    // Should the answer itself fail, nobody would look.
+    setTimeout(look, LEGACY_GUARD_MS)
+    answer(true)
+    look()
+  }
+
+  #claim(page: number): ShareChoice | undefined {
+    const choice = this.#grants.take(page, Date.now())
+    if (choice) this.#filter.release(page)
+    return choice
+  }
+
+  #cut(contents: WebContents): void {
+    const { allowedOrigins, lang, notify } = this.#options
+    const page = contents.id
+    this.#grants.drop(page)
+    if (!contents.isDestroyed()) cutPage(contents, allowedOrigins, () => this.#filter.release(page))
+    log.warn('partage d’écran : capture demandée hors du choix de partage (ancienne interface), page coupée')
+    notify({ title: t(lang, 'share.cutTitle'), body: t(lang, 'share.cutBody'), always: true })
+  }
+}

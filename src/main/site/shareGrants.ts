@@ -1,0 +1,43 @@
+const SHARE_TAKE_MS = 5000
+
+/** What the person chose to show. */
+export interface ShareChoice {
+  readonly source: { readonly id: string; readonly name: string }
+  /** The computer's sound goes with it. */
+  readonly audio: boolean
+}
+
+interface Grant {
+  readonly choice: ShareChoice
+  readonly at: number
+  readonly number: number
+}
+
+/** Choices that wait to be claimed by the page they were made for, one a page. */
+export class ShareGrants {
+  readonly #waiting = new Map<number, Grant>()
+  #lastNumber = 0
+
+  /** `displaced` when the page had not claimed the one before. */
+  give(page: number, choice: ShareChoice, now: number): { number: number; displaced: boolean } {
+    const displaced = this.#waiting.has(page)
+    this.#lastNumber += 1
+    this.#waiting.set(page, { choice, at: now, number: this.#lastNumber })
+    return { number: this.#lastNumber, displaced }
+  }
+
+  /** Gives it once, and not when it is old. */
+  take(page: number, now: number): ShareChoice | undefined {
+    const grant = this.#waiting.get(page)
+    this.#waiting.delete(page)
+    return grant && now - grant.at <= SHARE_TAKE_MS ? grant.choice : undefined
+  }
+
+  unclaimed(page: number, number: number): boolean {
+    return this.#waiting.get(page)?.number === number
+  }
+
+  drop(page: number): void {
+    this.#waiting.delete(page)
+  }
+}

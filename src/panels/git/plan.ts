@@ -1,0 +1,29 @@
+import type { GitChanges } from '../../shared/panels/git.ts'
+
+/** What a commit would take now: what is staged, or else everything that changed. */
+export interface CommitPlan {
+  readonly kind: 'staged' | 'all' | 'none'
+  readonly n: number
+  /** What has to be staged first. */
+  readonly stagePaths: readonly string[]
+}
+
+export function commitPlan({ staged, unstaged }: GitChanges): CommitPlan {
+  if (staged.length > 0) return { kind: 'staged', n: staged.length, stagePaths: [] }
+  if (unstaged.length === 0) return { kind: 'none', n: 0, stagePaths: [] }
+  return { kind: 'all', n: unstaged.length, stagePaths: unstaged.map(({ path }) => path) }
+}
+
+/** Whether git would refuse a branch of that name; an empty one is none yet. */
+export function isBadBranchName(text: string): boolean {
+  const name = text.trim()
+  return name !== '' && (/[\s~^:?*[\\]|\.\.|@\{/.test(name) || /^[-/]/.test(name) || /(?:\/|\.lock|\.)$/.test(name))
+}
+
+/** The remote branches that have no local one, without the name of their remote in `name`. */
+export function onlyRemote(remote: readonly string[], local: readonly { readonly name: string }[]) {
+  const known = new Set(local.map(({ name }) => name))
+  return remote
+    .map((whole) => ({ whole, name: whole.slice(whole.indexOf('/') + 1) }))
+    .filter(({ name }) => !known.has(name))
+}

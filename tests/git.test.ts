@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Running } from '../runtime/control.ts'
+import { newFolder } from './folder.ts'
+import { button, git, openProject, project } from './panels/folder.ts'
+import { soon } from './soon.ts'
+
+/** A panel that just appeared or moved takes no click for a moment, and asks again for another. */
+const settled = () => wait(1500)
+const MESSAGE = { role: 'textbox', name: 'Message de commit' }
+
+async function confirm(kivo: Running, name: string): Promise<void> {
+  await settled()
+  await kivo.press(button(name))
+}
+
+test('from a folder without history to a pushed branch, by clicks alone', async (t) => {
+  const home = newFolder('git')
+  const dir = join(home, 'boutique')
+  mkdirSync(dir)
+  writeFileSync(join(dir, 'prix.ts'), 'export const prix = 3\n')
+  const config = join(home, 'gitconfig')
+  writeFileSync(config, '[user]\n\tname = Marie\n\temail = marie@example.com\n[init]\n\tdefaultBranch = main\n')
+  const kivo = await openProject(t, dir, { env: { GIT_CONFIG_GLOBAL: config } })
+  await kivo.press(button('Git'))
+  await kivo.find('Ce dossier n’est pas un dépôt Git.')
+  await settled()
+  await kivo.press(button('Créer un dépôt'))
+  await kivo.find(button('Changements, 1'))
+
+  await kivo.press(button('Message de Kivo'))
+  await kivo.find('Message proposé par Kivo : relisez-le avant de valider.')
+  assert.equal((await kivo.find(MESSAGE)).value, 'Met les fichiers à jour')
+  await kivo.press(MESSAGE)
+  await kivo.key('Ctrl+Enter')
+  await kivo.find('Commit créé.')
+  await kivo.find('Aucun changement.')
+  assert.equal(git(dir, 'log', '--format=%an %s').trim(), 'Marie Met les fichiers à jour')
+  assert.equal((await kivo.find(MESSAGE)).value, '')
+
+  // Someone else works in the same repository.
+  const remote = join(home, 'serveur.git')
+  execFileSync('git', ['init', '-q', '--bare', '-b', 'main', remote])
+  git(dir, 'remote', 'add', 'origin', remote)
+  await kivo.press(button('Actualiser'))
+  await kivo.press(button('Publier la branche'))
+  await confirm(kivo, 'Publier')
+  await kivo.find('Branche publiée.')
+  const other = join(home, 'collègue')
+  execFileSync('git', ['clone', '-q', remote, other])
+  writeFileSync(join(other, 'prix.ts'), 'export const prix = 4\n')
+  git(other, 'commit', '-qam', 'Augmente le prix')
+  git(other, 'push', '-q')
+
+  await kivo.press(button('Actualiser'))
+  await kivo.find(button('Récupérer les commits (pull), 1'))
+  await kivo.press(button('Récupérer les commits (pull)'))
+  await kivo.find('La branche est à jour.')
+  assert.equal(readFileSync(join(dir, 'prix.ts'), 'utf8'), 'export const prix = 4\n')
+
+  await kivo.press(button('Historique'))
+  await kivo.find('Augmente le prix')
+})
+
+test('files are staged, left out and given up one by one, and giving up is always asked', async (t) => {
+  const dir = project()
+  writeFileSync(join(dir, 'src/prix.ts'), 'export const prix = 9\n')
+  writeFileSync(join(dir, 'src/panier.ts'), 'export const panier = [9]\n')
+  writeFileSync(join(dir, 'brouillon.txt'), '')
+  const kivo = await openProject(t, dir)
+  await kivo.press(button('Git'))
+  await kivo.find(button('Changements, 3'))
+  await settled()
+
+  await kivo.press(button('src/prix.ts, Modifié'))
+  await kivo.press(button('src/prix.ts, Modifié'), { button: 'right' })
+  await kivo.press({ role: 'menuitem', name: 'Indexer' })
+  await kivo.find(button('Indexés, 1'))
+  assert.equal(git(dir, 'diff', '--cached', '--name-only').trim(), 'src/prix.ts')
+
+  for (const [path, menu, question] of [
+    ['src/panier.ts, Modifié', 'Abandonner les changements', 'Les changements de « panier.ts » seront perdus.'],
+    [
+      'brouillon.txt, Nouveau',
+      'Abandonner les changements',
+      '« brouillon.txt » n’est pas suivi par Git : il part à la corbeille.',
+    ],
+  ] as const) {
+    await kivo.press(button(path), { button: 'right' })
+    await kivo.press({ role: 'menuitem', name: menu })
+    await kivo.find(question)
+    await confirm(kivo, 'Abandonner')
+    await kivo.gone(button(path))
+  }
+  assert.equal(readFileSync(join(dir, 'src/panier.ts'), 'utf8'), 'export const panier = []\n')
+  assert.ok(existsSync(join(dir, '../data/Trash/files/brouillon.txt')))
+
+  await kivo.press(button('Branches'))
+  await kivo.press({ role: 'menuitem', name: 'Nouveau worktree' })
+  await settled()
+  await kivo.press(button('Valider'))
+  await kivo.find({ role: 'heading', name: 'boutique-session-' })
+  await soon('the new branch', () => git(dir, 'branch').includes('kivo/session-'))
+})
+
+test('git stays shut in a folder that nobody trusts', async (t) => {
+  const dir = project()
+  git(dir, 'config', 'core.fsmonitor', `touch ${join(dir, '..', 'ran')}`)
+  const kivo = await openProject(t, dir, { trust: false })
+  await kivo.press(button('Git'))
+  await kivo.find('Ce dossier vient-il d’une source de confiance ?')
+  assert.equal(existsSync(join(dir, '..', 'ran')), false)
+  await settled()
+  await kivo.press(button('Faire confiance'))
+  await kivo.find('Répondez dans la fenêtre de Kivo Desktop.')
+  await wait(1500)
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.find('Aucun changement.')
+})

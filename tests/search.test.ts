@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { button, openProject, project } from './panels/folder.ts'
+
+const QUERY = { role: 'textbox', name: 'Rechercher' }
+const settled = () => wait(1500)
+
+test('words are found as they are typed, and replaced where the person says so', async (t) => {
+  const dir = project({
+    'src/a.ts': 'const prix = 1\nlet prix2 = prix\n',
+    'src/b.ts': 'prix()\n',
+    'notes.md': 'Le PRIX des choses\n',
+    '.gitignore': 'dist\n',
+    'dist/a.js': 'prix\n',
+  })
+  const kivo = await openProject(t, dir)
+  await kivo.press(button('Chercher'))
+  await settled()
+  await kivo.press(QUERY)
+  await kivo.type('prix')
+  await kivo.find('5 résultats dans 3 fichiers')
+  await kivo.press(button('Respecter la casse'))
+  await kivo.press(button('Mot entier'))
+  await kivo.find('3 résultats dans 2 fichiers')
+
+  await kivo.press(button('Remplacer'))
+  await kivo.press({ role: 'textbox', name: 'Remplacer par' })
+  await kivo.type('tarif')
+  await kivo.find(button('Remplacer (3)'))
+  // One stays as it is, and one is changed by somebody else meanwhile.
+  await kivo.press({ role: 'checkbox', name: 'Remplacer celle-ci' })
+  await kivo.find(button('Remplacer (2)'))
+  writeFileSync(join(dir, 'src/a.ts'), 'const autre = 1\n')
+  await kivo.press(button('Remplacer (2)'))
+  await kivo.find('2 remplacements par « tarif » dans')
+  await settled()
+  await kivo.press(button('Remplacer'))
+  await kivo.find('1 fichier a changé depuis l’aperçu et n’a pas été touché.')
+  assert.equal(readFileSync(join(dir, 'src/a.ts'), 'utf8'), 'const autre = 1\n')
+})
+
+test('a pattern that runs wild ends after its time, and nothing else notices', async (t) => {
+  const dir = project({ 'a.txt': `${'a'.repeat(40)}!\n`, 'b.txt': 'fin\n' })
+  const kivo = await openProject(t, dir)
+  await kivo.press(button('Chercher'))
+  await settled()
+  await kivo.press(QUERY)
+  await kivo.press(button('Expression régulière'))
+  await kivo.press(QUERY)
+  await kivo.type('(a+)+$')
+  await wait(1000)
+  const workers = () =>
+    execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+      .split('\n')
+      .filter((line) => line.includes(dir))
+  await kivo.key('Ctrl+A')
+  await kivo.type('fin')
+  await kivo.find('1 résultat dans 1 fichier')
+  assert.deepEqual([workers().length > 9, readdirSync(dir).length], [false, 3])
+})
