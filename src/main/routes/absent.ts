@@ -1,4 +1,3 @@
-import { DESKTOP_IPC } from '../../shared/channels.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { type Ipc, refused } from './ipc.ts'
 
