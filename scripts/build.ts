@@ -10,14 +10,16 @@
 import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { type BuildOptions, build as esbuild, type Plugin } from 'esbuild'
+import { PTY_MANIFEST_FILE } from '../src/main/panels/terminalModule.ts'
 import { licensesText, packageOf } from './licenses.ts'
+import { writePtyManifest } from './ptyManifest.ts'
 import { checkForPeople, compileKeys, type KeyTables, releaseKeys } from './releaseKeys.ts'
 
 const root = join(import.meta.dirname, '..')
 /** Each root and the folder that it is served from: the welcome page is one of the application's own. */
 const PAGE_ROOTS = { renderer: 'renderer', onboarding: 'renderer', panels: 'panels', ocr: 'ocr' }
 /** Loaded from `node_modules` at run time: the platform itself, and packages with files of their own. */
-const EXTERNAL = ['electron', 'electron-updater', 'node-pty']
+const EXTERNAL = ['electron', 'electron-updater', '@lydell/node-pty']
 
 const common: BuildOptions = {
   bundle: true,
@@ -166,6 +168,7 @@ export async function build({ dist = join(root, 'dist'), keys = releaseKeys, rel
       ...Object.entries(PAGE_ROOTS).map(([folder, served]) => buildPages(out, folder, served)),
     ])
     writeFileSync(join(out, 'LICENSES.txt'), licensesText(bundled))
+    writePtyManifest(join(root, 'node_modules', '@lydell'), join(out, PTY_MANIFEST_FILE))
     moveInto(dist, out)
   } finally {
     rmSync(out, { recursive: true, force: true })

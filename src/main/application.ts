@@ -174,7 +174,6 @@ export class Application {
   readonly codePanels: CodePanels & {
     agentMessage?(connId: string, message: JsonRecord): void
     pageMessage?(connId: string, message: JsonRecord): void
-    liveTerminals?(owner: number): number
   }
   readonly updater: Updater
   readonly kivoBotPc: KivoBotPc<LauncherCommand>

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { recordOf } from '../../shared/core/json.ts'
+import { readMembers } from '../../shared/core/payload.ts'
 import {
   COMMIT_MESSAGE_WINDOW_MS,
   ConfirmNeeded,
@@ -18,11 +19,13 @@ import { PanelInput } from './input.ts'
 import { type OperationTable, type PanelServices, runOperation } from './operations.ts'
 import { Searches, searchOperations } from './searches.ts'
 import { UnsavedTexts } from './unsavedTexts.ts'
+import { terminalOperations } from './terminalOperations.ts'
+import { PanelTerminals } from './terminalViews.ts'
 import { viewOperations } from './viewOperations.ts'
 import { ViewStates } from './viewState.ts'
 import { PanelViews } from './views.ts'
 
-const OPERATIONS: OperationTable = { ...viewOperations, ...fileOperations, ...gitOperations, ...searchOperations }
+const OPERATIONS: OperationTable = { ...viewOperations, ...fileOperations, ...gitOperations, ...searchOperations, ...terminalOperations }
 
 /** What the system says of a file, as the panels say it. */
 const SYSTEM_FAILURES: Readonly<Partial<Record<string, string>>> = {
@@ -53,6 +56,7 @@ export class CodePanels {
       states: new ViewStates(deps.dataFolder),
       unsaved: new UnsavedTexts(),
       searches: new Searches(host),
+      terminals: new PanelTerminals(host),
     }
     this.#views = new PanelViews(host, input, connections)
   }
@@ -157,6 +161,13 @@ export class CodePanels {
     }
   }
 
+  /** What a terminal's page has for a shell. */
+  ptyInput(page: number, sent: unknown): void {
+    const view = this.#viewWith(page)
+    const input = readMembers(sent)
+    if (view?.kind === 'terminal' && input) this.#services.terminals.type(view, input.id, input.data)
+  }
+
   // What the application tells
 
   sessionStarted(connId: string): void {
@@ -168,6 +179,7 @@ export class CodePanels {
     const conn = this.#host.conns.get(connId)
     if (!conn) return
     for (const view of [...conn.views]) this.#views.close(view, 'conn_ended')
+    this.#services.terminals.closeConn(connId)
     this.#services.connections.end(conn)
   }
 
@@ -195,6 +207,16 @@ export class CodePanels {
     return this.#services.input.lastInputAt(owner, siteAt)
   }
 
+  /** How many shells would end with that page. */
+  liveTerminals(owner: number): number {
+    return this.#services.terminals.live(owner)
+  }
+
+  /** Settles when nothing runs any more of the terminals that were closed. */
+  terminalsEnded(): Promise<void> {
+    return this.#services.terminals.ended()
+  }
+
   trustChanged(): void {
     for (const conn of this.#host.conns.values()) this.#services.connections.recheckTrust(conn)
   }
@@ -206,6 +228,7 @@ export class CodePanels {
   shutdown(): void {
     this.#services.states.save()
     this.#services.searches.stopAll()
+    this.#services.terminals.killNow()
     this.#services.connections.shutdown()
   }
 }

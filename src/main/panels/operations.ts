@@ -6,6 +6,7 @@ import type { PanelConn, PanelHost, PanelView } from './host.ts'
 import type { PanelInput } from './input.ts'
 import type { Searches } from './searches.ts'
 import type { UnsavedTexts } from './unsavedTexts.ts'
+import type { PanelTerminals } from './terminalViews.ts'
 import type { ViewStates } from './viewState.ts'
 
 export interface PanelServices {
@@ -15,6 +16,7 @@ export interface PanelServices {
   readonly states: ViewStates
   readonly unsaved: UnsavedTexts
   readonly searches: Searches
+  readonly terminals: PanelTerminals
 }
 
 /** One request of a view, and all that serves it. */
