@@ -216,7 +216,7 @@ export class Panels {
     if (event.type === 'commit-message-requested') {
       this.#agents.panels.setCommitMessage(this.#connId, this.#site.t('commitMessage'))
     }
-    if (event.type === 'terminal-output') this.#uses.add(`\n${event.text}\n`)
+    if (event.type === 'terminal-output') this.#uses.add(event.text)
     if (event.type === 'closed') this.#onClosed(event.panelId, event.reason)
   }
 
