@@ -41,14 +41,16 @@ function shellOf(dir: string, shell = 'bash') {
 }
 
 const running = (mark: string) =>
-  execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n').filter((line) => line.includes(mark))
+  execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes(mark))
 
 test('shells beside the conversation: typed in, drawn, kept while nobody looks, and ended with the application', async (t) => {
   const dir = project()
   const kivo = await openProject(t, dir, { env: shellOf(dir) })
   await openTerminal(kivo)
   await kivo.find('prêt>')
-  await kivo.type('echo "où: ${PWD##*/} 日本 $TERM_PROGRAM"\n')
+  await kivo.type('echo "où: $(basename $PWD) 日本 $TERM_PROGRAM"\n')
   await kivo.find('où: boutique 日本 KivoDesktop')
 
   // A program that draws the whole screen follows its size, and leaves the screen as it was.
@@ -86,7 +88,7 @@ test('shells beside the conversation: typed in, drawn, kept while nobody looks, 
   await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
   await kivo.key('Ctrl+Q')
   const { questions } = await kivo.read()
-  assert.deepEqual([questions.length, questions[0]?.message], [1, 'Des terminaux sont ouverts'])
+  assert.deepEqual([questions.length, questions[0]?.message], [1, 'Des terminaux tournent encore dans l’outil de code'])
   await kivo.answer('Quitter quand même')
   assert.equal(await kivo.ended, 0)
   assert.deepEqual(running('sleep 7654'), [])

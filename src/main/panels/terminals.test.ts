@@ -176,7 +176,10 @@ test('a shell waits for the eyes of the person, and for nobody else', async (t) 
 })
 
 test('the shell is the person’s own, and knows nothing of what carries it', () => {
-  const files = (...there: string[]) => (path: string) => there.includes(path)
+  const files =
+    (...there: string[]) =>
+    (path: string) =>
+      there.includes(path)
   const windows = { Path: 'tools;C:\\tools', SystemRoot: 'C:\\Windows', ComSpec: 'C:\\cmd.exe' }
   const old = 'C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe'
   for (const [platform, env, there, file, name] of [

@@ -3,11 +3,11 @@ import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } fr
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { writePtyManifest } from '../../../scripts/ptyManifest.ts'
-import { checkPtyEntries, peLayout, readPtyManifest } from '../../shared/panels/terminalFiles.ts'
-import { PTY_MANIFEST_FILE, ptyDigest, ptyModulePaths, verifyPtyFiles } from './terminalModule.ts'
+import { PTY_MANIFEST_FILE, ptyDigest, ptyModulePaths, verifyPtyFiles } from '../src/main/panels/terminalModule.ts'
+import { checkPtyEntries, peLayout, readPtyManifest } from '../src/shared/panels/terminalFiles.ts'
+import { writePtyManifest } from './ptyManifest.ts'
 
-const scope = join(import.meta.dirname, '../../../node_modules/@lydell')
+const scope = join(import.meta.dirname, '../node_modules/@lydell')
 const home = mkdtempSync(join(tmpdir(), 'kivo-module-'))
 after(() => rmSync(home, { recursive: true, force: true }))
 
