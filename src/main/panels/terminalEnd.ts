@@ -10,6 +10,8 @@ export interface EndingShell {
 const KILL_AFTER_MS = 2000
 const LOOK_AGAIN_MS = 40
 const PS_TIMEOUT_MS = 2000
+/** What all programs in one terminal have in common. On Linux, containers have terminals of the same names. */
+const SHARED_COLUMN = process.platform === 'linux' ? 'sid=' : 'tty='
 
 /** Hangs up on shells and on all that runs in their terminals. What ignores that is killed a moment later. */
 export class ShellEnds {
@@ -75,9 +77,9 @@ function signal(group: number, name: NodeJS.Signals | 0): boolean {
 async function groupsBeside(shell: number): Promise<readonly number[]> {
   const { promise, resolve } = Promise.withResolvers<string>()
   const options = { timeout: PS_TIMEOUT_MS, encoding: 'utf8' } as const
-  execFile('ps', ['-A', '-o', 'pid=,pgid=,tty='], options, (error, output) => resolve(error ? '' : output))
+  execFile('ps', ['-A', '-o', `pid=,pgid=,${SHARED_COLUMN}`], options, (error, output) => resolve(error ? '' : output))
   const rows = (await promise).split('\n').map((line) => line.trim().split(/\s+/))
-  const terminal = rows.find(([pid]) => Number(pid) === shell)?.[2]
-  if (!terminal || terminal.startsWith('?')) return [shell]
-  return [...new Set([shell, ...rows.filter(([, , tty]) => tty === terminal).map(([, group]) => Number(group))])]
+  const shared = rows.find(([pid]) => Number(pid) === shell)?.[2]
+  if (!shared || shared.startsWith('?')) return [shell]
+  return [...new Set([shell, ...rows.filter((row) => row[2] === shared).map(([, group]) => Number(group))])]
 }

@@ -51,7 +51,7 @@ export class TerminalTab {
     this.#isReplaying = listed !== undefined
     this.emulator = new Terminal({
       allowProposedApi: true,
-      cursorBlink: true,
+      cursorBlink: !matchMedia('(prefers-reduced-motion: reduce)').matches,
       cursorStyle: 'bar',
       drawBoldTextInBrightColors: false,
       fontFamily: FONT,
@@ -72,12 +72,10 @@ export class TerminalTab {
     this.#hint = makeElement('span', { class: 'start-hint', text: t('terminal.startHint') })
     parent.append(this.area)
     this.emulator.open(this.area)
+    this.emulator.textarea?.setAttribute('aria-label', title)
     this.emulator.onData((data) => this.#input(data))
     this.emulator.onBinary((data) => this.#input(data))
-    this.emulator.onResize(({ cols, rows }) => {
-      const id = this.liveId
-      if (id !== undefined) panelBridge.call('termResize', { id, cols, rows }).catch(() => {})
-    })
+    this.emulator.onResize(() => this.#tellSize())
     if (listed) {
       this.id = listed.id
       this.exited = listed.exited
@@ -89,6 +87,12 @@ export class TerminalTab {
   /** The name of its shell while that runs. */
   get liveId(): string | undefined {
     return this.exited || this.closed ? undefined : this.id
+  }
+
+  #tellSize(): void {
+    const id = this.liveId
+    const { cols, rows } = this.emulator
+    if (id !== undefined) panelBridge.call('termResize', { id, cols, rows }).catch(() => {})
   }
 
   #input(data: string): void {
@@ -106,7 +110,8 @@ export class TerminalTab {
   async start(): Promise<TerminalInfo | undefined> {
     this.waiting = false
     this.#hint.remove()
-    this.emulator.reset()
+    // In turn, for the cursor may be about to be hidden.
+    this.emulator.write(START_ANEW)
     this.fit()
     const { cols, rows } = this.emulator
     try {
@@ -117,6 +122,14 @@ export class TerminalTab {
       this.#wait()
       return undefined
     }
+  }
+
+  /** Takes over its shell, which may have started for another size than the tab has by now. */
+  adopt({ id, title }: TerminalInfo): void {
+    this.id = id
+    this.title = title
+    this.emulator.textarea?.setAttribute('aria-label', title)
+    this.#tellSize()
   }
 
   /** Draws output, and tells the host when it is done: the shell waits for that when there is much of it. */

@@ -20,7 +20,8 @@ const STEPS: Readonly<Partial<Record<string, number>>> = { ArrowLeft: -1, ArrowR
 
 /** The row of tabs. What stands there already stays the same element: drawn anew under a press, it would get no click. */
 export class TabBar {
-  readonly element = makeElement('div', { class: 'tabs', role: 'tablist' })
+  readonly element: HTMLElement
+  readonly #list = makeElement('div', { class: 'strip', role: 'tablist' })
   readonly #uses: TabBarUses
   readonly #tabs = new Map<TerminalTab, TabElement>()
   readonly #new: HTMLElement
@@ -37,7 +38,7 @@ export class TabBar {
     )
     const more = iconButton('more', t('terminal.more'), () => uses.more(more))
     this.#end = makeElement('div', { class: 'end' }, send, more)
-    this.element.append(this.#new, this.#end)
+    this.element = makeElement('div', { class: 'tabs' }, this.#list, this.#new, this.#end)
   }
 
   show(tabs: readonly TerminalTab[], active: TerminalTab | undefined, canOpen: boolean): void {
@@ -56,7 +57,11 @@ export class TabBar {
     }
     this.#new.hidden = !canOpen
     this.#end.hidden = tabs.length === 0
-    if (active) this.#tabs.get(active)?.element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    if (active) this.reveal(active)
+  }
+
+  reveal(tab: TerminalTab): void {
+    this.#tabs.get(tab)?.element.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }
 
   #add(tab: TerminalTab): TabElement {
@@ -68,7 +73,7 @@ export class TabBar {
     element.addEventListener('keydown', (event) => {
       if (event.target === element) this.#onKey(tab, event)
     })
-    this.#new.before(element)
+    this.#list.append(element)
     const made = { element, name, state }
     this.#tabs.set(tab, made)
     return made

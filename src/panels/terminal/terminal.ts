@@ -46,11 +46,17 @@ class TerminalPage {
       send: () => void this.sendSelection(),
       more: (button) => this.#active && showMenuUnder(button, this.#barMenu(this.#active)),
     })
+    // Whoever clicks there goes on typing in the terminal.
+    this.#bar.element.addEventListener('mousedown', (event) => event.preventDefault())
     document.body.append(this.#bar.element, this.#area)
     for (const terminal of terminals) this.#tabs.push(this.#createTab(terminal.title, terminal))
     this.activateTerminal(this.#tabs.at(-1))
 
-    new ResizeObserver(() => this.#active?.fit()).observe(this.#area)
+    new ResizeObserver(() => {
+      if (!this.#active) return
+      this.#active.fit()
+      this.#bar.reveal(this.#active)
+    }).observe(this.#area)
     onThemeChange(() => {
       for (const tab of this.#tabs) tab.applyTheme()
     })
@@ -170,19 +176,18 @@ class TerminalPage {
     if (this.#starting === 0) this.#early.clear()
   }
 
-  #onStarted(tab: TerminalTab, { id, title }: TerminalInfo): void {
+  #onStarted(tab: TerminalTab, terminal: TerminalInfo): void {
+    const { id } = terminal
     if (tab.closed) {
       // Closed while it started: nobody would see that it runs.
       void withErrorToast(() => panelBridge.call('termClose', { id }))
       return
     }
-    tab.id = id
-    tab.title = title
+    tab.adopt(terminal)
     for (const early of this.#early.get(id) ?? []) {
       if ('data' in early) tab.write(early.data)
       else tab.end(early.code)
     }
-    tab.fit()
     this.#draw()
   }
 
