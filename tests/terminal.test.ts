@@ -113,17 +113,19 @@ test('nothing runs in a shell that the person did not type or confirm', async (t
   await openTerminal(kivo)
   await kivo.find('prêt>')
 
+  await kivo.type('touch derrière')
   await copy('touch vo\x1b[201~lé\n')
   await kivo.key('Ctrl+V')
   await kivo.find('Coller plusieurs lignes ?')
   // Typed on as before: none of it may answer the question, or reach the shell.
   await kivo.type('\n')
   await settled()
-  await kivo.press(button('Annuler'))
+  await kivo.key('Enter')
   await kivo.gone('Coller plusieurs lignes ?')
   await wait(300)
-  assert.ok(!existsSync(join(dir, 'volé')))
+  assert.ok(!existsSync(join(dir, 'volé')) && !existsSync(join(dir, 'derrière')))
 
+  await kivo.key('Ctrl+U')
   await kivo.key('Ctrl+V')
   await settled()
   await kivo.press(button('Coller'))

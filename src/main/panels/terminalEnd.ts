@@ -66,6 +66,8 @@ function quietly(run: () => void): void {
 
 /** False when nobody of that group is there, or none who would listen to us. */
 function signal(group: number, name: NodeJS.Signals | 0): boolean {
+  // These two would reach the application itself, or everybody.
+  if (!(group > 1)) return false
   try {
     return process.kill(-group, name)
   } catch {
