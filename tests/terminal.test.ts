@@ -63,6 +63,13 @@ test('shells beside the conversation: typed in, drawn, kept while nobody looks, 
   await kivo.type('seq 1000000; echo f""in\n')
   await kivo.find('1000000')
   await kivo.find('fin')
+  // A window that nobody sees holds up nothing, and has caught up when it is back.
+  await kivo.type('sleep 1; seq 3000000; echo f""ini; touch ../fini\n')
+  await kivo.frame('minimize')
+  await soon('all of it is written', () => existsSync(join(dir, '../fini')))
+  await kivo.tray('click')
+  await kivo.find('fini')
+  await click(kivo, 'fini')
   await kivo.type('yes oui\n')
   await wait(500)
   await kivo.key('Ctrl+C')
