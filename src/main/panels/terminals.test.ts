@@ -87,8 +87,7 @@ test('a shell gets what is typed in its panel, and nothing else', async (t) => {
   assert.equal((await list())[0]?.exited, false)
 
   page.click()
-  type(id, '\x03')
-  type(id, 'printf fin; exit 3\r')
+  type(id, '\x15printf fin; exit 3\r')
   await soon('its end', () => page.events.some(({ type }) => type === 'pty-exit'))
   assert.deepEqual(page.events.at(-1), { type: 'pty-exit', id, code: 3 })
   assert.match(outputOf(page, id), /fin(?:exit\r\n)?$/)
