@@ -25,7 +25,13 @@ import { viewOperations } from './viewOperations.ts'
 import { ViewStates } from './viewState.ts'
 import { PanelViews } from './views.ts'
 
-const OPERATIONS: OperationTable = { ...viewOperations, ...fileOperations, ...gitOperations, ...searchOperations, ...terminalOperations }
+const OPERATIONS: OperationTable = {
+  ...viewOperations,
+  ...fileOperations,
+  ...gitOperations,
+  ...searchOperations,
+  ...terminalOperations,
+}
 
 /** What the system says of a file, as the panels say it. */
 const SYSTEM_FAILURES: Readonly<Partial<Record<string, string>>> = {
