@@ -14,6 +14,7 @@ import {
 import { createRequire } from 'node:module'
 import { join, relative } from 'node:path'
 import { mock, type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { extractAll } from '@electron/asar'
 import { log } from 'electron-builder'
 import { startSite } from '../dev/site/server.ts'
@@ -149,4 +150,40 @@ test('installed, it shows the site and its licences, its agent works in a folder
   await soon('it starts with the computer', () => existsSync(entry))
   assert.match(readFileSync(entry, 'utf8'), /^Exec="\/.*" --hidden$/m)
   assert.equal(await kivo.quit(), 0)
+})
+
+test('installed, it has terminals as long as their module is the one that was shipped', async (t) => {
+  const folder = join(newFolder('project'), 'boutique')
+  mkdirSync(folder)
+  const open = async () => {
+    const kivo = await startInstalled(t, newFolder('home'))
+    await kivo.press({ role: 'link', name: 'Code' })
+    await kivo.press('Ouvrir un dossier')
+    await kivo.answer('Ouvrir ce dossier', { paths: [folder] })
+    await kivo.press(button('Faire confiance à ce dossier'))
+    await kivo.press(button('Terminal'))
+    return kivo
+  }
+  const startShell = async (kivo: Running) => {
+    await kivo.press(button('Nouveau terminal'))
+    await kivo.point('Cliquez ici pour démarrer le terminal.')
+    await kivo.hold()
+    await kivo.release()
+  }
+
+  const kivo = await open()
+  await kivo.find('Aucun terminal')
+  await wait(1500)
+  await startShell(kivo)
+  await kivo.gone('Cliquez ici pour démarrer le terminal.')
+  await kivo.type('touch fait\n')
+  await soon('the shell works', () => existsSync(join(folder, 'fait')))
+  symlinkSync('index.js', join(`${app}.unpacked`, 'node_modules/@lydell/node-pty/autre.js'))
+  await startShell(kivo)
+  await kivo.find('Le terminal est coupé : des fichiers')
+  await kivo.kill()
+
+  const next = await open()
+  await next.find('Terminal indisponible')
+  await next.find('Le terminal est coupé : des fichiers du terminal de Kivo Desktop ont été modifiés')
 })
