@@ -5,8 +5,8 @@ import type { PanelConnections } from './connections.ts'
 import type { PanelConn, PanelHost, PanelView } from './host.ts'
 import type { PanelInput } from './input.ts'
 import type { Searches } from './searches.ts'
-import type { UnsavedTexts } from './unsavedTexts.ts'
 import type { PanelTerminals } from './terminalViews.ts'
+import type { UnsavedTexts } from './unsavedTexts.ts'
 import type { ViewStates } from './viewState.ts'
 
 export interface PanelServices {
