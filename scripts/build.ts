@@ -2,13 +2,14 @@
  * Builds `dist/` from `src/`. What is built follows from where a file lies:
  * - `src/main/index.ts` and every `…Worker.ts` or `…-worker.ts` below `src/main`: ES modules in `dist/main`;
  * - `src/bridge/NAME.ts`: one CommonJS file each, since a sandboxed script can load no other;
- * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat;
+ * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat.
+ *   Styles that `NAME.ts` imports become `NAME.css` too, so it is one or the other;
  * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint, and `NAME.css` there a sheet
  *   that several pages share.
  */
 import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
-import { type BuildOptions, build as bundle } from 'esbuild'
+import { type BuildOptions, build as bundle, type Plugin } from 'esbuild'
 import { checkForPeople, compileKeys, type KeyTable, releaseKeys } from './releaseKeys.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -41,6 +42,30 @@ function named(files: readonly string[]): Record<string, string> {
   return entries
 }
 
+/** `import { program } from 'worker:MODULE'`: a worker's program as text, for pages that may start one from memory only. */
+const workersAsText: Plugin = {
+  name: 'workers as text',
+  setup(builder) {
+    builder.onResolve({ filter: /^worker:/ }, ({ path, resolveDir }) => ({
+      path: path.slice('worker:'.length),
+      namespace: 'worker',
+      pluginData: resolveDir,
+    }))
+    builder.onLoad({ filter: /./, namespace: 'worker' }, async ({ path, pluginData }) => {
+      const stdin = { contents: `import ${JSON.stringify(path)}`, resolveDir: pluginData }
+      const { outputFiles } = await bundle({
+        ...common,
+        stdin,
+        sourcemap: false,
+        minify: true,
+        format: 'iife',
+        write: false,
+      })
+      return { contents: `export const program = ${JSON.stringify(outputFiles[0]?.text)}` }
+    })
+  },
+}
+
 async function buildPages(out: string, folder: string): Promise<void> {
   const pages = sources(`src/${folder}/**/*.html`)
   if (pages.length === 0) return
@@ -59,7 +84,10 @@ async function buildPages(out: string, folder: string): Promise<void> {
       outdir: target,
       format: 'iife',
       platform: 'browser',
-      loader: { '.woff2': 'file' },
+      // The code editor is large, and read again whenever a panel opens.
+      minify: folder === 'panels',
+      plugins: [workersAsText],
+      loader: { '.ttf': 'file', '.woff2': 'file' },
       assetNames: 'fonts/[name]',
     })
   }

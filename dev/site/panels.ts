@@ -8,7 +8,7 @@ const PLACES = { explorer: 'side', search: 'side', git: 'side', editor: 'main', 
 type Place = (typeof PLACES)[PanelKind]
 
 /** The panels whose pages exist. */
-const OFFERED: readonly PanelKind[] = ['explorer', 'search', 'git']
+const OFFERED: readonly PanelKind[] = ['explorer', 'editor', 'search', 'git']
 
 const SHORTCUTS: Readonly<Partial<Record<PanelShortcut, PanelKind>>> = {
   explorer: 'explorer',
@@ -87,9 +87,21 @@ export class Panels {
       () => observer.disconnect(),
       agents.panels.onEvent((event) => this.#hear(event as PanelEvent)),
     )
+    page.addEventListener('click', this.#onWord)
+    this.#cleanups.push(() => page.removeEventListener('click', this.#onWord))
     this.#showSizes()
     for (const kind of Object.values(this.#kept.open)) if (kind && OFFERED.includes(kind)) this.open(kind)
     this.#show()
+  }
+
+  /** Opens a file that the agent names, as `src/prix.ts` or `src/prix.ts:12`. */
+  readonly #onWord = ({ target }: Event) => {
+    const word = target instanceof HTMLElement && target.matches('code') ? target.textContent : ''
+    const [, path, line] = /^([^\s:]+\.\w+)(?::(\d+))?$/.exec(word) ?? []
+    if (!path) return
+    this.#agents.panels
+      .openFile(this.#connId, path, line ? { line: Number(line) } : {})
+      .catch((error: Error) => this.#uses.note(error.message))
   }
 
   /** A line between two areas that moves them. */

@@ -17,6 +17,7 @@ import { type CodePanelsDeps, type PanelConn, PanelHost, type PanelView } from '
 import { PanelInput } from './input.ts'
 import { type OperationTable, type PanelServices, runOperation } from './operations.ts'
 import { Searches, searchOperations } from './searches.ts'
+import { UnsavedTexts } from './unsavedTexts.ts'
 import { viewOperations } from './viewOperations.ts'
 import { ViewStates } from './viewState.ts'
 import { PanelViews } from './views.ts'
@@ -51,6 +52,7 @@ export class CodePanels {
       connections,
       states: new ViewStates(deps.dataFolder),
       searches: new Searches(host),
+      unsaved: new UnsavedTexts(),
     }
     this.#views = new PanelViews(host, input, connections)
   }
@@ -181,6 +183,12 @@ export class CodePanels {
   /** Where that window shows panels now. */
   visibleRects(win: object): Rect[] {
     return this.#host.viewsIn(win).flatMap(({ bounds }) => bounds ?? [])
+  }
+
+  /** The files with text that was never saved, in the folders of that page or in all. It ends with the application. */
+  unsavedFiles(owner?: number): string[] {
+    const { unsaved } = this.#services
+    return owner === undefined ? unsaved.files() : unsaved.files(this.#host.connsOf(owner).map(({ folder }) => folder))
   }
 
   lastInputAt(owner: number, siteAt: number | null): number | null {

@@ -5,6 +5,7 @@ import type { PanelConnections } from './connections.ts'
 import type { PanelConn, PanelHost, PanelView } from './host.ts'
 import type { PanelInput } from './input.ts'
 import type { Searches } from './searches.ts'
+import type { UnsavedTexts } from './unsavedTexts.ts'
 import type { ViewStates } from './viewState.ts'
 
 export interface PanelServices {
@@ -13,6 +14,7 @@ export interface PanelServices {
   readonly connections: PanelConnections
   readonly states: ViewStates
   readonly searches: Searches
+  readonly unsaved: UnsavedTexts
 }
 
 /** One request of a view, and all that serves it. */

@@ -1,4 +1,4 @@
-import { hasWork } from '../../shared/core/leave.ts'
+import { hasWork, mayLose } from '../../shared/core/leave.ts'
 import { appPath } from '../../shared/site/urls.ts'
 import type { Application } from '../application.ts'
 import { MainWindow } from '../windows/mainWindow.ts'
@@ -27,7 +27,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
       (isMac || (settings.get().closeToTray && application.tray.available)),
     minimizeOnClose: () => !lifecycle.quitting && !isMac && (application.meetings?.light ?? null) !== null,
     hasWork: () => hasWork(windowWork.of(window)),
-    beforeClose: () => !hasWork(windowWork.of(window)) || leave.confirmClose(window),
+    beforeClose: () => !mayLose(windowWork.of(window)) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
     onHiddenByClose: () => windowWork.onHidden(window),
     onApprovalRearm: () => {

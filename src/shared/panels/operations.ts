@@ -73,6 +73,8 @@ export interface PanelOperations {
     WriteResult
   >
 
+  baseline: Operation<Path & { readonly source: 'agent' | 'index' | 'head' }, EarlierVersion>
+
   search: Operation<{ readonly query: SearchQuery }, { readonly searchId: string }>
   cancelSearch: Operation<Nothing, null>
   replace: Operation<{ readonly query: SearchQuery; readonly files: readonly ReplaceFile[] }, ReplaceOutcome>
