@@ -1,6 +1,5 @@
 import type { BaseWindow, Input, MenuItemConstructorOptions, Session } from 'electron'
 
-import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
@@ -134,8 +133,6 @@ export class Application {
   readonly sharePicker: SharePicker
   readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
   readonly codePanels: CodePanels & {
-    agentMessage?(connId: string, message: JsonRecord): void
-    pageMessage?(connId: string, message: JsonRecord): void
     liveTerminals?(owner: number): number
   }
   readonly installQueue: InstallQueue

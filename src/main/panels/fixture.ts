@@ -81,6 +81,9 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
     startSearch: () => {
       throw new Error('no process here')
     },
+    startReview: () => {
+      throw new Error('no process here')
+    },
     trashItem: async () => {},
     showItemInFolder: () => {},
     ...change,

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { recordOf } from '../../shared/core/json.ts'
+import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import {
   COMMIT_MESSAGE_WINDOW_MS,
   ConfirmNeeded,
@@ -16,13 +16,21 @@ import { gitOperations } from './gitOperations.ts'
 import { type CodePanelsDeps, type PanelConn, PanelHost, type PanelView } from './host.ts'
 import { PanelInput } from './input.ts'
 import { type OperationTable, type PanelServices, runOperation } from './operations.ts'
+import { reviewOperations } from './reviewOperations.ts'
+import { Reviews } from './reviews.ts'
 import { Searches, searchOperations } from './searches.ts'
 import { UnsavedTexts } from './unsavedTexts.ts'
 import { viewOperations } from './viewOperations.ts'
 import { ViewStates } from './viewState.ts'
 import { PanelViews } from './views.ts'
 
-const OPERATIONS: OperationTable = { ...viewOperations, ...fileOperations, ...gitOperations, ...searchOperations }
+const OPERATIONS: OperationTable = {
+  ...viewOperations,
+  ...fileOperations,
+  ...gitOperations,
+  ...searchOperations,
+  ...reviewOperations,
+}
 
 /** What the system says of a file, as the panels say it. */
 const SYSTEM_FAILURES: Readonly<Partial<Record<string, string>>> = {
@@ -44,7 +52,8 @@ export class CodePanels {
   constructor(deps: CodePanelsDeps) {
     const host = new PanelHost(deps)
     const input = new PanelInput(host)
-    const connections = new PanelConnections(host)
+    const reviews = new Reviews(host)
+    const connections = new PanelConnections(host, reviews)
     this.#host = host
     this.#services = {
       host,
@@ -52,6 +61,7 @@ export class CodePanels {
       connections,
       states: new ViewStates(deps.dataFolder),
       searches: new Searches(host),
+      reviews,
       unsaved: new UnsavedTexts(),
     }
     this.#views = new PanelViews(host, input, connections)
@@ -60,7 +70,9 @@ export class CodePanels {
   // What the Code page asks
 
   mount(owner: number, request: MountRequest): { panelId: string } {
-    return { panelId: this.#views.mount(owner, request).id }
+    const view = this.#views.mount(owner, request)
+    if (this.#host.connOf(view).views.length === 1) this.#services.reviews.schedule(view.connId, true)
+    return { panelId: view.id }
   }
 
   #viewOf(owner: number, panelId: string): PanelView | undefined {
@@ -159,6 +171,15 @@ export class CodePanels {
 
   // What the application tells
 
+  /** What the Code page says to its agent. */
+  pageMessage(connId: string, message: JsonRecord): void {
+    this.#services.reviews.changes.pageMessage(connId, message)
+  }
+
+  agentMessage(connId: string, message: JsonRecord): void {
+    this.#services.reviews.changes.agentMessage(connId, message)
+  }
+
   sessionStarted(connId: string): void {
     this.#host.toKinds(connId, ['git'], { type: 'git-changed' })
   }
@@ -206,6 +227,7 @@ export class CodePanels {
   shutdown(): void {
     this.#services.states.save()
     this.#services.searches.stopAll()
+    this.#services.reviews.stop()
     this.#services.connections.shutdown()
   }
 }

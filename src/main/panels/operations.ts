@@ -4,6 +4,7 @@ import type { OperationResult, PanelOperation } from '../../shared/panels/operat
 import type { PanelConnections } from './connections.ts'
 import type { PanelConn, PanelHost, PanelView } from './host.ts'
 import type { PanelInput } from './input.ts'
+import type { Reviews } from './reviews.ts'
 import type { Searches } from './searches.ts'
 import type { UnsavedTexts } from './unsavedTexts.ts'
 import type { ViewStates } from './viewState.ts'
@@ -14,6 +15,7 @@ export interface PanelServices {
   readonly connections: PanelConnections
   readonly states: ViewStates
   readonly searches: Searches
+  readonly reviews: Reviews
   readonly unsaved: UnsavedTexts
 }
 
