@@ -6,7 +6,6 @@ import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '../../shared/core/messageOf.ts'
 import { pathRuns } from '../../shared/panels/git.ts'
 import {
-  isUnder,
   SHADOW_CONFIG,
   SNAPSHOT_ATTRIBUTES,
   SNAPSHOT_MAX_FILE,
@@ -38,11 +37,18 @@ export interface Snapshot {
 
 /** What differs from the last snapshot. */
 interface Changed {
-  /** Files that the last one has. */
-  readonly known: readonly string[]
-  readonly fresh: readonly string[]
+  /** A path each, after a letter and a blank: `?` is new, anything else the last snapshot has. */
+  readonly lines: readonly string[]
   /** Folders that can't be looked into. */
   readonly closed: readonly string[]
+}
+
+interface Sifted {
+  readonly added: readonly string[]
+  /** What the last snapshot has and the next one must not. */
+  readonly removed: readonly string[]
+  readonly roots: readonly string[]
+  readonly leftOut: Set<string>
 }
 
 /** A file in a tree. */
@@ -94,6 +100,7 @@ export class ShadowRepo {
   #ready: Promise<boolean> | undefined
   #lent = false
   #full = false
+  #grew = false
 
   constructor(folder: string, deps: ShadowDeps) {
     const name = createHash('sha256').update(folderKey(folder)).digest('hex').slice(0, 20)
@@ -106,7 +113,7 @@ export class ShadowRepo {
   /** The folder as it is when its turn comes; null when it can't be recorded. */
   take(): Promise<Snapshot | null> {
     const taken = this.#queue.then(() => this.#take())
-    this.#queue = taken.catch(() => null)
+    this.#queue = taken.catch(() => null).then(() => this.#checkSize())
     return taken.catch((error) => {
       log.warn('changements de l’agent : instantané en échec', messageOf(error))
       return null
@@ -136,9 +143,8 @@ export class ShadowRepo {
     if (!sifted) return null
     const { leftOut } = sifted
     if (sifted.added.length + sifted.removed.length > 0) {
-      const isAdded = await this.#record(sifted, leftOut)
-      await this.#checkSize()
-      if (!isAdded) return null
+      this.#grew = true
+      if (!(await this.#record(sifted))) return null
     }
     const { code, stdout, stderr } = await this.#git([...this.#base, 'write-tree'], { timeoutMs: TREE_TIMEOUT_MS })
     const tree = stdout.toString().trim()
@@ -212,31 +218,34 @@ export class ShadowRepo {
       log.warn('changements de l’agent : liste des fichiers en échec', code)
       return undefined
     }
-    const { known = [], fresh = [] } = Object.groupBy(new Set(asList(stdout)), (line) =>
-      line.startsWith('?') ? 'fresh' : 'known',
-    )
-    const pathOf = (line: string) => line.slice(2)
     const closed = [...stderr.matchAll(CLOSED_FOLDER)].map(([, folder = '']) => folder)
-    return { known: known.map(pathOf), fresh: fresh.map(pathOf), closed }
+    return { lines: asList(stdout), closed }
   }
 
   /** Tells what to record from what to leave out; nothing when there is too much of either. */
-  async #sift({ known, fresh, closed }: Changed) {
+  async #sift({ lines, closed }: Changed): Promise<Sifted | undefined> {
     const { maxFileBytes = SNAPSHOT_MAX_FILE, maxRepoBytes = SNAPSHOT_MAX_REPO } = this.#deps
-    const suspects: string[] = []
+    const known: string[] = []
+    const fresh: string[] = []
+    const removed: string[] = []
+    const secrets: string[] = []
     const leftOut = new Set(closed)
     let bytes = 0
-    await inSlices([...known, ...fresh], (path) => {
-      // A repository of its own, of which git would record no file.
-      if (path.endsWith('/')) leftOut.add(path.slice(0, -1))
-      else if (snapshotExcluded(path)) suspects.push(path)
-      else {
-        const size = sizeAt(join(this.#folder, path))
-        if (size > maxFileBytes) leftOut.add(path)
-        else bytes += size
-      }
+    await inSlices(lines, (line) => {
+      const path = line.slice(2)
+      const isKnown = !line.startsWith('?')
+      // Of a repository inside the folder git would record no file.
+      const isRepository = path.endsWith('/')
+      const isSecret = !isRepository && snapshotExcluded(path)
+      const size = isRepository || isSecret ? 0 : sizeAt(join(this.#folder, path))
+      const isLeftOut = isRepository || size > maxFileBytes
+      if (isLeftOut) leftOut.add(path.replace(/\/$/, ''))
+      else bytes += size
+      if (isSecret) secrets.push(path)
+      if (!isSecret && !isLeftOut) (isKnown ? known : fresh).push(path)
+      else if (isKnown) removed.push(path)
     })
-    const roots = snapshotKeepOut(suspects, leftOut)
+    const roots = snapshotKeepOut(secrets, leftOut)
     if (!roots) {
       log.warn('changements de l’agent : trop de chemins à écarter, pas d’instantané cette fois')
       return undefined
@@ -245,20 +254,11 @@ export class ShadowRepo {
       await this.#setFull(bytes)
       return undefined
     }
-    const out = new Set(roots)
-    const isIn = (path: string) => !path.endsWith('/') && !isUnder(path, out)
-    return {
-      added: [...known.filter(isIn), ...fresh.filter(isIn)],
-      removed: known.filter((path) => !isIn(path)),
-      roots,
-      leftOut,
-    }
+    // Where a folder takes the place of a file, the file goes first.
+    return { added: known.concat(fresh), removed, roots, leftOut }
   }
 
-  async #record(
-    { added, removed, roots }: { added: readonly string[]; removed: readonly string[]; roots: readonly string[] },
-    leftOut: Set<string>,
-  ): Promise<boolean> {
+  async #record({ added, removed, roots, leftOut }: Sifted): Promise<boolean> {
     await this.#uncache(removed)
     const update = [...this.#base, 'update-index', '--add', '--remove', '--replace', '-z', '--stdin']
     const { code } = await this.#git(update, { input: asInput(added), timeoutMs: ADD_TIMEOUT_MS })
@@ -271,12 +271,13 @@ export class ShadowRepo {
       log.warn('changements de l’agent : instantané en échec', result.code)
       return false
     }
-    const { known = [], fresh = [] } = (await this.#listChanged()) ?? {}
-    for (const path of [...known, ...fresh]) leftOut.add(path.replace(/\/$/, ''))
+    for (const line of (await this.#listChanged())?.lines ?? []) leftOut.add(line.slice(2).replace(/\/$/, ''))
     return true
   }
 
   async #checkSize(): Promise<void> {
+    if (!this.#grew) return
+    this.#grew = false
     const { code, stdout } = await this.#git(['--git-dir', this.dir, 'count-objects', '-v'])
     if (code !== 0) return
     const kib = [...stdout.toString().matchAll(/^size(?:-pack)?: (\d+)$/gm)].reduce(
