@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
+import { newFolder } from './folder.ts'
 import { button, git, openProject, project } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
@@ -16,7 +17,7 @@ const TEN = `${Array.from({ length: 10 }, (_, at) => `ligne ${at + 1}`).join('\n
 
 /** A project with its files and these shown beside the conversation, and the first of them in the editor. */
 async function edit(t: TestContext, files: Record<string, string | Uint8Array>) {
-  const dir = project({ 'a.txt': TEN })
+  const dir = project({ 'a.txt': TEN, 'src/b.txt': 'bé\n' })
   for (const [name, content] of Object.entries(files)) writeFileSync(join(dir, name), content)
   const kivo = await openProject(t, dir)
   await kivo.press(button('Fichiers'))
@@ -181,4 +182,74 @@ test('a comparison with the index is written in and saved like the file', async 
   await kivo.key('Ctrl+S')
   await soon('saved', () => text('a.txt').includes('?'))
   git(dir, 'add', '.')
+})
+
+test('a file follows its name, a reload of the page, and a word of the agent', async (t) => {
+  const { kivo, text } = await edit(t, {})
+  await kivo.press('ligne 1')
+  await goTo(kivo, 2)
+  await kivo.type('écrit ')
+  await kivo.press(item('a.txt'))
+  await kivo.key('F2')
+  await kivo.type('c\n')
+  await kivo.find({ role: 'tab', name: 'c.txt' })
+
+  await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.key('Ctrl+R')
+  await kivo.press(button('Ouvrir'))
+  await kivo.find('écrit ligne 2')
+  await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.type('lis src/b.txt\n')
+  await kivo.press('src/b.txt')
+  await kivo.find(tab('b.txt'))
+  await settled()
+  await kivo.press(tab('c.txt'))
+  await kivo.key('Ctrl+S')
+  await soon('saved under its new name', () => text('c.txt').includes('écrit ligne 2'))
+})
+
+test('closing several tabs asks for each that is not saved, and goes on', async (t) => {
+  const { kivo, text } = await edit(t, { 'b.txt': 'un mot\n', 'c.txt': 'fin\n' })
+  await kivo.press('ligne 10', { clicks: 2 })
+  await kivo.key('Ctrl+C')
+  await kivo.press(item('c.txt'))
+  await kivo.press(item('b.txt'))
+  // The menu's own entry, which may not read the clipboard by itself.
+  await kivo.press('un mot', { button: 'right' })
+  await kivo.press('Coller')
+  await kivo.find('ligne')
+  await kivo.press(tab('a.txt'))
+  await kivo.press('ligne 1')
+  await kivo.type('!')
+  await kivo.press(tab('b.txt'), { button: 'right' })
+  await kivo.press({ role: 'menuitem', name: 'Tout fermer' })
+  await kivo.find('Enregistrer les modifications de « a.txt » ?')
+  await kivo.press(button('Annuler'))
+  await kivo.find('Enregistrer les modifications de « b.txt » ?')
+  await kivo.press(button('Enregistrer'))
+  await kivo.gone(tab('b.txt'))
+  await kivo.gone(tab('c.txt'))
+  assert.match(text('b.txt'), /ligne/)
+  assert.equal(text('a.txt'), TEN)
+  await kivo.find(tab('a.txt'))
+})
+
+test('the person’s own instructions are a new file until they are saved', async (t) => {
+  const config = newFolder('config')
+  const kivo = await openProject(t, project(), { config })
+  await kivo.press(button('Consignes'))
+  await kivo.find({ role: 'tab', name: 'AGENTS.md' })
+  await kivo.find('Vos consignes personnelles')
+  await settled()
+  await kivo.press({ role: 'code' })
+  await kivo.type('Réponds en français.')
+  // Another program was quicker: its file stays.
+  const file = join(config, 'kivo/AGENTS.md')
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, 'Be brief.')
+  await kivo.key('Ctrl+S')
+  await kivo.find(button('Enregistrer quand même'))
+  assert.equal(readFileSync(file, 'utf8'), 'Be brief.')
+  await kivo.press(button('Enregistrer quand même'))
+  await soon('the person’s choice', () => readFileSync(file, 'utf8') === 'Réponds en français.')
 })

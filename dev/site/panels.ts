@@ -79,7 +79,10 @@ export class Panels {
       key.dataset.panel = kind
       return key
     })
-    this.keys = h('nav', { className: 'panel-keys', ariaLabel: site.t('panels') }, ...keys, this.#git)
+    const openInstructions = () =>
+      agents.openInstructions(connId, 'personal').catch((error: Error) => this.#uses.note(error.message))
+    const instructions = h('button', { type: 'button', onclick: openInstructions }, site.t('instructions'))
+    this.keys = h('nav', { className: 'panel-keys', ariaLabel: site.t('panels') }, ...keys, instructions, this.#git)
 
     const observer = new ResizeObserver(() => this.#place())
     for (const element of [this.element, ...Object.values(this.#slots)]) observer.observe(element)

@@ -3,6 +3,7 @@ import { whenReleased } from '../common/arming.ts'
 import { iconButton, makeElement, makeIcon, textButton } from '../common/elements.ts'
 import { t } from '../common/texts.ts'
 import { languageName } from './component.ts'
+import { placeText } from './tabBar.ts'
 import type { EditorBar, Workbench } from './workbench.ts'
 
 const ICONS = { warn: 'warning', kivo: 'kivo', info: 'check' } as const
@@ -65,9 +66,10 @@ export function drawStatus(element: HTMLElement, bench: Workbench): void {
   const selection = model && shownEditor.getSelection()
   const position = model && shownEditor.getPosition()
   const lines = selection && !selection.isEmpty() ? selection.endLineNumber - selection.startLineNumber + 1 : 0
+  const place = placeText(active.path)
   const less = (text: string) => makeElement('span', { class: 'less', text })
   element.replaceChildren(
-    makeElement('span', { class: 'path', title: active.path, text: active.path }),
+    makeElement('span', { class: 'path', title: place, text: place }),
     ...(lines > 0 ? [less(t('editor.selection', { n: lines }))] : []),
     ...(position
       ? [makeElement('span', { text: t('editor.position', { line: position.lineNumber, col: position.column }) })]

@@ -47,7 +47,6 @@ function sharedOptions(): editor.IEditorOptions & editor.IGlobalEditorOptions {
     },
     // Otherwise a file with such a character opens a question of the browser's, which offers to change the file.
     unusualLineTerminators: 'off',
-    theme: currentTheme(),
   }
 }
 
@@ -83,10 +82,12 @@ export async function createEditors(codeHost: HTMLElement, diffHost: HTMLElement
   })
   // Whatever is measured before that has the widths of another font.
   await document.fonts.load(`13px ${FONT}`).catch(() => [])
-  defineEditorThemes()
 
   const options = sharedOptions()
+  // Before anything else of the component: the first call alone may bring services.
   const code = editor.create(codeHost, { ...options, model: null }, { clipboardService: clipboard })
+  defineEditorThemes()
+  editor.setTheme(currentTheme())
   const diff = editor.createDiffEditor(diffHost, {
     ...options,
     originalEditable: false,

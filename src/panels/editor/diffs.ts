@@ -58,6 +58,7 @@ export async function compareWithDisk(bench: Workbench, document: EditorDocument
   if (!model) return
   const reply = text === undefined ? await withErrorToast(() => panelBridge.call('read', { path })) : undefined
   const onDisk = text ?? (reply?.kind === 'text' ? reply.text : '')
+  if (model.isDisposed()) return
   const older = bench.findTab({ kind: 'disk', path })
   if (older) bench.removeTab(older)
   const tab = bench.insertTab({ kind: 'disk', path, before: createSideModel(path, 'disk', onDisk), after: model })

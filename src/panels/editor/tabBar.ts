@@ -15,6 +15,9 @@ import type { EditorTab, Workbench } from './workbench.ts'
 /** What is no file of the project has an address that begins so. */
 const isOutside = (path: string) => path.startsWith('//kivo/')
 
+/** Where a document lies, in words that mean something to the person. */
+export const placeText = (path: string) => (isOutside(path) ? t('editor.personalInstructions') : path)
+
 const HINTS = {
   agent: 'editor.tabAgent',
   git: 'editor.tabGit',
@@ -100,7 +103,7 @@ export class TabBar {
     if (shown.shows === shows) return shown.element
     shown.shows = shows
     const { element } = shown
-    element.title = isOutside(tab.path) ? t('editor.personalInstructions') : tab.path
+    element.title = placeText(tab.path)
     element.tabIndex = isActive ? 0 : -1
     element.ariaSelected = String(isActive)
     element.classList.toggle('dirty', dirty)

@@ -51,6 +51,9 @@ const LIGHT: Colors = {
     'editorWidget.border': '#D8D9EA',
     'editorHoverWidget.border': '#D8D9EA',
     'editorSuggestWidget.selectedBackground': '#EEEEFF',
+    'quickInputList.focusBackground': '#EEEEFF',
+    'quickInputList.focusForeground': '#171B36',
+    'editor.rangeHighlightBackground': '#EEEEFF',
     'menu.selectionBackground': '#F1F1F9',
     'menu.selectionForeground': '#171B36',
     'input.background': '#FFFFFF',
@@ -110,6 +113,9 @@ const DARK: Colors = {
     'editorWidget.border': '#B9BEFF2B',
     'editorHoverWidget.border': '#B9BEFF2B',
     'editorSuggestWidget.selectedBackground': '#20254A',
+    'quickInputList.focusBackground': '#20254A',
+    'quickInputList.focusForeground': '#F2F3FF',
+    'editor.rangeHighlightBackground': '#6061FD2A',
     'menu.selectionBackground': '#20254A',
     'menu.selectionForeground': '#F2F3FF',
     'input.background': '#181C3B',
@@ -128,6 +134,24 @@ const DARK: Colors = {
   },
 }
 
+/** What the component's own themes colour apart from its class, and the class whose colour it has here. */
+const PARTS: Readonly<Record<string, string>> = {
+  'string.key.json': 'attribute.name',
+  'string.value.json': 'string',
+  'string.html': 'string',
+  'string.sql': 'string',
+  'string.yaml': 'string',
+  'attribute.value.html': 'attribute.value',
+  'attribute.value.xml': 'attribute.value',
+  'attribute.value.number': 'number',
+  'attribute.value.unit': 'number',
+  'number.hex': 'number',
+  'keyword.json': 'keyword',
+  'keyword.flow': 'keyword',
+  'delimiter.html': 'delimiter',
+  'delimiter.xml': 'delimiter',
+}
+
 const isDark = () => document.documentElement.classList.contains('dark')
 
 export const currentTheme = () => (isDark() ? 'kivo-dark' : 'kivo-light')
@@ -143,11 +167,14 @@ function define(name: string, { base, tokens, colors, surface, line }: Colors, i
   editor.defineTheme(name, {
     base,
     inherit: true,
-    rules: Object.entries(tokens).map(([token, color]) => ({
-      token,
-      foreground: color.slice(1),
-      ...(token === 'comment' && { fontStyle: 'italic' }),
-    })),
+    rules: [
+      ...Object.entries(tokens).map(([token, color]) => ({
+        token,
+        foreground: color.slice(1),
+        ...(token === 'comment' && { fontStyle: 'italic' }),
+      })),
+      ...Object.entries(PARTS).map(([token, whole]) => ({ token, foreground: tokens[whole]?.slice(1) ?? '' })),
+    ],
     colors: {
       ...colors,
       'editor.background': background,

@@ -125,14 +125,13 @@ export class Workbench {
 
   // Opening and showing
 
-  /** Answers whether it could be opened. */
-  async openFile(path: string, { line, create = false, focus = true }: OpenOptions = {}): Promise<boolean> {
+  async openFile(path: string, { line, create = false, focus = true }: OpenOptions = {}): Promise<void> {
     let document: EditorDocument
     try {
       document = await this.documents.ensure(path, create)
     } catch (error) {
       showToast(errorText(error) || t('editor.openFailed'), 'error')
-      return false
+      return
     }
     const tab = this.findTab({ kind: 'file', path }) ?? this.insertTab({ kind: 'file', path })
     this.activateTab(tab, focus)
@@ -141,7 +140,6 @@ export class Workbench {
       code.revealLineInCenter(line)
       code.setPosition({ lineNumber: line, column: 1 })
     }
-    return true
   }
 
   /** Puts a new tab after the active one. */
@@ -253,7 +251,7 @@ export class Workbench {
       ],
     )
     this.#asking.delete(document)
-    if (answer === 'save') return this.saveDocument(document.path)
+    if (answer === 'save') return this.#saveSeen(document.path)
     if (answer !== 'forget') return false
     if (document.model) replaceText(document.model, document.synced)
     markClean(document)
@@ -302,10 +300,15 @@ export class Workbench {
   /** Saves what the active tab shows, where it can be written in. */
   async saveActive(): Promise<void> {
     const tab = this.#active
-    if (!tab || !isEditable(tab)) return
-    const saved = await this.saveDocument(tab.path)
-    // Why it is not saved stands over the file itself.
-    if (!saved && tab.kind !== 'file' && this.#bars.has(docKey(tab.path))) await this.openFile(tab.path)
+    if (tab && isEditable(tab)) await this.#saveSeen(tab.path)
+  }
+
+  /** Why a document can't be saved stands over its file, which is shown then. */
+  async #saveSeen(path: string): Promise<boolean> {
+    const saved = await this.saveDocument(path)
+    const document = this.documents.get(path)
+    if (!saved && document && this.hasWarning(document) && this.#active?.kind !== 'file') await this.openFile(path)
+    return saved
   }
 
   /** One save at a time; what was typed meanwhile is saved by one more. */
@@ -364,6 +367,7 @@ export class Workbench {
 
   #showSaveConflict(document: EditorDocument, conflict: 'deleted' | 'changed'): void {
     const isGone = conflict === 'deleted'
+    document.missing = isGone
     this.setDocumentBar(document, {
       kind: 'warn',
       text: t(isGone ? 'editor.saveDeleted' : 'editor.saveConflict'),
