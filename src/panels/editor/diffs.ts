@@ -17,6 +17,10 @@ export async function openDiffTab(bench: Workbench, path: string, kind: Comparis
   const tab = await makeTab(bench, path, kind)
   if (!tab) {
     bench.settle(place, path)
+    // What can't be compared can still be kept or abandoned.
+    if (kind === 'agent' && bench.agentPaths.has(path) && (await bench.openFile(path, { focus }))) {
+      bench.review.whole?.({ kind: 'file', path })
+    }
     return
   }
   const { opened, ...shown } = tab
