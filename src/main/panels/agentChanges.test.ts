@@ -18,14 +18,13 @@ import { after, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { findGit } from '../core/git.ts'
 import { AgentChanges, type AgentChangesDeps } from './agentChanges.ts'
+import { snapshotsCount } from './fixture.ts'
 
 const temp = mkdtempSync(join(tmpdir(), 'kivo-changes-'))
 after(() => rmSync(temp, { recursive: true, force: true }))
 
 const posixOnly = { skip: process.platform === 'win32' }
 const CONN = 'c_1'
-/** A snapshot counts when every change before it was heard of. */
-const HEARD_MS = 700
 
 function git(dir: string, ...args: string[]): string {
   return execFileSync('git', ['-C', dir, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { encoding: 'utf8' })
@@ -56,11 +55,7 @@ function project(name: string, files: Readonly<Record<string, string | Buffer>>,
     write,
     shadow,
     report,
-    /** Resolves when every snapshot so far counts. */
-    async settled() {
-      await snapshotsDone(shadowRoot)
-      await wait(HEARD_MS)
-    },
+    settled: () => snapshotsCount(shadowRoot),
     begin: (id: string | number = 1) => changes.pageMessage(CONN, { method: 'session/prompt', id }),
     end: (id: string | number = 1) => changes.agentMessage(CONN, { id, result: {} }),
     edit(...paths: string[]) {
@@ -72,18 +67,6 @@ function project(name: string, files: Readonly<Record<string, string | Buffer>>,
       return bytes && Buffer.from(bytes).toString('latin1')
     },
     trees: () => git(shadow(), 'cat-file', '--batch-all-objects', '--batch-check=%(objecttype) %(objectname)'),
-  }
-}
-
-/** Git holds the index while it works, and there is none before the first snapshot. */
-async function snapshotsDone(shadowRoot: string): Promise<void> {
-  let stamp = ''
-  for (let still = 0; still < 6; await wait(50)) {
-    const [repo] = existsSync(shadowRoot) ? readdirSync(shadowRoot) : []
-    const dir = join(shadowRoot, repo ?? '')
-    const now = repo ? readdirSync(dir).join() : ''
-    still = now === stamp && now.includes('index') && !now.includes('index.lock') ? still + 1 : 0
-    stamp = now
   }
 }
 

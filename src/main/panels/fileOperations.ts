@@ -91,7 +91,9 @@ export const fileOperations: OperationTable = {
       if (!encoding) throw new PanelError('Encodage non pris en charge.')
       if (typeof text !== 'string' || text.length > MAX_TEXT) throw new PanelError('Contenu invalide.')
       const replaces = typeof expected === 'string' ? expected : undefined
-      return shelfOf(call).write(path, text, encoding, replaces, force === true)
+      const write = () => shelfOf(call).write(path, text, encoding, replaces, force === true)
+      if (path === PERSONAL_INSTRUCTIONS) return write()
+      return call.reviews.save(call.conn, { path: call.conn.ws.rel(path), text, expected: replaces }, write)
     },
   },
   baseline: {

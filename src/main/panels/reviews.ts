@@ -1,9 +1,9 @@
 import { lstat, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '../../shared/core/messageOf.ts'
-import { HUNK_CHANGED, PanelError } from '../../shared/panels/contract.ts'
+import { HUNK_CHANGED, PanelError, type WriteResult } from '../../shared/panels/contract.ts'
 import type { ReviewedFile } from '../../shared/panels/events.ts'
-import { type ReviewHunk, reviewHunks } from '../../shared/panels/hunks.ts'
+import { carryEdits, type ReviewHunk, reviewHunks } from '../../shared/panels/hunks.ts'
 import {
   MAX_REVIEW_BYTES,
   MAX_REVIEW_FILES,
@@ -12,7 +12,7 @@ import {
   reviewText,
   shouldRead,
 } from '../../shared/panels/reviewCount.ts'
-import { fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
+import { encodeText, fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
 import { findGit } from '../core/git.ts'
 import { log } from '../core/log.ts'
 import { AgentChanges, type Baseline, type Earlier } from './agentChanges.ts'
@@ -135,6 +135,35 @@ export class Reviews {
     const isAsShown = args.stamp === undefined || args.stamp === review.stamp
     if (!hunk || !isAsShown) throw new PanelError(HUNK_CHANGED)
     return { review, hunk }
+  }
+
+  /**
+   * Saves what the person wrote over the version that `expected` names. That is no change of the agent's: it belongs to what
+   * the file was before as well.
+   */
+  async save(
+    { ws }: PanelConn,
+    { path, text, expected }: { path: string; text: string; expected: string | undefined },
+    write: () => Promise<WriteResult>,
+  ): Promise<WriteResult> {
+    const conns = [...this.#host.conns.values()].filter((conn) => conn.ws === ws)
+    const touched = conns.filter(({ connId }) => this.changes.isTouched(connId, path))
+    const reviews = await Promise.all(touched.map((conn) => this.review(conn, path).catch(() => null)))
+    const result = await write()
+    if (!result.ok) return result
+    for (const [at, { connId }] of touched.entries()) {
+      const review = reviews[at]
+      const isKnown = review?.baseExists && review.stamp === expected
+      const base = isKnown ? carryEdits(review.base, review.current, text) : undefined
+      if (review && base !== undefined && base !== review.base) {
+        this.changes.setBase(connId, path, encodeText(base, review.baseEncoding))
+      }
+    }
+    const bytes = await ws.bytesUpTo(path, MAX_REVIEW_BYTES)
+    for (const conn of conns) {
+      if (!touched.includes(conn)) this.changes.settle(conn.connId, path, bytes === 'too_big' ? undefined : bytes)
+    }
+    return result
   }
 
   // The list

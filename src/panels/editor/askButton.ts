@@ -20,11 +20,13 @@ export function addAskButton(code: editor.IStandaloneCodeEditor, ask: () => void
     event.preventDefault()
     event.stopPropagation()
   })
+  // The editor gives what it places a form of its own.
+  const place = makeElement('div', {}, button)
   const { BELOW, ABOVE } = editor.ContentWidgetPositionPreference
   const widget: editor.IContentWidget = {
     allowEditorOverflow: true,
     getId: () => 'kivo.ask',
-    getDomNode: () => button,
+    getDomNode: () => place,
     getPosition: () => {
       const selection = code.getSelection()
       if (!selection || selection.isEmpty() || !code.hasTextFocus() || !document.hasFocus()) return null
@@ -32,10 +34,10 @@ export function addAskButton(code: editor.IStandaloneCodeEditor, ask: () => void
     },
   }
   code.addContentWidget(widget)
-  const place = () => code.layoutContentWidget(widget)
-  code.onDidChangeCursorSelection(place)
-  code.onDidFocusEditorText(place)
-  code.onDidBlurEditorText(() => setTimeout(place, BLUR_MS))
-  window.addEventListener('focus', place)
-  window.addEventListener('blur', place)
+  const update = () => code.layoutContentWidget(widget)
+  code.onDidChangeCursorSelection(update)
+  code.onDidFocusEditorText(update)
+  code.onDidBlurEditorText(() => setTimeout(update, BLUR_MS))
+  window.addEventListener('focus', update)
+  window.addEventListener('blur', update)
 }

@@ -18,7 +18,6 @@ export interface HunkRow {
 }
 
 interface Shown {
-  readonly line: number
   readonly zone: string
   readonly widget: editor.IOverlayWidget
 }
@@ -33,10 +32,7 @@ export class HunkRows {
   constructor(diff: editor.IStandaloneDiffEditor) {
     this.#editor = diff.getModifiedEditor()
     this.#current = this.#editor.createDecorationsCollection()
-    const place = () => this.#place()
-    this.#editor.onDidScrollChange(place)
-    this.#editor.onDidLayoutChange(place)
-    diff.onDidUpdateDiff(place)
+    this.#editor.onDidLayoutChange(() => this.#fit())
   }
 
   draw(hunks: readonly HunkRow[]): void {
@@ -49,14 +45,22 @@ export class HunkRows {
       this.#editor.changeViewZones((zones) => {
         for (const { zone } of this.#rows) zones.removeZone(zone)
         this.#rows = hunks.map((hunk, index) => {
-          const room = { afterLineNumber: hunk.line - 1, heightInPx: ROW_PX, domNode: makeElement('div') }
-          return { line: hunk.line, zone: zones.addZone(room), widget: rowWidget(hunk, index, hunks.length) }
+          const widget = rowWidget(hunk, index, hunks.length)
+          const zone = zones.addZone({
+            afterLineNumber: hunk.line - 1,
+            heightInPx: ROW_PX,
+            domNode: makeElement('div'),
+            // Told at every drawing, far away while it is out of sight.
+            onDomNodeTop: (top) => {
+              widget.getDomNode().style.top = `${Math.round(top)}px`
+            },
+          })
+          return { zone, widget }
         })
       })
       for (const { widget } of this.#rows) this.#editor.addOverlayWidget(widget)
       this.#mark(hunks.find(({ isCurrent }) => isCurrent)?.added)
-      this.#place()
-      requestAnimationFrame(() => this.#place())
+      this.#fit()
     })
   }
 
@@ -66,15 +70,11 @@ export class HunkRows {
     this.#current.set(range ? [{ range, options }] : [])
   }
 
-  #place(): void {
-    if (this.#rows.length === 0) return
-    const { contentLeft, contentWidth, height, verticalScrollbarWidth } = this.#editor.getLayoutInfo()
-    const scrolled = this.#editor.getScrollTop()
-    for (const { line, widget } of this.#rows) {
+  /** As wide as the text. */
+  #fit(): void {
+    const { contentLeft, contentWidth, verticalScrollbarWidth } = this.#editor.getLayoutInfo()
+    for (const { widget } of this.#rows) {
       const { style } = widget.getDomNode()
-      const top = Math.round(this.#editor.getTopForLineNumber(line) - scrolled - ROW_PX)
-      style.display = top > -ROW_PX && top < height ? '' : 'none'
-      style.top = `${top}px`
       style.left = `${contentLeft}px`
       style.width = `${Math.max(0, contentWidth - verticalScrollbarWidth)}px`
     }

@@ -80,6 +80,25 @@ export function revertHunk(base: string, current: string, hunk: ReviewHunk): str
     .join('')
 }
 
+/**
+ * The earlier text with what somebody else changed in the current one since. Where they changed lines of a hunk, or lines that
+ * touch one, the earlier text stays.
+ */
+export function carryEdits(base: string, current: string, edited: string): string {
+  const hunks = reviewHunks(base, current)
+  const edits = reviewHunks(current, edited)
+  if (!hunks || !edits) return base
+  const lines = splitLines(base)
+  const editedLines = splitLines(edited)
+  // From the end, so that the places of those before stay right.
+  for (const { oldStart: start, oldCount, newStart, newCount } of edits.toReversed()) {
+    if (hunks.some((hunk) => hunk.newStart <= start + oldCount && start <= hunk.newStart + hunk.newCount)) continue
+    const before = countLines(hunks.filter((hunk) => hunk.newStart < start))
+    lines.splice(start + before.removed - before.added, oldCount, ...editedLines.slice(newStart, newStart + newCount))
+  }
+  return lines.join('')
+}
+
 export function countLines(hunks: readonly ReviewHunk[]): { added: number; removed: number } {
   const sum = (field: 'added' | 'removed') => hunks.reduce((total, hunk) => total + hunk[field], 0)
   return { added: sum('added'), removed: sum('removed') }
