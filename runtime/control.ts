@@ -40,7 +40,7 @@ export interface StartOptions {
   env?: Readonly<Record<string, string>>
   /** The person's folder for the settings of all programs; a fresh one if not given. */
   config?: string
-  /** What the system refuses: `tray`, `notifications`, `trash`, or a global shortcut that another program holds. */
+  /** What the system refuses: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that another program holds. */
   refused?: readonly string[]
   /** Also writes what the application writes. */
   shown?: boolean
@@ -87,6 +87,8 @@ export class Running {
   #child: ChildProcess
   #lastCall = 0
   #pointer = { window: 0, x: 0, y: 0 }
+  /** The buttons that are down. */
+  #buttons = 0
   #code: number | undefined
   #killed = false
   /** Where it is shown, which stays the same when it starts itself again. */
@@ -268,13 +270,20 @@ export class Running {
     const halfway = { ...to, x: Math.round((from.x + to.x) / 2), y: Math.round((from.y + to.y) / 2) }
     this.#pointer = to
     for (const place of [halfway, to]) {
-      await this.#ask('input', { input: 'move', ...place, ...NO_KEYS, button: 'none', buttons: 0, clicks: 0 })
+      await this.#ask('input', {
+        input: 'move',
+        ...place,
+        ...NO_KEYS,
+        button: 'none',
+        buttons: this.#buttons,
+        clicks: 0,
+      })
     }
   }
 
   async #mouse(input: 'press' | 'release', button: Button, clicks: number): Promise<void> {
-    const buttons = input === 'press' ? BUTTONS[button] : 0
-    await this.#ask('input', { input, ...this.#pointer, ...NO_KEYS, button, buttons, clicks })
+    this.#buttons = input === 'press' ? BUTTONS[button] : 0
+    await this.#ask('input', { input, ...this.#pointer, ...NO_KEYS, button, buttons: this.#buttons, clicks })
   }
 
   async #turnWheel(element: Found): Promise<void> {

@@ -52,6 +52,7 @@ export const deskHost: DeskHost = {
   state() {
     const state: DeskState = {
       size: { width: 1440, height: 900 },
+      displays: [],
       windows: [],
       menus: [],
       questions: [],

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import type {
   BaseWindow,
   Dialog,
@@ -87,15 +87,22 @@ function pathQuestion(kind: 'open' | 'save', options: OpenDialogOptions | SaveDi
     buttons: [word('Annuler', 'Cancel'), options.buttonLabel || accept],
     defaultButton: 1,
     cancelButton: 0,
-    path: options.defaultPath ?? join(homedir(), '/'),
+    // Without a folder of its own a name lies where the person was last.
+    path: resolve(lastFolder, options.defaultPath ?? ''),
+    hidden: (options.properties ?? []).some((property) => property === 'showHiddenFiles'),
+    ...(options.filters && { filters: options.filters }),
   }
 }
+
+let lastFolder = homedir()
 
 /** What was chosen, or nothing when it was cancelled. */
 async function askPaths(parent: BaseWindow | undefined, question: Question): Promise<string[]> {
   const answer = await ask(parent, question)
   if (!answer || answer.button === question.cancelButton) return []
-  return (answer.paths ?? []).filter((path) => path !== '')
+  const paths = (answer.paths ?? []).filter((path) => path !== '')
+  if (paths[0]) lastFolder = dirname(paths[0])
+  return paths
 }
 
 function showOpenDialog(options: OpenDialogOptions): Promise<OpenDialogReturnValue>

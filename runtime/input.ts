@@ -1,9 +1,12 @@
+import { devNull } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 import { copies, copyAll, openClipboard, readAll } from './clipboard.ts'
 import type { DeskInput, Modifiers, Rect } from './desk/model.ts'
 import { deskChanged, servePages } from './desk-host.ts'
 import { raise } from './events.ts'
 import { keyNumber } from './keys.ts'
+import { offerFiles } from './paste.ts'
 import { pointer } from './system.ts'
 import { type WebContents, webContents } from './web-contents.ts'
 import { BaseWindow } from './windows.ts'
@@ -11,6 +14,7 @@ import { BaseWindow } from './windows.ts'
 type Mouse = Extract<DeskInput, { clicks: number }>
 type Wheel = Extract<DeskInput, { input: 'wheel' }>
 type Key = Extract<DeskInput, { input: 'key-down' | 'key-up' }>
+type DragInput = { window: number; x: number; y: number }
 
 interface Hit {
   window: BaseWindow
@@ -102,6 +106,10 @@ function drag({ input, x, y }: Mouse): void {
   dragged.window.setBounds({ x: from.x + x - dragged.x, y: from.y + y - dragged.y })
 }
 
+function heldButton(buttons: number): Mouse['button'] {
+  return buttons & 1 ? 'left' : buttons & 2 ? 'right' : buttons & 4 ? 'middle' : 'none'
+}
+
 const MOUSE = {
   press: ['mouseDown', 'mousePressed'],
   release: ['mouseUp', 'mouseReleased'],
@@ -135,7 +143,9 @@ async function mouse(input: Mouse): Promise<unknown> {
     if (input.button === 'back') raise(window, 'app-command', {}, 'browser-backward')
     if (input.button === 'forward') raise(window, 'app-command', {}, 'browser-forward')
   }
-  const { button, buttons, clicks } = input
+  const { buttons, clicks } = input
+  // Nothing is selected by a move that doesn't say which button is held.
+  const button = input.input === 'move' ? heldButton(buttons) : input.button
   const event = { type, x, y, button, clickCount: clicks, modifiers: names(input) }
   raise(contents, 'input-event', {}, event)
   if (raise(contents, 'before-mouse-event', {}, event)) return undefined
@@ -192,13 +202,34 @@ function key(input: Key): unknown {
   }
 }
 
-function drop(input: Extract<DeskInput, { input: 'drop' }>): unknown {
+/** The page that files are held over. It may know that there are files, but not yet which. */
+let hovered: WebContents | undefined
+
+function endHover(): void {
+  // Cancelling tells the page nothing: for it, the pointer leaves.
+  if (hovered && !hovered.isDestroyed()) tellDrag({ contents: hovered, x: -9, y: -9 }, 'dragOver', [devNull])
+  hovered = undefined
+}
+
+function tellDrag({ contents, x, y }: Omit<Hit, 'window'>, type: string, files: string[]): Promise<unknown> {
+  const data = { items: [], files, dragOperationsMask: 1 }
+  return contents.page.ask('Input.dispatchDragEvent', { type, x, y, data }).catch(() => undefined)
+}
+
+function hover(input: DragInput): void {
   const hit = find(input)
-  if (!hit) return undefined
-  const { contents, x, y } = hit
-  const data = { items: [], files: input.files, dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver']) contents.page.tell('Input.dispatchDragEvent', { type, x, y, data })
-  return { handled: contents.page.ask('Input.dispatchDragEvent', { type: 'drop', x, y, data }) }
+  if (hovered && hovered !== hit?.contents) endHover()
+  if (!hit) return
+  tellDrag(hit, hovered ? 'dragOver' : 'dragEnter', [devNull])
+  hovered = hit.contents
+}
+
+function drop(input: DragInput & { files: string[] }): unknown {
+  endHover()
+  const hit = find(input)
+  if (!hit || input.files.length === 0) return undefined
+  for (const type of ['dragEnter', 'dragOver']) tellDrag(hit, type, input.files)
+  return { handled: tellDrag(hit, 'drop', input.files) }
 }
 
 function handle(input: DeskInput): unknown {
@@ -221,6 +252,10 @@ function handle(input: DeskInput): unknown {
     }
     case 'insert':
       return { handled: focusedPage()?.page.ask('Input.insertText', { text: input.text }) }
+    case 'hover':
+      return hover(input)
+    case 'hover-end':
+      return endHover()
     case 'drop':
       return drop(input)
     case 'paste':
@@ -231,12 +266,27 @@ function handle(input: DeskInput): unknown {
 /** What is pasted comes onto the application's clipboard first. */
 let pasted = false
 
-async function paste({ copied, ...stroke }: Extract<DeskInput, { input: 'paste' }>): Promise<unknown> {
-  pasted = true
-  await copyAll(copied).finally(() => {
-    pasted = false
-  })
+async function paste(input: Extract<DeskInput, { input: 'paste' }>): Promise<unknown> {
+  const { copied, files = [], ...stroke } = input
+  const all = files.length > 0 ? { 'text/uri-list': uriList(files) } : copied
+  if (Object.keys(all).length > 0) {
+    pasted = true
+    const copying = copyAll(all)
+      .catch(() => {})
+      .finally(() => {
+        pasted = false
+      })
+    await Promise.race([copying, sleep(HANDLED_MS, undefined, { ref: false })])
+  }
+  const page = focusedPage()?.page
+  if (page && files.length > 0)
+    await Promise.race([offerFiles(page, files), sleep(HANDLED_MS, undefined, { ref: false })])
   return key({ ...stroke, input: 'key-down', repeat: false })
+}
+
+/** As the file managers of a system copy files. */
+function uriList(files: readonly string[]): string {
+  return Buffer.from(files.map((file) => `${pathToFileURL(file).href}\r\n`).join('')).toString('base64')
 }
 
 servePages({

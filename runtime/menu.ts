@@ -116,6 +116,7 @@ export class Menu extends EventEmitter {
             enabled: item.enabled,
             checked: item.checked,
             ...(item.accelerator && { accelerator: written(item.accelerator) }),
+            ...(item.role === 'paste' && { pastes: true }),
             ...(item.submenu && { items: drawn(item.submenu) }),
           }
         })

@@ -1,4 +1,6 @@
+import { EventEmitter } from 'node:events'
 import type { Display, Point, Screen } from 'electron'
+import { later, raise } from './events.ts'
 import { displayAt, displays, pointer, type SystemDisplay } from './system.ts'
 
 function describe({ id, bounds, scale }: SystemDisplay): Display {
@@ -7,9 +9,14 @@ function describe({ id, bounds, scale }: SystemDisplay): Display {
   return { id, scaleFactor: scale, rotation: 0, bounds: { ...bounds }, workArea: { ...bounds }, size } as Display
 }
 
-export const screen = {
+export const screen = Object.assign(new EventEmitter(), {
   getAllDisplays: () => displays.map(describe),
   getPrimaryDisplay: () => describe(displayAt(0, 0)),
   getDisplayNearestPoint: ({ x, y }: Point) => describe(displayAt(x, y)),
   getCursorScreenPoint: () => ({ x: pointer.x, y: pointer.y }),
-} satisfies Partial<Screen>
+} satisfies Partial<Screen>)
+
+/** Tells the application that the first display has another size now. */
+export function tellSize(): void {
+  later(() => raise(screen, 'display-metrics-changed', {}, screen.getPrimaryDisplay(), ['bounds', 'workArea']))
+}

@@ -22,7 +22,23 @@ function readDisplays(text: string): SystemDisplay[] {
   })
 }
 
-export const displays = readDisplays(process.env.ELECTRON_RUNTIME_DISPLAYS ?? '')
+const asked = process.env.ELECTRON_RUNTIME_DISPLAYS
+export const displays = readDisplays(asked ?? '')
+
+/** Smaller ones are for phones: no window would fit. */
+const SMALLEST = { width: 800, height: 560 }
+
+/** The screen is as large as the person has room for, unless displays were asked for. Says whether that is new. */
+export function resizeScreen(width: number, height: number): boolean {
+  const [display] = displays
+  if (asked || !display) return false
+  const { bounds } = display
+  const wide = Math.max(SMALLEST.width, Math.round(width))
+  const high = Math.max(SMALLEST.height, Math.round(height))
+  if (bounds.width === wide && bounds.height === high) return false
+  display.bounds = { ...bounds, width: wide, height: high }
+  return true
+}
 
 /** The display that a point lies on, or the one closest to it. */
 export function displayAt(x: number, y: number): SystemDisplay {

@@ -5,7 +5,8 @@ import type { DeskWindow, Rect } from './desk/model.ts'
 import { others } from './desk/others.ts'
 import { addToDesk, deskChanged } from './desk-host.ts'
 import { later, raise } from './events.ts'
-import { displayAt, displays, pointer, sourceIdOf } from './system.ts'
+import { tellSize } from './screen.ts'
+import { displayAt, displays, pointer, resizeScreen, sourceIdOf } from './system.ts'
 import { View } from './views.ts'
 import type { WebContents } from './web-contents.ts'
 
@@ -57,6 +58,8 @@ export class BaseWindow extends EventEmitter {
   readonly #options: BaseWindowConstructorOptions
   #title: string
   #bounds: Rect
+  /** Where it would be if the screen were large enough. */
+  #wished: Rect | undefined
   #state: State = 'normal'
   /** Where it goes back to from the taskbar or the full screen. */
   #ownState: State = 'normal'
@@ -244,8 +247,9 @@ export class BaseWindow extends EventEmitter {
     else if (this.#state === 'fullscreen') this.#enter(this.#ownState, 'leave-full-screen')
   }
 
+  /** What the person gave it: an application that keeps this doesn't keep what a small screen made of it. */
   getNormalBounds(): Rect {
-    return { ...this.#bounds }
+    return { ...(this.#wished ?? this.#bounds) }
   }
 
   getBounds(): Rect {
@@ -257,6 +261,7 @@ export class BaseWindow extends EventEmitter {
 
   setBounds(bounds: Partial<Rect>): void {
     this.#alive()
+    this.#wished = undefined
     const before = this.#bounds
     const wanted = { ...before, ...bounds }
     const { minWidth = 0, minHeight = 0 } = this.#options
@@ -265,6 +270,23 @@ export class BaseWindow extends EventEmitter {
     const after = this.#bounds
     if (before.x !== after.x || before.y !== after.y) later(() => raise(this, 'move'))
     if (before.width !== after.width || before.height !== after.height) later(() => raise(this, 'resize'))
+  }
+
+  /** Brings it back into sight when the screen has changed, and to its old size when there is room for that again. */
+  fit(): void {
+    const wished = this.#wished ?? this.#bounds
+    const fills = this.#state === 'maximized' || this.#state === 'fullscreen'
+    const { x, y, width, height } = displayAt(wished.x + wished.width / 2, wished.y + wished.height / 2).bounds
+    const wide = Math.min(width, wished.width)
+    const high = Math.min(height, wished.height)
+    this.setBounds({
+      x: Math.max(x, Math.min(wished.x, x + width - wide)),
+      y: Math.max(y, Math.min(wished.y, y + height - high)),
+      width: wide,
+      height: high,
+    })
+    this.#wished = wished
+    if (fills) later(() => raise(this, 'resize'))
   }
 
   getContentSize(): [width: number, height: number] {
@@ -415,9 +437,15 @@ addToDesk({
       height: Math.max(...displays.map(({ bounds }) => bounds.height)),
     }
     const windows = [...others, ...order.map((window) => window.describe())]
-    return { size, windows, cursor: pointer.cursor }
+    return { size, displays: displays.map(({ bounds }) => bounds), windows, cursor: pointer.cursor }
   },
   act(act) {
+    if (act.act === 'point') Object.assign(pointer, { x: act.x, y: act.y })
+    if (act.act === 'screen' && resizeScreen(act.width, act.height)) {
+      for (const window of [...stack]) window.fit()
+      tellSize()
+      deskChanged()
+    }
     if (!('window' in act)) return
     const window = BaseWindow.fromId(act.window)
     if (!window) return

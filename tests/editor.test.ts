@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -126,7 +126,7 @@ test('what changes on the disk comes together with what the person writes, or as
   assert.notEqual(unsaved, 'leur cinq')
   rmSync(join(dir, 'a.txt'))
   await kivo.press(button('Recréer le fichier'))
-  await soon('there again', () => text('a.txt').includes('!'))
+  await soon('there again', () => existsSync(join(dir, 'a.txt')) && text('a.txt').includes('!'))
 
   renameSync(join(dir, 'a.txt'), join(dir, 'b.txt'))
   await kivo.find('Ce fichier a été supprimé du disque.')

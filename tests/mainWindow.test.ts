@@ -56,6 +56,7 @@ function openWindow(wanted: Partial<MainWindowOptions> = {}) {
     primary: false,
     initialPath: '/',
     hiddenStart: false,
+    comesQuietly: () => false,
     hideOnClose: () => false,
     minimizeOnClose: () => false,
     hasWork: () => false,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -78,10 +78,13 @@ test('a page leads outside through the browser alone, and no oftener than the pe
 })
 
 test('a file of the site opens beside it, and one to save leaves no window behind', async (t) => {
-  const file = join(newFolder('saved'), 'Rapport.pdf')
+  const config = newFolder('config')
+  const downloads = newFolder('saved')
+  writeFileSync(join(config, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${downloads}"\n`)
   const waiting: ServerResponse[] = []
   let isLost = false
   const { kivo } = await startKivo(t, {
+    config,
     intercept({ url = '' }, response) {
       if (url === '/') {
         response.setHeader('Content-Type', 'text/html')
@@ -110,11 +113,10 @@ test('a file of the site opens beside it, and one to save leaves no window behin
   await oneWindow()
 
   await kivo.press('rapport')
-  await soon('a place to save', async () => (await kivo.read()).questions.length === 1)
+  await soon('the file', () => readdirSync(downloads).length === 1)
   assert.equal((await shown()).length, 1)
-  await kivo.answer('Enregistrer', { paths: [file] })
   await oneWindow()
-  assert.equal(readFileSync(file, 'utf8'), '%PDF')
+  assert.equal(readFileSync(join(downloads, readdirSync(downloads)[0] ?? ''), 'utf8'), '%PDF')
 
   await kivo.press('lent')
   await soon('an empty window', async () => (await shown()).length === 2)

@@ -69,3 +69,40 @@ test('what Kivo changed is listed, and kept or abandoned part by part', async (t
   await soon('in the trash', () => !existsSync(join(dir, 'neuf.txt')) && trash().includes('neuf.txt'))
   await kivo.gone('À relire')
 })
+
+test('the review holds while the person writes and Kivo goes on', async (t) => {
+  const { kivo, dir, text, write } = await work(t, { 'image.dat': 'avant\0' })
+  const change = async (name: string, content: string) => {
+    writeFileSync(join(dir, '..', 'changed'), content)
+    await ask(kivo, `lance cp ../changed ${name}`)
+  }
+  await change('a.txt', lines({ 3: 'trois' }))
+  await kivo.press(button('Toujours autoriser'))
+  await kivo.press(button('a.txt+1 −1'))
+  await kivo.find('Morceau 1 sur 1')
+  await settled()
+
+  await kivo.press('ligne 5')
+  await kivo.type('à moi ')
+  await kivo.press(button('Garder'))
+  await kivo.find('Enregistrez d’abord vos modifications de ce fichier.')
+  await kivo.press('ligne 2')
+  await kivo.key('Ctrl+S')
+  await soon('saved', () => text('a.txt').includes('à moi'))
+  await kivo.find('Morceau 1 sur 1')
+
+  const mine = text('a.txt')
+  await change('a.txt', mine.replace('ligne 30', 'trente'))
+  await kivo.find('Morceau 1 sur 2')
+  await kivo.press(button('Tout abandonner…'))
+  await kivo.gone(tab('a.txtKivo'))
+  assert.equal(text('a.txt'), mine.replace('trois', 'ligne 3'), 'what the person wrote stays')
+
+  await change('image.dat', 'après\0')
+  await kivo.press(button('image.dat?'))
+  await kivo.find('Fichier binaire : il ne s’ouvre pas dans l’éditeur.')
+  await kivo.press(button('Tout abandonner…'))
+  await soon('as it was', () => text('image.dat') === 'avant\0')
+  await kivo.gone('À relire')
+  write('a.txt', lines())
+})

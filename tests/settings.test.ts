@@ -13,11 +13,15 @@ test('settings change at once, or when the person says yes, and shortcuts rest m
   const told = async () => (await kivo.read()).notices.map(({ title }) => title)
   await soon('a taken shortcut is told', async () => (await told()).includes('Raccourci indisponible'))
   assert.equal(await kivo.system.shortcut('Alt+Space'), true)
+  await kivo.find('Une question rapide ?')
+  await kivo.key('Escape')
+  await kivo.gone('Une question rapide ?')
   assert.equal(await kivo.system.shortcut('CommandOrControl+Shift+Space'), false)
 
   await kivo.press('Réglages')
   await kivo.press('Kivo Desktop')
-  await soon('the shortcuts rest', async () => !(await kivo.system.shortcut('Alt+Space')))
+  await soon('the shortcuts rest', () => kivo.log.includes('raccourcis globaux suspendus'))
+  assert.equal(await kivo.system.shortcut('Alt+Space'), false)
 
   const tick = { role: 'checkbox', name: 'Notifications' } as const
   await kivo.press(tick)

@@ -1,4 +1,3 @@
-import { desktopApp } from './bridge.ts'
 import { type Chat, chatOf, say } from './chats.ts'
 import { Composer } from './composer.ts'
 import { h, type Site } from './elements.ts'
@@ -7,7 +6,7 @@ import { TRYOUT_PATH } from './tryout.ts'
 import { Transcript } from './turn.ts'
 
 /** A conversation, or the start of one. The answer comes at once: nobody thinks here. */
-function talk(site: Site, id: string | undefined, text: string): Chat | undefined {
+export function talk(site: Site, id: string | undefined, text: string): Chat | undefined {
   return say(
     id,
     text,
@@ -29,35 +28,6 @@ export function chatPage(site: Site, id?: string): HTMLElement {
   const transcript = new Transcript(site)
   transcript.tell(chat.messages)
   return h('main', { className: 'chat' }, transcript.element, composer.element)
-}
-
-export function quickPage(site: Site): HTMLElement {
-  const transcript = new Transcript(site)
-  let chat: string | undefined
-  const follow = h('button', { type: 'button', hidden: true }, site.t('continueInMain'))
-  follow.addEventListener('click', () => void desktopApp()?.desktop.quick.continueInMain(`/c/${chat}`))
-  const composer = new Composer(site, 'quick', (text) => {
-    const said = talk(site, chat, text)
-    if (!said) return false
-    chat = said.id
-    transcript.tell(said.messages.slice(-2))
-    follow.hidden = !desktopApp()
-    return true
-  })
-  addEventListener('kivoai-desktop-pending', async () => {
-    const pending = await desktopApp()?.desktop.quick.takePending()
-    if (!pending?.text) return
-    composer.write(pending.text)
-    composer.focus()
-  })
-  return h(
-    'main',
-    { className: 'quick' },
-    h('h1', {}, site.t('quickHint')),
-    transcript.element,
-    follow,
-    composer.element,
-  )
 }
 
 function selection(site: Site, label: Text, name: 'language' | 'theme', options: [string, string][]): HTMLElement {

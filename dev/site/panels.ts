@@ -9,7 +9,7 @@ const PLACES = { explorer: 'side', search: 'side', git: 'side', editor: 'main', 
 type Place = (typeof PLACES)[PanelKind]
 
 /** The panels whose pages exist. */
-const OFFERED: readonly PanelKind[] = ['explorer', 'editor', 'search', 'git']
+const OFFERED: readonly PanelKind[] = ['explorer', 'search', 'git', 'editor']
 
 const SHORTCUTS: Readonly<Partial<Record<PanelShortcut, PanelKind>>> = {
   explorer: 'explorer',

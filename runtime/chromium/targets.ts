@@ -8,6 +8,9 @@ export const stillborn = new Set<string>()
 /** Sessions of new targets, until the answer tells whose they are. */
 const sessions = new Map<string, string>()
 
+/** Whoever makes a page takes its session long before. */
+const STRAY_MS = 1000
+
 /** Called once, before the first page. */
 export function acceptPages(): void {
   browser.tell('Target.setAutoAttach', {
@@ -23,12 +26,18 @@ export function attached(params: { sessionId: string; targetInfo: { targetId: st
   const { targetId, openerId } = targetInfo
   if (!openerId) {
     sessions.set(targetId, sessionId)
+    setTimeout(() => setImmediate(closeStray, targetId), STRAY_MS).unref()
     return
   }
   // Its opener's guard was asked, and the application opens what it wants by itself.
   stillborn.add(targetId)
   browser.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
   browser.tell('Target.closeTarget', { targetId })
+}
+
+/** Nobody asked for this page. It lies over another one, which can't be seen until it is gone. */
+function closeStray(targetId: string): void {
+  if (sessions.delete(targetId)) browser.tell('Target.closeTarget', { targetId })
 }
 
 export function detached({ targetId, sessionId }: { targetId: string; sessionId: string }): void {

@@ -53,6 +53,8 @@ export interface DeskMenuItem {
   accelerator?: string
   enabled: boolean
   checked: boolean
+  /** It pastes what the person copied last, wherever that was. */
+  pastes?: boolean
   items?: DeskMenuItem[]
 }
 
@@ -83,6 +85,9 @@ export interface DeskQuestion {
   path?: string
   folders?: boolean
   several?: boolean
+  hidden?: boolean
+  /** Kinds of files, each by what their names end with; `*` stands for all. */
+  filters?: { name: string; extensions: string[] }[]
 }
 
 export interface DeskNotice {
@@ -101,6 +106,8 @@ export interface DeskTray {
 
 export interface DeskState {
   size: { width: number; height: number }
+  /** From left to right, each at its place. */
+  displays: Rect[]
   /** From bottom to top. */
   windows: DeskWindow[]
   menus: DeskMenu[]
@@ -122,6 +129,10 @@ export type DeskAct =
   /** Files dropped on the application's icon. */
   | { act: 'open'; files: string[] }
   | { act: 'tray'; tray: number; action: 'click' | 'double-click' | 'menu' }
+  /** Where the pointer is while it is on no window's content. */
+  | { act: 'point'; x: number; y: number }
+  /** The person has that much room for their screen now. */
+  | { act: 'screen'; width: number; height: number }
 
 export interface Modifiers {
   shift: boolean
@@ -152,9 +163,11 @@ export type DeskInput =
   | ({ input: 'key-down' | 'key-up'; key: string; code: string; text?: string; repeat: boolean } & Modifiers)
   | { input: 'compose'; text: string; from: number; to: number }
   | { input: 'insert'; text: string }
+  /** Files that are held over a window, until they are dropped or taken away. */
+  | { input: 'hover' | 'hover-end'; window: number; x: number; y: number }
   | { input: 'drop'; window: number; x: number; y: number; files: string[] }
-  /** What the person copied elsewhere, by type and in base64, and the key with which they paste it here. */
-  | ({ input: 'paste'; copied: Copied; key: string; code: string } & Modifiers)
+  /** What the person copied elsewhere, by type and in base64 or as files, and the key with which they paste it here. */
+  | ({ input: 'paste'; copied: Copied; files?: string[]; key: string; code: string } & Modifiers)
 
 /** What was copied, by its types: the data in base64. */
 export type Copied = Record<string, string>

@@ -8,7 +8,10 @@ const DRAWN_WITHIN_MS = 5000
 
 /** Opens the desk in the application's own browser for as long as a picture takes. */
 export async function takePicture(address: string, size: { width: number; height: number }): Promise<Buffer> {
-  const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', { url: address, newWindow: true })
+  const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', {
+    url: `${address}#picture`,
+    newWindow: true,
+  })
   try {
     const sessionId = takeSession(targetId)
     const ask = <Result>(method: string, params?: object) => browser.ask<Result>(method, params, sessionId)

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -28,6 +28,7 @@ const WINDOW: DeskWindow = {
 }
 const state: DeskState = {
   size: { width: 1000, height: 700 },
+  displays: [{ x: 0, y: 0, width: 1000, height: 700 }],
   windows: [WINDOW],
   menus: [],
   questions: [],
@@ -35,6 +36,7 @@ const state: DeskState = {
   trays: [],
 }
 const acts: DeskAct[] = []
+const sizes: DeskAct[] = []
 const inputs: DeskInput[] = []
 const listeners = new Set<() => void>()
 let watchers = 0
@@ -57,7 +59,7 @@ const host: DeskHost = {
     }
   },
   onCopy: () => () => undefined,
-  act: (act) => acts.push(act),
+  act: (act) => (act.act === 'screen' ? sizes : acts).push(act),
   input: async (input) => {
     inputs.push(input)
   },
@@ -93,7 +95,14 @@ async function mouse(type: string, x: number, y: number, clickCount = 1): Promis
   await ask('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons, clickCount })
 }
 
+async function key(name: string, code = 0): Promise<void> {
+  const text = name.length === 1 ? { text: name } : name === 'Enter' ? { text: '\r' } : {}
+  await ask('Input.dispatchKeyEvent', { type: 'keyDown', key: name, code: name, windowsVirtualKeyCode: code, ...text })
+  await ask('Input.dispatchKeyEvent', { type: 'keyUp', key: name, code: name, windowsVirtualKeyCode: code })
+}
+
 before(async () => {
+  process.env.LANGUAGE = 'fr_FR'
   desk = await serveDesk(host)
   browser.start({ profile, languages: ['fr-FR'] })
   const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', { url: desk.address })
@@ -133,6 +142,18 @@ test('a page hears once that the pointer has left it, and the runtime which colo
     inputs.map(({ input }) => input),
     ['move', 'leave', 'move'],
   )
+})
+
+test('the screen gets the size that the page has, once that stands still', async () => {
+  const resize = (width: number, height: number) =>
+    ask('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
+  await until(() => sizes.length > 0)
+  sizes.length = 0
+  for (const width of [1100, 1200, 1300]) await resize(width, 840)
+  await until(() => sizes.length > 0)
+  assert.deepEqual(sizes, [{ act: 'screen', width: 1300, height: 800 }])
+  await resize(1000, 740)
+  await until(() => sizes.length > 1)
 })
 
 test('a double click arrives with its buttons and counts, and a drag keeps its own window', async () => {
@@ -183,6 +204,7 @@ test('a window is dragged by its title, and closed by its button', async () => {
   assert.deepEqual(acts, [
     { act: 'activate', window: 1 },
     { act: 'place', window: 1, bounds: { ...WINDOW.bounds, x: 130, y: 80 } },
+    { act: 'point', x: 230, y: 90 },
     { act: 'close', window: 1 },
   ])
 })
@@ -213,6 +235,99 @@ test('a window with an open question takes nothing, and Escape gives the refusal
   assert.deepEqual(inputs, [])
   state.questions = []
   for (const listener of listeners) listener()
+})
+
+test('a dialog for paths lists what is there, takes what is typed, and stays open with a reason', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-paths-'))
+  after(() => rmSync(folder, { recursive: true }))
+  for (const name of ['shop', '.hidden']) mkdirSync(join(folder, name))
+  for (const name of ['file 10.md', 'file 2.md', 'photo.png']) writeFileSync(join(folder, name), '')
+  const open = async (question: Partial<DeskQuestion>) => {
+    const texts = { title: 'Fichiers', message: '', detail: '', buttons: ['Annuler', 'Choisir'] }
+    const path = { path: folder, defaultButton: 1, cancelButton: 0 }
+    state.questions = [{ id: (state.questions[0]?.id ?? 10) + 1, kind: 'open', ...texts, ...path, ...question }]
+    for (const listener of listeners) listener()
+    const shown = () => evaluate<string>("[...document.querySelectorAll('.row')].map((row) => row.textContent).join()")
+    const { id } = state.questions[0] as DeskQuestion
+    await until(
+      async () =>
+        (await evaluate<boolean>(`!!document.querySelector('[data-question="${id}"]')`)) && (await shown()) !== '',
+    )
+    // An Enter that comes at once was meant for the page below.
+    await key('Enter', 13)
+    await wait(450)
+    acts.length = 0
+    return shown()
+  }
+  const field = "document.querySelector('.paths input')"
+  const choose = async (path: string) => {
+    await evaluate(`${field}.select()`)
+    await ask('Input.insertText', { text: path })
+    await key('Enter', 13)
+  }
+  const says = (text: string) =>
+    until(() => evaluate<boolean>(`document.querySelector('.said').textContent.includes(${JSON.stringify(text)})`))
+  const answers = async (...paths: string[]) => {
+    await until(() => acts.some(({ act }) => act === 'answer'))
+    assert.partialDeepStrictEqual(acts, [{ act: 'answer', button: 1, paths }])
+  }
+
+  assert.equal(await open({ folders: true }), 'shop,file 2.md,file 10.md,photo.png')
+  await choose(`${folder}/nowhere`)
+  await says('Il n’y a pas de dossier')
+  await choose('photo.png')
+  await says('est un fichier')
+  assert.deepEqual(acts, [])
+  await choose('shop')
+  await answers(join(folder, 'shop'))
+
+  const filters = [{ name: 'Notes', extensions: ['md'] }]
+  assert.equal(await open({ filters, several: true }), 'shop,file 2.md,file 10.md')
+  await key('ArrowDown', 40)
+  await key('f', 70)
+  assert.equal(await evaluate(`${field}.value`), join(folder, 'file 2.md'))
+  await key('Enter', 13)
+  await answers(join(folder, 'file 2.md'))
+
+  // Only somebody who says so replaces a file; a name gets its ending.
+  await open({ kind: 'save', filters, path: join(folder, 'file 2.md') })
+  for (let time = 0; time < 2; time++) await key('Enter', 13)
+  await says('existe déjà')
+  assert.deepEqual(acts, [])
+  await choose(`${folder}/shop/new`)
+  await answers(join(folder, 'shop/new.md'))
+  state.questions = []
+  for (const listener of listeners) listener()
+})
+
+test('a dropped folder comes whole, and what is pasted comes before what is typed after it', async () => {
+  inputs.length = 0
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-drop-'))
+  after(() => rmSync(folder, { recursive: true }))
+  mkdirSync(join(folder, 'a/b'), { recursive: true })
+  writeFileSync(join(folder, 'a/b/é.txt'), 'été')
+  const data = { items: [], files: [join(folder, 'a')], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    await ask('Input.dispatchDragEvent', { type, x: 150, y: 142, data })
+  }
+  await until(() => inputs.some(({ input }) => input === 'drop'))
+  const drop = inputs.find((one) => one.input === 'drop')
+  assert.partialDeepStrictEqual(drop, { window: 1, x: 50, y: 50 })
+  assert.equal(readFileSync(join(drop?.files[0] ?? '', 'b/é.txt'), 'utf8'), 'été')
+
+  inputs.length = 0
+  await evaluate(`(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File(['x'.repeat(1e6)], 'notes.txt'))
+    document.getElementById('keys').dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
+  })()`)
+  await key('a', 65)
+  await until(() => inputs.some(({ input }) => input === 'key-up'))
+  assert.deepEqual(
+    inputs.map(({ input }) => input),
+    ['paste', 'key-down', 'key-up'],
+  )
+  assert.match(inputs.find((one) => one.input === 'paste')?.files?.[0] ?? '', /notes\.txt$/)
 })
 
 test('a dropped file is stored under its own name, whatever that name tries', async () => {

@@ -3,12 +3,13 @@ import { createWriteStream, mkdirSync, mkdtempSync, readFileSync, rmSync } from 
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { type AddressInfo, isIP } from 'node:net'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { buildSync } from 'esbuild'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { hearLanguages } from '../system.ts'
+import { hearLanguages, systemLanguages } from '../system.ts'
 import type { DeskHost, DeskPicture } from './model.ts'
+import { create, list, look, written } from './paths.ts'
 import { isShut } from './surroundings.ts'
 import type { FromPage } from './wire.ts'
 
@@ -28,8 +29,14 @@ function script(): string {
   return outputFiles[0]?.text ?? ''
 }
 
+/** In the person's language, as all that belongs to their system. */
+function document(): string {
+  const language = systemLanguages()[0]?.startsWith('fr') ? 'fr' : 'en'
+  return readFileSync(join(page, 'index.html'), 'utf8').replace('lang="en"', `lang="${language}"`)
+}
+
 const FILES: Record<string, [type: string, read: () => string]> = {
-  '': ['text/html', () => readFileSync(join(page, 'index.html'), 'utf8')],
+  '': ['text/html', document],
   'desk.css': ['text/css', () => readFileSync(join(page, 'desk.css'), 'utf8')],
   'desk.js': ['text/javascript', script],
 }
@@ -49,17 +56,27 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
     if (dropped) rmSync(dropped, { recursive: true, force: true })
   }
 
-  async function receiveFile(request: IncomingMessage, name: string): Promise<string> {
+  /** Stores a file, or an empty folder. What belongs together comes under one word, with its folders in its name. */
+  async function receive(request: IncomingMessage, query: URLSearchParams): Promise<string> {
     if (!dropped) {
       dropped = mkdtempSync(join(tmpdir(), 'kivo-dropped-'))
       process.once('exit', removeDropped)
     }
     // Two files of one name keep it, each in a folder of its own.
-    const folder = join(dropped, randomBytes(6).toString('hex'))
-    mkdirSync(folder)
-    const path = join(folder, basename(name) || 'file')
-    await pipeline(request, createWriteStream(path))
+    const into = /^[\w-]+$/.exec(query.get('into') ?? '')?.[0] ?? randomBytes(6).toString('hex')
+    const names = (query.get('name') ?? '').split(/[/\\]/).filter((name) => !/^\.{0,2}$/.test(name))
+    const path = join(dropped, into, ...(names.length > 0 ? names : ['file']))
+    mkdirSync(query.has('folder') ? path : dirname(path), { recursive: true })
+    if (!query.has('folder')) await pipeline(request, createWriteStream(path))
     return path
+  }
+
+  /** What the dialogs for files and folders ask. */
+  async function answerPath(method: string, query: URLSearchParams): Promise<unknown> {
+    const path = written(query.get('path') ?? '', query.get('from') ?? '')
+    if (method === 'POST') await create(path)
+    const place = await look(path)
+    return query.has('list') && place.is === 'folder' ? { ...place, entries: await list(path) } : place
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -73,7 +90,10 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
     if (request.method === 'GET' && file) {
       response.setHeader('Content-Type', `${file[0]}; charset=utf-8`).end(file[1]())
     } else if (request.method === 'POST' && name === 'file') {
-      response.end(await receiveFile(request, url.searchParams.get('name') ?? ''))
+      response.end(await receive(request, url.searchParams))
+    } else if (name === 'path') {
+      response.setHeader('Content-Type', 'application/json')
+      response.end(JSON.stringify(await answerPath(request.method ?? '', url.searchParams)))
     } else response.writeHead(404).end()
   }
 

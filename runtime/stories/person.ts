@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
 import { loadImage } from '@napi-rs/canvas'
-import { app, BaseWindow, clipboard, WebContentsView } from 'electron'
+import { app, BaseWindow, clipboard, screen, WebContentsView } from 'electron'
 import type { DeskInput } from '../desk/model.ts'
 import { deskHost } from '../desk-host.ts'
 import { serve, tell } from './site.ts'
@@ -35,6 +36,15 @@ const PAGE = `<style>body { margin: 0 } header { height: 40px; app-region: drag 
   document.querySelector('input').addEventListener('focus', () => log.push('field'))
   for (const name of ['mousedown', 'keydown']) addEventListener(name, (event) => log.push(name + (event.key ?? '')))
   document.addEventListener('mouseleave', () => log.push('left'))
+  addEventListener('paste', ({ clipboardData }) => log.push(...[...clipboardData.files].map(({ name }) => name)))
+  const link = document.querySelector('a')
+  link.addEventListener('dragover', (event) => event.preventDefault())
+  for (const name of ['dragenter', 'dragleave', 'drop']) {
+    link.addEventListener(name, (event) => {
+      event.preventDefault()
+      log.push(name + (event.dataTransfer.files[0]?.name ?? ''))
+    })
+  }
   document.addEventListener('visibilitychange', () => log.push(document.visibilityState))
 </script>`
 
@@ -87,6 +97,32 @@ async function story(): Promise<void> {
   await clipboard.writeText('é')
   assert.deepEqual(await copy, { 'text/plain': Buffer.from('é').toString('base64') })
   assert.deepEqual([await clipboard.has(secret), await clipboard.readText()], [false, 'é'])
+  // Copied files are for the application to read, and for the page.
+  await log()
+  const file = join(import.meta.dirname, 'site.ts')
+  await deskHost.input({ input: 'paste', copied: {}, files: [file], key: 'v', code: 'KeyV', ...none, control: true })
+  assert.deepEqual(await log(), ['keydownv', 'site.ts'])
+  const [item] = await clipboard.read()
+  assert.equal(await (await item?.getType('text/uri-list'))?.text(), `${pathToFileURL(file).href}\r\n`)
+
+  // Text is selected by a drag over it.
+  const left = { window: window.id, y: 60, button: 'left', clicks: 1, ...none } as const
+  await deskHost.input({ ...left, input: 'press', x: 2, buttons: 1 })
+  for (const x of [60, 190]) await deskHost.input({ ...left, input: 'move', x, button: 'none', buttons: 1 })
+  await deskHost.input({ ...left, input: 'release', x: 190, buttons: 0 })
+  assert.equal(await page.executeJavaScript('getSelection().toString()'), 'zcopiedcopied')
+
+  // A page gets files where it takes them. Elsewhere nothing happens to it, and it can be used as before.
+  await log()
+  const over = { window: window.id, x: 10, y: 90 }
+  await deskHost.input({ input: 'hover', ...over })
+  await deskHost.input({ input: 'hover', ...over })
+  await deskHost.input({ input: 'hover-end', ...over })
+  await deskHost.input({ input: 'drop', ...over, files: [file] })
+  await deskHost.input({ input: 'drop', ...over, y: 300, files: [file] })
+  assert.deepEqual(await log(), ['dragenter', 'dragleave', 'dragenter', 'dropsite.ts'])
+  await type('x')
+  assert.equal(await page.executeJavaScript(`document.querySelector('input').value`), 'x')
   await log()
   inputs.length = 0
 
@@ -123,6 +159,21 @@ async function story(): Promise<void> {
     titleText: 't',
     isEditable: false,
   })
+
+  // The screen is as large as whoever looks at it has room. A window that lay beyond comes back, for as long as it must.
+  const far = new BaseWindow({ x: 1100, y: 700, width: 300, height: 200, show: false })
+  for (const [width, height, x, y] of [
+    [900, 600, 600, 400],
+    [1440, 900, 1100, 700],
+  ] as const) {
+    const changed = once(screen, 'display-metrics-changed')
+    deskHost.act({ act: 'screen', width, height })
+    const [, display, metrics] = await changed
+    assert.deepEqual([display.workArea.width, metrics], [width, ['bounds', 'workArea']])
+    assert.deepEqual(far.getBounds(), { x, y, width: 300, height: 200 })
+    assert.deepEqual(far.getNormalBounds(), { x: 1100, y: 700, width: 300, height: 200 })
+  }
+  far.destroy()
 
   // What a page asks the person comes as a box of the system over its window.
   const answer = async (kind: string, given: object) => {

@@ -1,15 +1,18 @@
-import type { BaseWindow, Input, MenuItemConstructorOptions, Session } from 'electron'
+import type { Session } from 'electron'
 
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
 import type { RecordingLight } from '../shared/windows/localPage.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
+import type { LauncherCommand } from './agent/kivoLauncher.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
 import { About } from './app/about.ts'
+import { ActivityPoll } from './app/activityPoll.ts'
 import { AgentSignIn } from './app/agentSignIn.ts'
 import { Badge } from './app/badge.ts'
 import { DevicePermissions } from './app/devicePermissions.ts'
+import { Dictation } from './app/dictation.ts'
 import { ExplorerEntries } from './app/explorerEntries.ts'
 import { FolderOpening } from './app/folderOpening.ts'
 import { GlobalShortcuts } from './app/globalShortcuts.ts'
@@ -19,9 +22,11 @@ import { Links } from './app/links.ts'
 import { MeetingNotes } from './app/meetingNotes.ts'
 import { Menus } from './app/menus.ts'
 import { MoveOffer } from './app/moveOffer.ts'
+import { QuickHandOver } from './app/quickHandOver.ts'
 import { SettingsFlow } from './app/settingsFlow.ts'
 import { SiteLanguage } from './app/siteLanguage.ts'
 import { SitePages } from './app/sitePages.ts'
+import { Unrestricted } from './app/unrestricted.ts'
 import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
@@ -33,6 +38,7 @@ import { ShortcutSlots } from './core/shortcutSlots.ts'
 import { appMenu } from './menus/appMenuBar.ts'
 import { IconMenu } from './menus/iconMenu.ts'
 import { AppTray } from './menus/tray.ts'
+import { KivoBotPc } from './node/kivoBot.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
 import { CodePanels } from './panels/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
@@ -42,11 +48,14 @@ import { SharePicker } from './site/sharePicker.ts'
 import { applyBadge } from './system/badge.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
 import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
+import { Openers } from './system/openers.ts'
 import { type Platform, platform } from './system/platform.ts'
 import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
+import { Updater } from './updates/updater.ts'
 import { LocalWindow } from './windows/localWindow.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
+import { QuickWindow } from './windows/quickWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
 import { aboutWindowOptions } from './wiring/about.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
@@ -57,12 +66,16 @@ import { codePanelsDeps } from './wiring/codePanels.ts'
 import { explorerMenu } from './wiring/explorerMenu.ts'
 import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
+import { kivoBotDeps } from './wiring/kivoBot.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
+import { openersDeps } from './wiring/openers.ts'
+import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
+import { updaterDeps } from './wiring/updater.ts'
 
 /** What is settled before anything is built, and holds as long as the process lives. */
 export interface AppContext {
@@ -109,7 +122,12 @@ export class Application {
   readonly moveOffer: MoveOffer
   readonly explorerEntries: ExplorerEntries
   readonly settingsFlow: SettingsFlow
+  readonly unrestricted: Unrestricted
+  readonly activityPoll: ActivityPoll
   readonly shortcuts: GlobalShortcuts
+  readonly dictation: Dictation
+  /** What goes to the quick window from elsewhere. */
+  readonly quickHandOver: QuickHandOver & { capture?(): void }
 
   readonly about: About
   readonly menus: Menus
@@ -123,6 +141,7 @@ export class Application {
   readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
 
   readonly windows: WindowRegistry<MainWindow>
+  readonly quickWindow: QuickWindow
   readonly leave: LeaveQuestions<MainWindow>
   readonly notifications: NotificationCenter
   readonly folderTrust: FolderTrust
@@ -131,29 +150,19 @@ export class Application {
   readonly authSessions: AuthSessions
   readonly authorizeWindow: AuthorizeWindow
   readonly sharePicker: SharePicker
-  readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
+  readonly openers: Openers
+  readonly codeBridge: CodeBridge
   readonly codePanels: CodePanels & {
     liveTerminals?(owner: number): number
   }
+  readonly updater: Updater
+  readonly kivoBotPc: KivoBotPc<LauncherCommand>
   readonly installQueue: InstallQueue
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  updater?: {
-    /** This installation can replace itself. */
-    readonly supported: boolean
-    readonly readyVersion: string | undefined
-    readonly installsOnQuit: boolean
-    check(): void
-    install(): void
-    setEnabled(on: boolean): void
-  }
   /** The agent's own updates. */
   agentUpdates?: { check(reason: string): Promise<unknown> }
-  /** The mode in which the agent asks for nothing. */
-  unrestricted?: { toggle(on: boolean): Promise<void> }
-  /** The person's other programs that can open a folder. */
-  openers?: { readonly editors: readonly string[] }
   background?: {
     /** The version of an update that the person was told of. */
     readonly announcedUpdate: string | undefined
@@ -163,22 +172,6 @@ export class Application {
     forget(page: number): void
   }
   keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
-  /** What goes to the quick window from elsewhere. */
-  quickHandOver?: { capture(): void; clipboard(): void }
-  quickWindow?: {
-    readonly window: BaseWindow | undefined
-    readonly siteContentsId: number | undefined
-    isQuickSite(id: number): boolean
-    isQuickBar(id: number): boolean
-    show(pending?: { text?: string }): void
-    toggle(): void
-    hide(): void
-    applyAlwaysOnTop(): void
-    reload(): void
-    pushBar(): void
-    applyTheme(): void
-    destroy(): void
-  }
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
   meetings?: {
     readonly light: RecordingLight | null
@@ -187,8 +180,6 @@ export class Application {
     overlay(window: MainWindow): boolean
     pageGone(owner: number): void
   }
-  kivoBotPc?: { shutdown(): void; killNow(): void; menuItems(): MenuItemConstructorOptions[] }
-  dictation?: { onKeyUp(press: Input): void; start(fromShortcut: boolean): void }
   onboarding?: {
     /** It opens without being asked at this start. */
     readonly opensByItself: boolean
@@ -215,11 +206,16 @@ export class Application {
     this.moveOffer = new MoveOffer(this)
     this.explorerEntries = new ExplorerEntries(this)
     this.settingsFlow = new SettingsFlow(this)
+    this.unrestricted = new Unrestricted(this)
+    this.activityPoll = new ActivityPoll(this)
     this.shortcuts = new GlobalShortcuts(this)
+    this.dictation = new Dictation(this)
+    this.quickHandOver = new QuickHandOver(this)
     this.about = new About(this)
     this.menus = new Menus(this)
 
     this.windows = new WindowRegistry((start) => createMainWindow(this, start))
+    this.quickWindow = new QuickWindow(quickWindowOptions(this))
     this.leave = new LeaveQuestions(leaveQuestionsDeps(this))
     this.notifications = new NotificationCenter(notificationCenterDeps(this))
     this.folderTrust = new FolderTrust(folderTrustOptions(context))
@@ -228,8 +224,11 @@ export class Application {
     this.authSessions = new AuthSessions(authSessionsDeps(this))
     this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
     this.sharePicker = new SharePicker(sharePickerDeps(this))
+    this.openers = new Openers(openersDeps(context, platform))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
+    this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
+    this.updater = new Updater(updaterDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
     this.explorerMenu = explorerMenu(context)
     this.aboutWindow = new LocalWindow(aboutWindowOptions(this))

@@ -19,7 +19,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
     handOver.leaveToNextStart((args) => lifecycle.startAgain(args))
   }
   app.on('before-quit', () => {
-    application.kivoBotPc?.shutdown()
+    application.kivoBotPc.shutdown()
     log.info('fermeture demandée')
     prepareQuit()
     authSessions.cancel()
@@ -43,7 +43,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
     application.keepAwake?.release()
     application.codePanels.shutdown()
     application.shortcuts.release()
-    application.quickWindow?.destroy()
+    application.quickWindow.destroy()
     application.tray.destroy()
     const { nextStart } = lifecycle
     if (!nextStart) return
@@ -53,7 +53,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
   app.on('quit', (_event, code) => log.info('fermeture : fin', code))
   process.on('exit', () => {
     codeBridge.killNow()
-    application.kivoBotPc?.killNow()
+    application.kivoBotPc.killNow()
     kivoLogin.cancel(true)
   })
 

@@ -49,18 +49,22 @@ export function start(launched: Launched): Application {
   const context = settleContext(launched)
   serveShell(context.shellSession, context.paths.renderer)
   const application = new Application(context)
-  const { codeBridge, explorerEntries, folderTrust, moveOffer, trustedFolders, windows } = application
+  const { codeBridge, explorerEntries, folderTrust, moveOffer, trustedFolders, updater, windows } = application
   setupSiteSession(context.siteSession, siteSessionOptions(application))
   takeOverTrust(application)
   readLoginItem(application)
   folderTrust.onChange(() => {
     codeBridge.trustChanged()
     application.codePanels.trustChanged()
+    application.kivoBotPc.checkTrust((folder) => folderTrust.isTrusted(folder))
     application.menus.refresh()
     trustedFolders.refresh()
   })
 
-  nativeTheme.on('updated', () => application.codePanels.applyTheme())
+  nativeTheme.on('updated', () => {
+    application.codePanels.applyTheme()
+    application.quickWindow.applyTheme()
+  })
 
   // The first window asks whether it may hide.
   application.tray.create()
@@ -76,6 +80,7 @@ export function start(launched: Launched): Application {
   context.settings.onChange(() => application.menus.refresh())
   application.menus.refresh()
   explorerEntries.start()
+  application.activityPoll.start()
   if (application.onboarding?.protocolWanted ?? true) void registerLinkScheme()
 
   // Last, for what waited is handled at once.
@@ -84,7 +89,12 @@ export function start(launched: Launched): Application {
   handOver.receiveFolders((folder) => {
     application.folders.open(folder).catch((error) => log.warn('Explorateur : ouverture en échec', error))
   })
+  handOver.receiveFiles((paths) => application.quickHandOver.files(paths))
+  handOver.receiveTasks(() => application.quickWindow.show())
   registerQuit(application, handOver)
+  updater.setEnabled(context.settings.get().autoUpdate)
+  updater.start()
+  application.kivoBotPc.start()
   moveOffer.start()
   quitUnattended(installed)
   return application

@@ -1,8 +1,23 @@
-import type { DeskMenu, DeskMenuItem, DeskNotice, DeskQuestion, DeskState, DeskTray, DeskWindow } from '../model.ts'
+import type {
+  DeskMenu,
+  DeskMenuItem,
+  DeskNotice,
+  DeskQuestion,
+  DeskState,
+  DeskTray,
+  DeskWindow,
+  Rect,
+} from '../model.ts'
 import type { Send } from '../wire.ts'
+import { PANEL_HEIGHT } from '../wire.ts'
+import { readHere } from './clipboard.ts'
 import { button, byId, make, put, redraw } from './elements.ts'
+import { PathChooser } from './paths.ts'
 
 const QUESTION_PX = 500
+const PATHS_PX = { width: 640, height: 500 }
+/** An Enter that was meant for the page before the dialog came chooses nothing. */
+const MEANT_MS = 400
 
 /** Keeps one element for each thing with an id, made once and removed when the thing is gone. */
 function keep<Thing extends { id: number }>(
@@ -27,7 +42,7 @@ function keep<Thing extends { id: number }>(
 export function drawBoxes(state: DeskState, send: Send): void {
   const windowOf = (id: number | undefined) => state.windows.find((window) => window.id === id)
   keep(byId('menus'), 'question', state.questions, (question) =>
-    drawQuestion(question, windowOf(question.window), send),
+    drawQuestion(question, windowOf(question.window), state.displays[0] ?? state.size, send),
   )
   keep(byId('menus'), 'menu', state.menus, (menu) => drawMenu(menu, windowOf(menu.window), send))
   keep(byId('notices'), 'notice', state.notices, (notice) => drawNotice(notice, send))
@@ -90,7 +105,14 @@ function drawNotice(notice: DeskNotice, send: Send): HTMLElement {
   return element
 }
 
-function drawQuestion(question: DeskQuestion, parent: DeskWindow | undefined, send: Send): HTMLElement {
+function drawQuestion(
+  question: DeskQuestion,
+  parent: DeskWindow | undefined,
+  display: Pick<Rect, 'width' | 'height'>,
+  send: Send,
+): HTMLElement {
+  const since = Date.now()
+  const isReady = () => Date.now() > since + MEANT_MS
   const element = make('dialog', `question ${question.type ?? question.kind}`)
   element.open = true
   element.setAttribute('aria-label', question.title)
@@ -98,14 +120,9 @@ function drawQuestion(question: DeskQuestion, parent: DeskWindow | undefined, se
   if (question.message) element.append(make('p', 'message', question.message))
   if (question.detail) element.append(make('p', 'detail', question.detail))
 
-  const path = make('input')
   const asksPath = question.kind === 'open' || question.kind === 'save'
-  if (asksPath) {
-    path.type = 'text'
-    path.value = question.path ?? ''
-    path.dataset.first = ''
-    element.append(path)
-  }
+  const chooser = asksPath ? new PathChooser(question, (paths) => answer(question.defaultButton, paths)) : undefined
+  if (chooser) element.append(chooser.element)
   const tick = make('input')
   if (question.checkbox) {
     const label = make('label')
@@ -114,30 +131,36 @@ function drawQuestion(question: DeskQuestion, parent: DeskWindow | undefined, se
     label.append(tick, ` ${question.checkbox.label}`)
     element.append(label)
   }
-  const answer = (index: number) => {
-    const paths = asksPath && index !== question.cancelButton ? [path.value] : []
+  const answer = (index: number, paths: string[] = []) =>
     send({ act: { act: 'answer', question: question.id, button: index, checked: tick.checked, paths } })
+  const press = (index: number) => {
+    if (chooser && index !== question.cancelButton) chooser.accept()
+    else answer(index)
   }
   const footer = make('footer')
   question.buttons.forEach((label, index) => {
-    const choice = button(index === question.defaultButton ? 'choice default' : 'choice', label, () => answer(index))
+    const choice = button(index === question.defaultButton ? 'choice default' : 'choice', label, () => press(index))
     if (index === question.defaultButton && !asksPath) choice.dataset.first = ''
     footer.append(choice)
   })
   element.append(footer)
   element.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') answer(question.cancelButton)
-    else if (event.key === 'Enter' && event.target === path) answer(question.defaultButton)
+    else if (event.key === 'Enter' && event.target === chooser?.field && isReady()) press(question.defaultButton)
     else return
     event.preventDefault()
   })
 
   const { x, y } = originOf(parent)
-  const { width, height } = parent?.content ?? { width: screenWidth(), height: screenHeight() }
+  const { width, height } = parent?.content ?? display
+  const wide = Math.min(asksPath ? PATHS_PX.width : QUESTION_PX, screenWidth())
+  const high = Math.min(PATHS_PX.height, screenHeight() - PANEL_HEIGHT)
+  const inside = (place: number, room: number) => Math.max(0, Math.min(place, room))
   put(element, {
-    width: QUESTION_PX,
-    left: Math.max(0, x + (width - QUESTION_PX) / 2),
-    top: Math.max(0, y + height * 0.22),
+    width: wide,
+    ...(asksPath && { height: high }),
+    left: inside(x + (width - wide) / 2, screenWidth() - wide),
+    top: inside(y + height * (asksPath ? 0.1 : 0.22), screenHeight() - PANEL_HEIGHT - (asksPath ? high : 0)),
   })
   return element
 }
@@ -152,7 +175,14 @@ const screenWidth = () => byId('screen').clientWidth
 const screenHeight = () => byId('screen').clientHeight
 
 function drawMenu(menu: DeskMenu, parent: DeskWindow | undefined, send: Send): HTMLElement {
-  const choose = (item?: number) => send({ act: { act: 'choose', menu: menu.id, ...(item !== undefined && { item }) } })
+  const answer = (item?: number) => send({ act: { act: 'choose', menu: menu.id, ...(item !== undefined && { item }) } })
+  const choose = async (item?: DeskMenuItem) => {
+    const copied = item?.pastes ? await readHere() : undefined
+    answer(copied ? undefined : item?.id)
+    // As with the key, which brings along what was copied.
+    const key = { key: 'v', code: 'KeyV', shift: false, control: true, alt: false, meta: false }
+    if (copied && Object.keys(copied).length > 0) send({ input: { input: 'paste', copied, ...key } })
+  }
   const shade = make('div', 'shade')
   shade.addEventListener('pointerdown', (event) => {
     if (event.target === shade) choose()
@@ -169,7 +199,7 @@ function openList(
   items: readonly DeskMenuItem[],
   x: number,
   y: number,
-  choose: (item?: number) => void,
+  choose: (item?: DeskMenuItem) => void,
   from?: HTMLElement,
 ): void {
   const list = make('div', 'menu')
@@ -189,7 +219,7 @@ function openList(
     }
     const element = button('item', '', () => {
       if (item.items) openItem(item, element)
-      else choose(item.id)
+      else choose(item)
     })
     element.disabled = !item.enabled
     element.setAttribute('role', 'menuitem')

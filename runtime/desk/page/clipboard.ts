@@ -1,4 +1,6 @@
 import type { Copied } from '../model.ts'
+import { brought, say, upload } from './files.ts'
+import { words } from './words.ts'
 
 /** The formats that a page may put on the person's clipboard. */
 const COPIES = ['text/plain', 'text/html', 'image/png']
@@ -11,11 +13,18 @@ function toBase64(bytes: ArrayBuffer): Promise<string> {
   })
 }
 
+/** A longer message would break the line to the application, or the one to its pages. */
+const MOST_CHARACTERS = 60_000_000
+
+/** What could not be copied yet. */
 let waiting: Copied | undefined
+/** The text that the application copied last, until something else is pasted there. */
+let own: string | undefined
 
 /** What was copied in the application comes onto the person's clipboard. */
 export async function copyHere(copied: Copied): Promise<void> {
   waiting = undefined
+  own = copied['text/plain']
   const blobs = COPIES.filter((type) => copied[type]).map((type) => {
     const bytes = Uint8Array.from(atob(copied[type] ?? ''), (letter) => letter.charCodeAt(0))
     return [type, new Blob([bytes], { type })]
@@ -37,12 +46,48 @@ addEventListener('blur', () => {
   waiting = undefined
 })
 
-/** What the person pastes: texts, and a picture that they copied. */
-export async function readPasted({ clipboardData }: ClipboardEvent): Promise<Copied> {
+/** What the person copied elsewhere, for an entry of a menu that pastes. Their browser may ask them first. */
+export async function readHere(): Promise<Copied | undefined> {
+  if (waiting) return undefined
   const copied: Copied = {}
-  const picture = [...(clipboardData?.files ?? [])].find(({ type }) => type === 'image/png')
-  const texts = ['text/plain', 'text/html'].map((type) => [type, clipboardData?.getData(type) ?? ''] as const)
-  for (const [type, text] of texts) if (text) copied[type] = await toBase64(new TextEncoder().encode(text).buffer)
-  if (picture) copied['image/png'] = await toBase64(await picture.arrayBuffer())
+  const items = await navigator.clipboard.read().catch(() => [])
+  for (const item of items) {
+    for (const type of item.types.filter((one) => COPIES.includes(one))) {
+      copied[type] = await toBase64(await (await item.getType(type)).arrayBuffer())
+    }
+  }
+  if (items.length === 0 || (own !== undefined && copied['text/plain'] === own)) return undefined
+  if (isTooMuch(copied)) return {}
+  own = undefined
   return copied
+}
+
+function isTooMuch(copied: Copied): boolean {
+  const isIt = Object.values(copied).reduce((sum, { length }) => sum + length, 0) > MOST_CHARACTERS
+  if (isIt) say(words.tooMuch)
+  return isIt
+}
+
+/** What the person pastes: texts, a picture, or files; no copies if the application has them already, and more formats. */
+export async function readPasted({
+  clipboardData,
+}: ClipboardEvent): Promise<{ copied: Copied; files?: string[] } | undefined> {
+  const copied: Copied = {}
+  if (waiting) return { copied }
+  const items = brought(clipboardData)
+  const [picture, ...more] = clipboardData?.files ?? []
+  const texts = ['text/plain', 'text/html'].map((type) => [type, clipboardData?.getData(type) ?? ''] as const)
+  // A picture that was copied as such comes under this name.
+  const isPicture = picture?.type === 'image/png' && picture.name === 'image.png' && more.length === 0
+  if (items.length > 0 && !isPicture) {
+    own = undefined
+    const files = await upload(items)
+    return files.length > 0 ? { copied, files } : undefined
+  }
+  for (const [type, text] of texts) if (text) copied[type] = await toBase64(new TextEncoder().encode(text).buffer)
+  if (isPicture) copied['image/png'] = await toBase64(await picture.arrayBuffer())
+  if (own !== undefined && copied['text/plain'] === own) return { copied: {} }
+  if (isTooMuch(copied)) return undefined
+  own = undefined
+  return { copied }
 }

@@ -2,9 +2,11 @@ import type { Copied, DeskState } from '../model.ts'
 import { type FromPage, PANEL_HEIGHT } from '../wire.ts'
 import { drawBoxes } from './boxes.ts'
 import { copyHere } from './clipboard.ts'
-import { byId, put } from './elements.ts'
+import { byId, make, put, redraw } from './elements.ts'
+import { brought, upload } from './files.ts'
 import { passKeys } from './keys.ts'
-import { upload, Windows } from './windows.ts'
+import { Windows } from './windows.ts'
+import { words } from './words.ts'
 
 const screen = byId('screen')
 const keys = byId('keys') as HTMLTextAreaElement
@@ -13,6 +15,10 @@ socket.binaryType = 'arraybuffer'
 
 const COMES_BACK_MS = 60_000
 const ASK_AGAIN_MS = 500
+
+/** A page that is only opened for a picture takes the desk as it is. */
+const isPicture = location.hash === '#picture'
+const STILL_MS = 150
 
 let size = { width: 1, height: 1 }
 let scale = 1
@@ -39,6 +45,26 @@ function fit(): void {
   screen.style.transform = scale === 1 ? '' : `scale(${scale})`
 }
 
+/** The screen has the size of this page, once that stands still. */
+let resized: ReturnType<typeof setTimeout> | undefined
+function tellSize(): void {
+  clearTimeout(resized)
+  if (isPicture || document.visibilityState !== 'visible') return
+  resized = setTimeout(() => {
+    send({ act: { act: 'screen', width: innerWidth, height: innerHeight - PANEL_HEIGHT } })
+  }, STILL_MS)
+}
+
+function drawDisplays({ displays }: DeskState): void {
+  redraw(byId('displays'), displays, () =>
+    displays.map(({ x, y, width, height }) => {
+      const display = make('div', 'display')
+      put(display, { left: x, top: y, width, height })
+      return display
+    }),
+  )
+}
+
 let drawn = false
 
 /** For whoever takes a picture of the desk. */
@@ -48,12 +74,13 @@ socket.addEventListener('message', async ({ data }: MessageEvent<string | ArrayB
   if (typeof data === 'string') {
     const message = JSON.parse(data) as DeskState | { copied: Copied }
     if ('copied' in message) {
-      copyHere(message.copied)
+      if (!isPicture) copyHere(message.copied)
       return
     }
     const state = message
     size = state.size
     fit()
+    drawDisplays(state)
     windows.draw(state)
     drawBoxes(state, send)
     document.body.style.cursor = state.cursor ?? ''
@@ -67,9 +94,13 @@ socket.addEventListener('message', async ({ data }: MessageEvent<string | ArrayB
   send({ drawn: contents })
 })
 
-const look = () => send({ look: document.visibilityState === 'visible' })
+function look(): void {
+  send({ look: document.visibilityState === 'visible' })
+  tellSize()
+}
 socket.addEventListener('open', look)
 socket.addEventListener('close', () => {
+  byId('gone').textContent = words.ended
   byId('gone').hidden = false
   waitForNext()
 })
@@ -97,11 +128,15 @@ document.addEventListener('mouseup', (event) => {
   if (!(event.target as Element).closest('.question, .menu')) keys.focus()
 })
 document.addEventListener('contextmenu', (event) => event.preventDefault())
-addEventListener('resize', fit)
+addEventListener('resize', () => {
+  fit()
+  tellSize()
+})
+addEventListener('focus', tellSize)
 byId('panel').addEventListener('dragover', (event) => event.preventDefault())
 byId('panel').addEventListener('drop', async (event) => {
   event.preventDefault()
-  const files = await upload([...(event.dataTransfer?.files ?? [])])
+  const files = await upload(brought(event.dataTransfer))
   if (files.length > 0) send({ act: { act: 'open', files } })
 })
 byId('panel').style.height = `${PANEL_HEIGHT}px`

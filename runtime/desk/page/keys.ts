@@ -14,7 +14,13 @@ function typed(event: KeyboardEvent): string | undefined {
 }
 
 /** Accents and input methods need a focused text field: what is composed there goes on as text, all other keys as keys. */
-export function passKeys(field: HTMLTextAreaElement, send: Send): void {
+export function passKeys(field: HTMLTextAreaElement, pass: Send): void {
+  // What is typed right after something was pasted waits until that has been read.
+  let before: Promise<unknown> | undefined
+  const send: Send = (message) => {
+    if (before) before.then(() => pass(message))
+    else pass(message)
+  }
   let pasting: ({ key: string; code: string } & Modifiers) | undefined
   const isPaste = ({ code, ctrlKey, metaKey, shiftKey }: KeyboardEvent) =>
     (code === 'KeyV' && (ctrlKey || metaKey)) || (code === 'Insert' && shiftKey)
@@ -30,10 +36,15 @@ export function passKeys(field: HTMLTextAreaElement, send: Send): void {
     const { key, code, repeat } = event
     send({ input: { input: 'key-down', key, code, repeat, ...(text && { text }), ...modifiers(event) } })
   })
-  field.addEventListener('paste', async (event) => {
+  field.addEventListener('paste', (event) => {
     event.preventDefault()
     const stroke = pasting ?? { key: 'v', code: 'KeyV', shift: false, control: true, alt: false, meta: false }
-    send({ input: { input: 'paste', copied: await readPasted(event), ...stroke } })
+    const read = readPasted(event).catch(() => ({ copied: {} }))
+    const turn = Promise.all([read, before]).then(([pasted]) => {
+      if (pasted) pass({ input: { input: 'paste', ...pasted, ...stroke } })
+      if (before === turn) before = undefined
+    })
+    before = turn
   })
   field.addEventListener('keyup', (event) => {
     if (composes(event)) return

@@ -1,6 +1,7 @@
 import type { DeskState, DeskWindow, Rect } from '../model.ts'
 import type { Send } from '../wire.ts'
 import { button, make, put, redraw } from './elements.ts'
+import { brought, holdsFiles, upload } from './files.ts'
 
 const MOUSE_BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 const EDGE_PX = 6
@@ -105,13 +106,20 @@ export class Windows {
       },
       { passive: false },
     )
-    content.addEventListener('dragover', (event) => event.preventDefault())
-    content.addEventListener('drop', (event) => {
+    const hover = (input: 'hover' | 'hover-end', event: DragEvent) => {
       event.preventDefault()
-      const place = this.#inside(drawn, event)
-      void upload([...(event.dataTransfer?.files ?? [])]).then((files) => {
-        if (files.length > 0) this.#send({ input: { input: 'drop', window: window.id, ...place, files } })
-      })
+      const { x, y } = this.#inside(drawn, event)
+      if (holdsFiles(event)) this.#send({ input: { input, window: window.id, x, y } })
+    }
+    content.addEventListener('dragover', (event) => hover('hover', event))
+    content.addEventListener('dragleave', (event) => {
+      if (!content.contains(event.relatedTarget as Node | null)) hover('hover-end', event)
+    })
+    content.addEventListener('drop', async (event) => {
+      event.preventDefault()
+      const { x, y } = this.#inside(drawn, event)
+      const files = await upload(brought(event.dataTransfer))
+      this.#send({ input: { input: 'drop', window: window.id, x, y, files } })
     })
     return drawn
   }
@@ -271,11 +279,14 @@ export class Windows {
   }
 
   #mouse(input: 'press' | 'release' | 'move', event: MouseEvent): void {
+    // Let go where the browser could not see it: the page must not go on selecting or dragging.
+    if (input === 'move' && this.#held && event.buttons === 0) this.#mouse('release', event)
     const held = this.#held
     const over = [...this.#drawn.values()].find(({ content }) => content.contains(event.target as Node))
     const drawn = held ? this.#drawn.get(held.window) : over
     if (input === 'release' && event.buttons === 0) this.#held = undefined
     if (!drawn) this.#leave()
+    if (!drawn && input === 'move') this.#send({ act: { act: 'point', ...this.#place(event) } })
     if (!drawn || (input === 'release' && !held)) return
     this.#points = true
     const inside = this.#inside(drawn, event)
@@ -287,14 +298,4 @@ export class Windows {
     const { buttons } = event
     this.#send({ input: { input, window: drawn.window.id, ...inside, button, buttons, clicks: event.detail } })
   }
-}
-
-/** A page may not know where a file lies: its content is stored again, where the application can open it. */
-export async function upload(files: readonly File[]): Promise<string[]> {
-  const paths: string[] = []
-  for (const file of files) {
-    const answer = await fetch(`file?name=${encodeURIComponent(file.name)}`, { method: 'POST', body: file })
-    if (answer.ok) paths.push(await answer.text())
-  }
-  return paths
 }

@@ -30,12 +30,12 @@ export class GlobalShortcuts {
 
   readonly #handlers: Record<Slot, () => void> = {
     quick: () => {
-      this.#application.quickWindow?.toggle()
+      this.#application.quickWindow.toggle()
       this.#application.onboarding?.gestureSeen('quick')
     },
-    capture: () => this.#application.quickHandOver?.capture(),
-    clipboard: () => this.#application.quickHandOver?.clipboard(),
-    dictate: () => this.#application.dictation?.start(true),
+    capture: () => this.#application.quickHandOver.capture?.(),
+    clipboard: () => void this.#application.quickHandOver.clipboard(),
+    dictate: () => this.#application.dictation.start(true),
   }
 
   /** Registers what the settings hold, and tells of each shortcut that another program has. */

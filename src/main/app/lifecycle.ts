@@ -51,6 +51,6 @@ export class Lifecycle {
 
   async installUpdate(): Promise<void> {
     const { leave, updater } = this.#application
-    if (updater?.readyVersion && (await leave.confirmLeave('update'))) updater.install()
+    if (updater.readyVersion && (await leave.confirmLeave('update'))) updater.install()
   }
 }

@@ -8,6 +8,7 @@ import { log } from '../core/log.ts'
 import type { MenuActions, MenuContext } from '../core/menuContext.ts'
 import { noticeOptions } from '../core/native.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
+import { checkForUpdates } from './updateOffer.ts'
 
 /** What the application's menus show and do. Every menu is made anew when it is opened or when something changed. */
 export class Menus {
@@ -26,8 +27,8 @@ export class Menus {
       platform: process.platform,
       settings,
       devtools: context.devtools,
-      updateReady: background ? background.announcedUpdate : updater?.readyVersion,
-      updatesAvailable: updater?.supported ?? false,
+      updateReady: background ? background.announcedUpdate : updater.readyVersion,
+      updatesAvailable: updater.supported,
       recentFolders: recentMenuOrder(settings.codeFolders).map(({ path }) => path),
       busyFolders: folders.filter((path) => codeBridge.folderBusy(path)),
       explorerMenuOn: explorerEntries.value === true,
@@ -39,7 +40,7 @@ export class Menus {
     const application = this.#application
     const { about, explorerEntries, folders, lifecycle, pages, platform, settingsFlow, trustedFolders, windows } =
       application
-    const { codeBridge, dictation, onboarding, quickHandOver, quickWindow, unrestricted, updater } = application
+    const { codeBridge, dictation, onboarding, quickHandOver, quickWindow } = application
     const current = () => windows.current()
     const open = (path: string) => {
       const window = current()
@@ -49,16 +50,18 @@ export class Menus {
     return {
       newChat: () => open('/'),
       newWindow: () => windows.open(),
+      // On a Mac the keys of the quick window come from here too.
       reload: () => {
         const window = current()
-        if (window) void pages.reload(window)
+        if (quickWindow.focused) quickWindow.reload()
+        else if (window) void pages.reload(window)
       },
       zoom: (direction) => current()?.zoom(direction),
       toggleFullscreen: () => current()?.toggleFullscreen(),
       devtools: () => current()?.openDevTools(),
       back: () => current()?.goBack(),
       forward: () => current()?.goForward(),
-      closeWindow: () => current()?.win.close(),
+      closeWindow: () => (quickWindow.focused ? quickWindow.hide() : current()?.win.close()),
       quit: () => void lifecycle.quit(),
       about: () => about.open(),
       helpCenter: () => platform.openExternal(HELP_URL),
@@ -73,14 +76,13 @@ export class Menus {
       forgetRecentFolder: (path) => void this.#forget(path),
       clearRecentFolders: () => void codeBridge.clearFolders(),
       removeExplorerMenu: () => void explorerEntries.set(false),
-      ...(quickWindow && { quickWindow: () => quickWindow.show() }),
-      ...(quickHandOver && { capture: quickHandOver.capture, clipboard: quickHandOver.clipboard }),
-      ...(dictation && { dictate: () => dictation.start(false) }),
+      quickWindow: () => quickWindow.show(),
+      ...(quickHandOver.capture && { capture: () => quickHandOver.capture?.() }),
+      clipboard: () => void quickHandOver.clipboard(),
+      dictate: () => dictation.start(false),
       ...(onboarding && { welcome: () => onboarding.open() }),
-      ...(updater && { checkUpdates: updater.check, installUpdate: () => void lifecycle.installUpdate() }),
-      ...(unrestricted && {
-        unlockUnrestricted: (on: boolean) => void settingsFlow.applyFromMenu('unrestrictedUnlocked', on),
-      }),
+      checkUpdates: () => void checkForUpdates(application),
+      installUpdate: () => void lifecycle.installUpdate(),
     }
   }
 

@@ -11,6 +11,7 @@ function desk(answers: boolean[] = []) {
   const seen: string[] = []
   const page = { shown: true, gestureAt: 0, inputAt: 0, questions: 0 }
   const flow = new SettingsFlow({
+    updater: { setEnabled: () => {} },
     approvals: {
       count: () => page.questions,
       setting: async ({ setting }: { setting: string }) => {
@@ -33,10 +34,12 @@ function desk(answers: boolean[] = []) {
     gestures: { lastAt: () => page.gestureAt, lastInputAt: () => page.inputAt },
     menus: { refresh: () => {} },
     login: { set: (on: boolean) => seen.push(`login ${on}`) },
+    openers: { availableEditors: () => [] },
     pages: { isInMainWindow: (id: number) => id === 1, showsSettings: () => page.shown },
     platform: {
       send: (id: number, channel: string, told: object) => seen.push(`${id} ${channel} ${JSON.stringify(told)}`),
     },
+    quickWindow: {},
     shortcuts: { taken: [], change: () => seen.push('shortcuts') },
     windows: { all: [{ siteContentsId: 1 }] },
   } as unknown as Application)

@@ -102,7 +102,7 @@ export class SettingsFlow {
     return {
       ...this.#now(),
       shortcutsTaken: shortcuts.taken,
-      editors: openers?.editors ?? [],
+      editors: openers.availableEditors(),
       trustedFolders: folderTrust.list().length,
       badgeSupported: process.platform !== 'linux',
     }
@@ -196,9 +196,11 @@ export class SettingsFlow {
     for (const key of PLAIN) store(key, patch[key])
     if (store('pinnedTitles', patch.pinnedTitles)) application.iconMenu.apply()
     if (store('launchAtLogin', patch.openAtLogin)) login.set(patch.openAtLogin === true)
-    if (store('quickAlwaysOnTop', patch.quickAlwaysOnTop)) application.quickWindow?.applyAlwaysOnTop()
+    if (store('quickAlwaysOnTop', patch.quickAlwaysOnTop)) {
+      application.quickWindow.setAlwaysOnTop(patch.quickAlwaysOnTop === true)
+    }
     if (store('notifications', patch.notifications)) this.#tellNotifications()
-    if (store('autoUpdate', patch.autoUpdate)) application.updater?.setEnabled(patch.autoUpdate === true)
+    if (store('autoUpdate', patch.autoUpdate)) application.updater.setEnabled(patch.autoUpdate === true)
     if (store('badge', patch.badge)) badge.refresh()
     this.#storeAgentUpdates(patch.kivoCliAutoUpdate)
     if (patch.microphone || patch.camera) {
@@ -231,7 +233,7 @@ export class SettingsFlow {
   #tellNotifications(): void {
     const { context, platform, quickWindow, windows } = this.#application
     const { notifications } = context.settings.get()
-    for (const page of [...windows.all.map(({ siteContentsId }) => siteContentsId), quickWindow?.siteContentsId]) {
+    for (const page of [...windows.all.map(({ siteContentsId }) => siteContentsId), quickWindow.siteContents?.id]) {
       if (page !== undefined) platform.send(page, SITE.settings, { notifications })
     }
   }
@@ -241,7 +243,7 @@ export class SettingsFlow {
     const { context, menus, notifications, unrestricted } = this.#application
     const { lang } = context
     if (key === 'unrestrictedUnlocked') {
-      await unrestricted?.toggle(value === true)
+      await unrestricted.toggle(value === true)
       menus.refresh()
       return
     }

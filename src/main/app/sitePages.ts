@@ -28,7 +28,7 @@ export class SitePages {
 
   /** Whether that is the site's page of a main window or of the quick window, and no other page of the site. */
   isSite(page: number): boolean {
-    return this.isInMainWindow(page) || this.#application.quickWindow?.isQuickSite(page) === true
+    return this.isInMainWindow(page) || this.#application.quickWindow.isQuickSite(page)
   }
 
   /** Whether a main window shows the Code page there now. */
@@ -45,7 +45,7 @@ export class SitePages {
   /** The window to which a question about that page belongs. */
   windowFor(page: number) {
     const { platform, quickWindow, windows } = this.#application
-    const quick = quickWindow?.isQuickSite(page) ? quickWindow.window : undefined
+    const quick = quickWindow.isQuickSite(page) ? quickWindow.window : undefined
     return windows.windowOf(page)?.win ?? quick ?? platform.windowAround(page) ?? windows.current()?.win
   }
 

@@ -40,8 +40,8 @@ export class WindowKeys {
   /** The quick window keeps few keys for itself; its page has the others. */
   inQuickWindow(contents: Contents, action: KeyAction): (() => void) | undefined {
     const { lifecycle, quickWindow } = this.#application
-    if (action === 'reload' || action === 'reload-hard') return () => quickWindow?.reload()
-    if (action === 'close-window') return () => quickWindow?.hide()
+    if (action === 'reload' || action === 'reload-hard') return () => quickWindow.reload()
+    if (action === 'close-window') return () => quickWindow.hide()
     if (action === 'devtools') return () => contents.openDevTools({ mode: 'detach' })
     return action === 'quit' ? () => void lifecycle.quit() : undefined
   }

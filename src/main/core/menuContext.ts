@@ -26,14 +26,13 @@ export interface MenuActions {
   forgetRecentFolder(path: string): void
   clearRecentFolders(): void
   removeExplorerMenu(): void
-  quickWindow?(): void
+  quickWindow(): void
+  clipboard(): void
+  dictate(): void
   capture?(): void
-  clipboard?(): void
-  dictate?(): void
   welcome?(): void
   checkUpdates?(): void
   installUpdate?(): void
-  unlockUnrestricted?(on: boolean): void
 }
 
 /** What the menus show, as it is when they are made. Their actions act on what is there when they are chosen. */

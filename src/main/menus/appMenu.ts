@@ -183,46 +183,30 @@ export function settingsItems(context: MenuContext): Item[] {
     click: ({ checked }) => actions.setSetting(setting, checked),
     ...more,
   })
-  const { launchAtLogin, startHidden, unrestrictedUnlocked } = settings
-  const { unlockUnrestricted, quickWindow, capture, clipboard, dictate } = actions
+  const { launchAtLogin, startHidden } = settings
+  const { capture } = actions
   return grouped(
     [
       ...(platform === 'darwin' ? [] : [tick('settings.closeToTray', 'closeToTray')]),
       tick('settings.launchAtLogin', 'launchAtLogin'),
       tick('settings.startHidden', 'startHidden', { checked: launchAtLogin && startHidden, enabled: launchAtLogin }),
       tick('settings.notifications', 'notifications'),
-      ...(quickWindow ? [tick('settings.quickOnTop', 'quickAlwaysOnTop')] : []),
+      tick('settings.quickOnTop', 'quickAlwaysOnTop'),
       ...(context.updatesAvailable ? [tick('settings.autoUpdate', 'autoUpdate')] : []),
       tick('settings.kivoCliAutoUpdate', 'kivoCliAutoUpdate'),
     ],
     [
-      ...(quickWindow
-        ? [shortcutChoices(context, 'settings.quickShortcut', 'quickShortcut', DEFAULT_QUICK_SHORTCUT)]
-        : []),
+      shortcutChoices(context, 'settings.quickShortcut', 'quickShortcut', DEFAULT_QUICK_SHORTCUT),
       ...(capture
         ? [shortcutChoices(context, 'settings.captureShortcut', 'captureShortcut', DEFAULT_CAPTURE_SHORTCUT)]
         : []),
-      ...(clipboard
-        ? [shortcutChoices(context, 'menu.clipboard', 'clipboardShortcut', SUGGESTED_CLIPBOARD_SHORTCUT)]
-        : []),
-      ...(dictate ? [shortcutChoices(context, 'menu.dictate', 'dictateShortcut', SUGGESTED_DICTATE_SHORTCUT)] : []),
+      shortcutChoices(context, 'menu.clipboard', 'clipboardShortcut', SUGGESTED_CLIPBOARD_SHORTCUT),
+      shortcutChoices(context, 'menu.dictate', 'dictateShortcut', SUGGESTED_DICTATE_SHORTCUT),
     ],
     [
       ...entry(context, 'settings.trustedManage', actions.manageTrusted),
       ...(context.explorerMenuOn ? entry(context, 'settings.explorerRemove', actions.removeExplorerMenu) : []),
-      ...(unlockUnrestricted
-        ? [
-            {
-              label: t(lang, 'menu.advanced'),
-              submenu: [
-                tick('settings.unrestricted', 'unrestrictedUnlocked', {
-                  checked: unrestrictedUnlocked,
-                  click: ({ checked }) => unlockUnrestricted(checked),
-                }),
-              ],
-            },
-          ]
-        : []),
+      { label: t(lang, 'menu.advanced'), submenu: [tick('settings.unrestricted', 'unrestrictedUnlocked')] },
       ...entry(context, 'menu.allSettings', actions.allSettings),
     ],
   )

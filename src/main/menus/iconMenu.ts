@@ -12,8 +12,7 @@ export interface IconMenuDeps {
   readonly writable: boolean
   showTitles(): boolean
   newChat(): void
-  /** None as long as there is no quick window. */
-  quickWindow: (() => void) | undefined
+  quickWindow(): void
   openChat(id: string): void
   /** The tray's menu must take the entries too. */
   onChange(): void
@@ -62,7 +61,7 @@ export class IconMenu {
     try {
       const menu = Menu.buildFromTemplate([
         { label: t(lang, 'menu.newChat'), click: () => newChat() },
-        ...(quickWindow ? [{ label: t(lang, 'menu.quick'), click: () => quickWindow() }] : []),
+        { label: t(lang, 'menu.quick'), click: () => quickWindow() },
         ...(chats.length > 0 ? [{ type: 'separator' as const }, ...chats] : []),
       ])
       app.dock?.setMenu(menu)
@@ -72,7 +71,7 @@ export class IconMenu {
   }
 
   #setJumpList(): void {
-    const { lang, quickWindow } = this.#deps
+    const { lang } = this.#deps
     const task = (title: string, args: string) => ({
       type: 'task' as const,
       title,
@@ -94,7 +93,7 @@ export class IconMenu {
           type: 'tasks',
           items: [
             task(t(lang, 'menu.newChat'), ICON_TASK_ARG['new-chat']),
-            ...(quickWindow ? [task(t(lang, 'menu.quick'), ICON_TASK_ARG.quick)] : []),
+            task(t(lang, 'menu.quick'), ICON_TASK_ARG.quick),
           ],
         },
       ]

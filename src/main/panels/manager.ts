@@ -60,9 +60,9 @@ export class CodePanels {
       input,
       connections,
       states: new ViewStates(deps.dataFolder),
+      unsaved: new UnsavedTexts(),
       searches: new Searches(host),
       reviews,
-      unsaved: new UnsavedTexts(),
     }
     this.#views = new PanelViews(host, input, connections)
   }

@@ -14,9 +14,9 @@ export interface PanelServices {
   readonly input: PanelInput
   readonly connections: PanelConnections
   readonly states: ViewStates
+  readonly unsaved: UnsavedTexts
   readonly searches: Searches
   readonly reviews: Reviews
-  readonly unsaved: UnsavedTexts
 }
 
 /** One request of a view, and all that serves it. */

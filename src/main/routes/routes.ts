@@ -4,7 +4,9 @@ import { checksOf } from './checks.ts'
 import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
 import type { Ipc } from './ipc.ts'
+import { registerKivoBotRoutes } from './kivoBot.ts'
 import { registerPanelRoutes } from './panels.ts'
+import { registerQuickRoutes } from './quick.ts'
 import { registerShellRoutes } from './shell.ts'
 import { registerSiteRoutes } from './site.ts'
 
@@ -15,6 +17,8 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerShellRoutes(ipc, application)
   registerCodeRoutes(ipc, application, checks)
   registerDesktopRoutes(ipc, application, checks)
+  registerQuickRoutes(ipc, application)
   registerPanelRoutes(ipc, application, checks)
+  registerKivoBotRoutes(ipc, application, checks)
   refuseAbsent(ipc)
 }

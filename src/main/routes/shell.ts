@@ -20,7 +20,7 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
     const overlaid = fromOverlay(message)
     const window = overlaid ?? fromTitle(message)
     if (!window) {
-      if (application.quickWindow?.isQuickBar(message.sender)) application.quickWindow.pushBar()
+      if (application.quickWindow.isQuickBar(message.sender)) application.quickWindow.pushBar()
       return
     }
     window.shellReady(message.sender)
@@ -36,7 +36,7 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
     const owner = window.siteContentsId
     if (click?.kind === 'stopRecording') application.meetings?.stopRecording()
     else if (click?.kind === 'stopRemote') {
-      if (owner !== undefined) codeBridge.stopRemotesFor?.(owner)
+      if (owner !== undefined) codeBridge.stopRemotesFor(owner)
     } else if (click?.kind === 'kivo') {
       if (!window.pageModal) kivoPlaces.show(window, click.anchor)
     } else if (click) tellPage(window, click)

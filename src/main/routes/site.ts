@@ -38,7 +38,7 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
     const own = windows.windowOf(sender)
     own?.setSiteTheme(theme)
     for (const window of windows.all) if (window !== own) window.setSiteTheme(theme)
-    application.quickWindow?.applyTheme()
+    application.quickWindow.applyTheme()
     application.codePanels.applyTheme()
   }
 

@@ -7,6 +7,7 @@ import {
   globalShortcut,
   Menu,
   type MenuItemConstructorOptions,
+  nativeImage,
   type OpenDialogOptions,
   shell,
   systemPreferences,
@@ -20,6 +21,8 @@ import type { NativeQuestion } from '../core/native.ts'
 /** What the application asks of the platform by a plain call. A test gives the record its own. */
 export const platform = {
   globalShortcut,
+  clipboard,
+  decodePicture: (bytes: Buffer) => nativeImage.createFromBuffer(bytes),
   quit: () => app.quit(),
 
   /** The address that a page shows; "" when it is gone. */
@@ -52,7 +55,9 @@ export const platform = {
 
   /** Shows the question over that window, or free when the window is gone, and answers with the place of the button. */
   async showQuestion(parent: BaseWindow | undefined, question: NativeQuestion): Promise<number> {
-    if (!parent || parent.isDestroyed()) return (await dialog.showMessageBox(question)).response
+    // On a Mac, a box over a hidden window is as hidden.
+    const isThere = parent && !parent.isDestroyed() && (parent.isVisible() || parent.isMinimized())
+    if (!isThere) return (await dialog.showMessageBox(question)).response
     if (parent.isMinimized()) parent.restore()
     return (await dialog.showMessageBox(parent, question)).response
   },

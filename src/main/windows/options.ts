@@ -27,6 +27,8 @@ export interface MainWindowOptions {
   /** The window started in the background: it stays hidden until `firstShow` or `showAndFocus` is called from outside. */
   readonly hiddenStart: boolean
 
+  /** The person is busy in the quick window: this one comes up without taking the keyboard from it. */
+  comesQuietly(): boolean
   /** The close button hides the window. */
   hideOnClose(): boolean
   /** The close button minimises the window where it would hide it. */

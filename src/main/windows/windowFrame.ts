@@ -87,16 +87,17 @@ export class WindowFrame {
   }
 
   showByItself(): void {
-    if (!this.#options.hiddenStart) this.firstShow()
+    if (!this.#options.hiddenStart && !this.#shown) this.#show(this.#options.comesQuietly())
   }
 
-  #show(): void {
+  #show(quietly = false): void {
     const { win } = this
     if (win.isDestroyed()) return
     if (!this.#shown && this.#startMaximized) win.maximize()
     this.#shown = true
     this.#hidesSoon = false
-    win.show()
+    if (quietly) win.showInactive()
+    else win.show()
   }
 
   bringForward(): void {

@@ -9,7 +9,7 @@ export function leaveQuestionsDeps(application: Application): LeaveQuestionsDeps
     windows: () => windows.all,
     workOf: (window) => windowWork.of(window),
     unsavedFiles: () => application.codePanels.unsavedFiles(),
-    installsOnQuit: () => application.updater?.installsOnQuit ?? false,
+    installsOnQuit: () => application.updater.installsOnQuit,
     canLiveInBackground: () => process.platform === 'darwin' || application.tray.available === true,
     toBackground: (window) => windowWork.toBackground(window),
     ask: (window, question) => {

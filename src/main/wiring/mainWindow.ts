@@ -21,6 +21,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
     initialPath: appPath(start.path, context.site.origin) ?? '/',
     preludeUrl: start.prelude,
     hiddenStart: start.hidden,
+    comesQuietly: () => application.quickWindow.focused,
     hideOnClose: () =>
       !lifecycle.quitting &&
       windows.all.length <= 1 &&
@@ -45,6 +46,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
     },
     onClosed: () => {
       windows.remove(window)
+      application.quickWindow.closeUnseen()
       // A closed settings page no longer keeps the shortcuts at rest, even when no other window takes the keyboard.
       application.shortcuts.sync()
       application.menus.refresh()
@@ -59,7 +61,7 @@ function follow(application: Application, window: MainWindow): void {
   const { background, context, gestures, meetings, updater, windowKeys } = application
   const { win, site, title } = window
   if (meetings?.light) window.setRecording(meetings.light)
-  const update = background ? background.announcedUpdate : updater?.readyVersion
+  const update = background ? background.announcedUpdate : updater.readyVersion
   if (update) window.setUpdateReady(update)
 
   gestures.attach(title.webContents)
@@ -76,7 +78,7 @@ function follow(application: Application, window: MainWindow): void {
     context.settings.flush()
     application.folderTrust.flush()
     application.codeBridge.killNow()
-    application.kivoBotPc?.killNow()
+    application.kivoBotPc.killNow()
   })
   setTimeout(() => window.showByItself(), SHOW_ANYWAY_MS)
 }

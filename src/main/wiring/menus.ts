@@ -19,13 +19,13 @@ export function trayDeps(application: Application): AppTrayDeps {
       quit: () => void lifecycle.quit(),
       stopRecording: () => application.meetings?.stopRecording(),
       stopRemote: () => {
-        for (const { siteContentsId: page } of windows.all) if (page !== undefined) codeBridge.stopRemotesFor?.(page)
+        for (const { siteContentsId: page } of windows.all) if (page !== undefined) codeBridge.stopRemotesFor(page)
       },
       installUpdate: () => void lifecycle.installUpdate(),
       startItems: () => startItems(menus.context()),
       settingsItems: () => settingsItems(menus.context()),
       codeItems: () => codeFolderItems(menus.context()),
-      kivoBotItems: () => application.kivoBotPc?.menuItems() ?? [],
+      kivoBotItems: () => application.kivoBotPc.trayItems(),
       pinnedItems: () => application.iconMenu.trayItems(),
     },
   }
@@ -38,10 +38,7 @@ export function iconMenuDeps(application: Application): IconMenuDeps {
     writable: context.installed,
     showTitles: () => context.settings.get().pinnedTitles,
     newChat: () => void lifecycle.mainWindow()?.navigate('/'),
-    get quickWindow() {
-      const { quickWindow } = application
-      return quickWindow && (() => quickWindow.show())
-    },
+    quickWindow: () => application.quickWindow.show(),
     openChat: (id) => void lifecycle.mainWindow()?.navigate(`/c/${id}`),
     onChange: () => application.tray.rebuild(),
   }

@@ -11,7 +11,7 @@ const isMac = process.platform === 'darwin'
 /** Two features that live outside the page learn of its keys, which still reach the page. */
 function onKey({ quickWindow, dictation, onboarding, pages }: Application, { id }: WebContents, press: Input): void {
   if (press.type === 'keyUp') {
-    if (quickWindow?.isQuickSite(id)) dictation?.onKeyUp(press)
+    if (quickWindow.isQuickSite(id)) dictation.onKeyUp(press)
     return
   }
   const isPalette = (isMac ? press.meta : press.control) && !press.alt && press.key.toLowerCase() === 'k'
@@ -28,7 +28,7 @@ function contextMenuOptions(application: Application, { id }: WebContents): Cont
     devtools: context.devtools,
     onCodePage: pages.showsCode(id),
     openExternal: platform.openExternal,
-    ...(quickWindow && { askKivo: (text: string) => quickWindow.show({ text: cleanText(text) }) }),
+    askKivo: (text) => quickWindow.show({ text: cleanText(text) }),
     addToMessage: (text) => {
       if (pages.showsCode(id)) platform.send(id, CODE_IPC.addToMessage, { text: cleanText(text) })
     },
@@ -48,7 +48,7 @@ export function siteInputDeps(application: Application): SiteInputDeps {
     },
     onKey: (contents, press) => onKey(application, contents, press),
     actionFor: (contents, action) => {
-      if (application.quickWindow?.isQuickSite(contents.id)) return windowKeys.inQuickWindow(contents, action)
+      if (application.quickWindow.isQuickSite(contents.id)) return windowKeys.inQuickWindow(contents, action)
       const window = windows.windowOf(contents.id)
       return () => (window ? windowKeys.inMainWindow(window, action) : windowKeys.inViewer(contents, action))
     },

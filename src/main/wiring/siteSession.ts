@@ -17,7 +17,7 @@ export function siteSessionOptions(application: Application): SiteSessionOptions
     getWindow: () => windows.current()?.win,
     windowOf: ({ id }) => {
       const { quickWindow } = application
-      return windows.windowOf(id)?.win ?? (quickWindow?.isQuickSite(id) ? quickWindow.window : undefined)
+      return windows.windowOf(id)?.win ?? (quickWindow.isQuickSite(id) ? quickWindow.window : undefined)
     },
     askWhereToSave: () => settings.get().askWhereToSave,
     notify: (notice) => notifications.notice(notice),

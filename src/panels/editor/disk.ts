@@ -57,7 +57,9 @@ function onMissing(bench: Workbench, document: EditorDocument): void {
 }
 
 /** A file that could not be shown may be another one now. */
-async function reload(bench: Workbench, { path }: EditorDocument): Promise<void> {
+async function reload(bench: Workbench, document: EditorDocument): Promise<void> {
+  const { path } = document
+  bench.setDocumentBar(document)
   await bench.documents.reload(path).catch(() => undefined)
   bench.refresh(path)
 }

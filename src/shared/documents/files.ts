@@ -30,7 +30,8 @@ export const QUARANTINE = 'com.apple.quarantine'
 
 const MAX_NAME_LENGTH = 180
 const MAX_EXTENSION_LENGTH = 12
-const INVISIBLE_CHARS = /[\u061c\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g
+/** They are not seen, or turn the reading order. */
+export const INVISIBLE_CHARS = /[\u061c\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g
 const FORBIDDEN_CHARS = /[\0-\x1f\x7f<>:"/\\|?*]/g
 
 /** A name that is sound in any folder of any system; `fallback` where nothing usable remains, even an empty one. */
@@ -53,7 +54,8 @@ function trimEnd(name: string): string {
   return name.slice(0, end)
 }
 
-function shorten(name: string): string {
+/** Cuts a name that is too long, and keeps its extension. */
+export function shorten(name: string): string {
   if (name.length <= MAX_NAME_LENGTH) return name
   const [base, extension] = splitName(name)
   const cut = base.slice(0, MAX_NAME_LENGTH - extension.length).replace(/[\ud800-\udbff]$/, '')

@@ -1,10 +1,12 @@
 import type { CodeExitInfo, FolderView, RpcId } from '../agent/codeBridge.ts'
+import type { IntakeRefusal } from '../app/attachments.ts'
 import type { AuthOutcome, CODE_IPC, DESKTOP_IPC, SITE } from '../channels.ts'
 import type { DesktopPatch, DesktopSettingsView, SetupStep } from '../core/desktopSettings.ts'
 import type { JsonRecord } from '../core/json.ts'
 import type { QuietHours } from '../core/settingsGuard.ts'
 import type { CODE_PANELS_IPC } from '../panels/channels.ts'
 import type { PREVIEW_IPC } from '../previews/channels.ts'
+import type { EditorName, TerminalKind } from '../system/openers.ts'
 import type { TitleAction } from '../windows/titleBar.ts'
 import type { CaptureOptions, KivoBotState, QuickOpenRequest, Rect } from './desktop.ts'
 import type { RUNTIME_NAME } from './siteBridge.ts'
@@ -48,8 +50,24 @@ export interface CapturedText {
 }
 export type CaptureAttachment = CapturedImage | CapturedText
 
+/** A file that goes along with a message. */
+export interface AttachedFile {
+  readonly name: string
+  readonly type: string
+  readonly dataBase64: string
+  readonly size: number
+}
+
 /** What waits for the page of the quick window. */
 export interface QuickPending {
+  /** The system handed it over. */
+  readonly source?: 'files' | 'clipboard'
+  readonly files?: readonly AttachedFile[]
+  /** Copied text to attach. */
+  readonly attachText?: string
+  /** Why something was not taken, each reason once. */
+  readonly refused?: readonly IntakeRefusal[]
+  /** For the field in which the person writes. */
   readonly text?: string
   readonly dictate?: boolean
   readonly capture?: Pick<CapturedImage, 'name' | 'type' | 'dataBase64'>
@@ -84,8 +102,8 @@ export interface Answers {
   [CODE_IPC.copyFolderPath]: undefined
   [CODE_IPC.relocateFolder]: FolderView | null
   [CODE_IPC.revealFolder]: undefined
-  [CODE_IPC.openInEditor]: { opened: boolean }
-  [CODE_IPC.openTerminal]: { opened: boolean }
+  [CODE_IPC.openInEditor]: { opened: EditorName | 'files' }
+  [CODE_IPC.openTerminal]: { opened: TerminalKind }
   [CODE_IPC.start]: StartedConnection
   [CODE_IPC.stop]: undefined
   [CODE_IPC.requestTrust]: { trusted: boolean }

@@ -60,6 +60,11 @@ export const noticeTexts = {
     fr: 'Kivo Desktop {version} sera prête dans un instant.',
     en: 'Kivo Desktop {version} will be ready in a moment.',
   },
+  'update.waits': { fr: 'Une nouvelle version existe.', en: 'There is a new version.' },
+  'update.waitsDetail': {
+    fr: 'Kivo Desktop {version} s’installera quand les mises à jour automatiques seront activées.',
+    en: 'Kivo Desktop {version} will be installed once automatic updates are on.',
+  },
   'update.error': { fr: 'La vérification des mises à jour n’a pas abouti.', en: 'The update check did not succeed.' },
   'update.errorDetail': { fr: 'Réessayez plus tard.', en: 'Try again later.' },
   'update.upToDate': { fr: 'Kivo Desktop est à jour.', en: 'Kivo Desktop is up to date.' },

@@ -1,0 +1,84 @@
+import type { QuickPending } from '../../src/shared/site/kivoAI.ts'
+import { desktopApp } from './bridge.ts'
+import { Composer } from './composer.ts'
+import { button, h, type Site, sayBeside } from './elements.ts'
+import { talk } from './pages.ts'
+import { Transcript } from './turn.ts'
+
+/** The page of the quick window: a short conversation, and what the application handed over for it. */
+
+/** Ends what the page before this one listened to. */
+let listening = new AbortController()
+
+/** Something that goes along with the next message; a click takes it away. */
+function attachment(site: Site, name: string, picture?: string): HTMLElement {
+  const image = picture ? [h('img', { src: picture, alt: '' })] : []
+  const element = h('button', { type: 'button', title: site.t('detach').replace('{name}', () => name) }, ...image, name)
+  element.addEventListener('click', () => element.remove())
+  return element
+}
+
+/** What came, by the names that the person knows. */
+function attachmentsOf(site: Site, pending: QuickPending): HTMLElement[] {
+  const { attachText, capture, captureText, files = [] } = pending
+  const pictured = [...files, ...(capture ? [capture] : [])].map(({ name, type, dataBase64 }) =>
+    attachment(site, name, type.startsWith('image/') ? `data:${type};base64,${dataBase64}` : undefined),
+  )
+  return [
+    ...pictured,
+    ...(attachText ? [attachment(site, `${site.t('copiedText')} : ${attachText.slice(0, 40)}`)] : []),
+    ...(captureText ? [attachment(site, captureText.name)] : []),
+  ]
+}
+
+export function quickPage(site: Site): HTMLElement {
+  const quick = desktopApp()?.desktop.quick
+  const transcript = new Transcript(site)
+  const attached = h('div', { className: 'attached' })
+  let chat: string | undefined
+
+  const composer = new Composer(site, 'quick', (text) => {
+    const names = [...attached.querySelectorAll('button')].map(({ textContent }) => `[${textContent}]`)
+    const said = talk(site, chat, [text, ...names].join('\n'))
+    if (!said) return false
+    chat = said.id
+    attached.replaceChildren()
+    transcript.tell(said.messages.slice(-2))
+    follow.hidden = !quick
+    return true
+  })
+  const follow = button(site.t('continueInMain'), async () => {
+    await quick?.continueInMain(`/c/${chat}`)
+    // The next question is another one.
+    chat = undefined
+    transcript.clear()
+    follow.hidden = true
+  })
+  follow.hidden = true
+  const paste = button(site.t('pasteCopied'), async () => quick?.open({ withClipboard: true }))
+  paste.hidden = !quick
+
+  const dictate = (on: boolean) => sayBeside(composer.element, site.t(on ? 'dictating' : 'dictated'))
+  const take = async () => {
+    const pending = await quick?.takePending()
+    if (!pending) return
+    const refused = (pending.refused ?? []).map((reason) =>
+      h('p', { className: 'hint', role: 'alert' }, site.t(`refused.${reason}`)),
+    )
+    for (const old of attached.querySelectorAll('.hint')) old.remove()
+    attached.append(...attachmentsOf(site, pending), ...refused)
+    if (pending.text) composer.add(pending.text)
+    if (pending.dictate) dictate(true)
+    composer.focus()
+  }
+  listening.abort()
+  listening = new AbortController()
+  const { signal } = listening
+  addEventListener('kivoai-desktop-pending', () => void take(), { signal })
+  addEventListener('kivoai-desktop-shown', () => composer.focus(), { signal })
+  addEventListener('kivoai-desktop-dictate', () => dictate(true), { signal })
+  addEventListener('kivoai-desktop-dictate-release', () => dictate(false), { signal })
+
+  const title = h('h1', {}, site.t('quickHint'))
+  return h('main', { className: 'quick' }, title, transcript.element, follow, attached, composer.element, paste)
+}

@@ -1,0 +1,122 @@
+import type { IntakeRefusal } from '../../shared/app/attachments.ts'
+import { pathFromFileNameW, pathsFromUriList } from '../../shared/app/fileUrls.ts'
+import { captureFileName, cleanText } from '../../shared/site/desktop.ts'
+import type { QuickPending } from '../../shared/site/kivoAI.ts'
+import { encodeCapture, type Picture } from '../core/encodeCapture.ts'
+import { log } from '../core/log.ts'
+import { type IntakeFiles, readFilesIntake } from './filesIntake.ts'
+
+/** The system's clipboard. A type is a MIME type, or a system's own format by the name that `rawFormat` gives it. */
+export interface IntakeClipboard {
+  has(type: string): Promise<boolean>
+  read(): Promise<readonly ClipboardEntry[]>
+  readText(): Promise<string>
+}
+
+interface ClipboardEntry {
+  readonly types: readonly string[]
+  getType(type: string): Promise<unknown>
+}
+
+const rawFormat = (name: string) => `electron application/osclipboard;format="${name}"`
+
+/** By these, password managers ask other programs not to look at what they copied. */
+const CONCEALED_FORMATS: Readonly<Record<string, readonly string[]>> = {
+  win32: ['ExcludeClipboardContentFromMonitorProcessing'],
+  darwin: ['org.nspasteboard.ConcealedType', 'com.agilebits.onepassword'],
+}
+const CONCEALED_ELSEWHERE = ['x-kde-passwordManagerHint']
+/** The same on Windows where their value is 0. */
+const HISTORY_FORMATS = ['CanIncludeInClipboardHistory', 'CanUploadToCloudClipboard']
+
+/** Whether what was copied is a secret. Fails when that cannot be told: then nothing may be read. */
+export async function clipboardConcealed(clipboard: IntakeClipboard, platform: string): Promise<boolean> {
+  for (const name of CONCEALED_FORMATS[platform] ?? CONCEALED_ELSEWHERE) {
+    if (await clipboard.has(rawFormat(name))) return true
+  }
+  if (platform !== 'win32') return false
+  for (const format of HISTORY_FORMATS.map(rawFormat)) {
+    if (!(await clipboard.has(format))) continue
+    const value = await bytesOf(await readType(clipboard, await clipboard.read(), format))
+    if (!value || value.length < 4 || value.readUInt32LE() === 0) return true
+  }
+  return false
+}
+
+async function readType(
+  clipboard: IntakeClipboard,
+  entries: readonly ClipboardEntry[],
+  type: string,
+): Promise<unknown> {
+  const get = (entry: ClipboardEntry) => entry.getType(type).catch(() => undefined)
+  const listing = entries.find(({ types }) => types.includes(type))
+  if (listing) return get(listing)
+  // Not every format of a system is listed.
+  if (!(await clipboard.has(type).catch(() => false))) return undefined
+  for (const entry of entries) {
+    const value = await get(entry)
+    if (value !== undefined && value !== null) return value
+  }
+  return undefined
+}
+
+async function bytesOf(value: unknown): Promise<Buffer | undefined> {
+  if (typeof value === 'string') return Buffer.from(value)
+  return value instanceof Blob ? Buffer.from(await value.arrayBuffer()) : undefined
+}
+
+async function textOf(value: unknown): Promise<string> {
+  return (await bytesOf(value))?.toString() ?? ''
+}
+
+async function copiedPaths(
+  clipboard: IntakeClipboard,
+  entries: readonly ClipboardEntry[],
+  platform: string,
+): Promise<string[]> {
+  const read = (type: string) => readType(clipboard, entries, type)
+  const listed = pathsFromUriList(await textOf(await read('text/uri-list')), platform)
+  if (listed.length > 0) return listed
+  if (platform === 'win32') {
+    const bytes = await bytesOf(await read(rawFormat('FileNameW')))
+    const path = bytes && pathFromFileNameW(bytes)
+    return path ? [path] : []
+  }
+  if (platform !== 'darwin') return []
+  return pathsFromUriList(await textOf(await read(rawFormat('public.file-url'))), platform)
+}
+
+export interface ClipboardIntakeDeps {
+  readonly clipboard: IntakeClipboard
+  readonly platform: string
+  /** An empty picture when the bytes are none. */
+  decode(bytes: Buffer): Picture
+  readonly files?: IntakeFiles
+}
+
+/** What the person copied, as the quick window's page takes it: files before text, and text before a picture. */
+export async function readClipboardIntake(
+  { clipboard, platform, decode, files }: ClipboardIntakeDeps,
+  now: Date,
+  imageName = 'Image copiée {date}',
+): Promise<QuickPending> {
+  const source = 'clipboard'
+  const refuse = (reason: IntakeRefusal): QuickPending => ({ source, refused: [reason] })
+  if (await clipboardConcealed(clipboard, platform)) {
+    log.info('presse-papiers : marqué par un gestionnaire de mots de passe, pas lu')
+    return refuse('concealed')
+  }
+  const entries = await clipboard.read().catch(() => [])
+  const paths = await copiedPaths(clipboard, entries, platform)
+  if (paths.length > 0) return { ...(await readFilesIntake(paths, platform, files)), source }
+
+  const attachText = cleanText(await clipboard.readText().catch(() => ''))
+  if (attachText) return { source, attachText }
+
+  const bytes = await bytesOf(await readType(clipboard, entries, 'image/png'))
+  if (!bytes?.length) return refuse('empty')
+  const image = encodeCapture(decode(bytes), captureFileName(imageName, now))
+  if (!image) return refuse('too_large')
+  const { name, type, dataBase64 } = image
+  return { source, files: [{ name, type, dataBase64, size: Buffer.byteLength(dataBase64, 'base64') }] }
+}

@@ -1,0 +1,47 @@
+import { t } from '../../shared/texts/messages.ts'
+import type { Application } from '../application.ts'
+import { log } from '../core/log.ts'
+import { AttachBatcher } from './attachBatcher.ts'
+import { readClipboardIntake } from './clipboardIntake.ts'
+import { readFilesIntake } from './filesIntake.ts'
+
+/** Brings what the system hands over, and what the person copied, to the quick window. */
+export class QuickHandOver {
+  readonly #application: Application
+  readonly #arriving = new AttachBatcher((paths) => void this.#show(paths))
+  #reading = false
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  /** Files that the application was started with or asked to open. */
+  files(paths: readonly string[]): void {
+    this.#arriving.add(paths)
+  }
+
+  async #show(paths: readonly string[]): Promise<void> {
+    try {
+      this.#application.quickWindow.show(await readFilesIntake(paths))
+    } catch (error) {
+      log.warn('fichiers vers Kivo : en échec', error)
+    }
+  }
+
+  /** What was copied last, in any program. */
+  async clipboard(): Promise<void> {
+    if (this.#reading) return
+    this.#reading = true
+    const { context, platform, quickWindow } = this.#application
+    const { clipboard, decodePicture: decode } = platform
+    const source = { clipboard, platform: process.platform, decode }
+    try {
+      quickWindow.show(await readClipboardIntake(source, new Date(), t(context.lang, 'clipboard.imageName')))
+    } catch (error) {
+      log.warn('presse-papiers : lecture en échec', error)
+      quickWindow.show({ source: 'clipboard', refused: ['unreadable'] })
+    } finally {
+      this.#reading = false
+    }
+  }
+}

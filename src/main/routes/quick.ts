@@ -1,0 +1,75 @@
+import { DESKTOP_IPC } from '../../shared/channels.ts'
+import { readMembers } from '../../shared/core/payload.ts'
+import { cleanText, readQuickOpen } from '../../shared/site/desktop.ts'
+import { appPath } from '../../shared/site/urls.ts'
+import { type MessageKey, t } from '../../shared/texts/messages.ts'
+import { clipboardConcealed } from '../app/clipboardIntake.ts'
+import type { Application } from '../application.ts'
+import { log } from '../core/log.ts'
+import { confirmOptions } from '../core/native.ts'
+import { found } from './checks.ts'
+import { BridgeError, type Ipc, refused } from './ipc.ts'
+
+/** What the site's pages may ask of the quick window. */
+export function registerQuickRoutes(ipc: Ipc, application: Application): void {
+  const { context, dictation, pages, platform, quickWindow, windows } = application
+  const { lang, site } = context
+  const refuse = (key: MessageKey) => new BridgeError('refused', t(lang, key))
+  let asking = false
+
+  /** Whether the page may have what was copied; a second question while one is open counts as refused. */
+  const mayPaste = async (sender: number): Promise<boolean> => {
+    if (asking) return false
+    asking = true
+    const question = confirmOptions(
+      t(lang, 'quick.clipboardTitle'),
+      t(lang, 'quick.clipboardBody'),
+      t(lang, 'quick.clipboardPaste'),
+      t(lang, 'approval.modeCancel'),
+    )
+    try {
+      return (await platform.showQuestion(pages.windowFor(sender), question)) === 0
+    } finally {
+      asking = false
+    }
+  }
+  const copiedText = async (sender: number): Promise<string> => {
+    if (!quickWindow.isQuickSite(sender)) {
+      log.warn('fenêtre rapide : presse-papiers refusé (hors de la fenêtre rapide)')
+      throw refuse('quick.clipboardOnlyQuick')
+    }
+    if (!(await mayPaste(sender))) throw refuse('quick.clipboardRefused')
+    if (await clipboardConcealed(platform.clipboard, process.platform)) throw refuse('quick.clipboardConcealed')
+    return cleanText(await platform.clipboard.readText())
+  }
+
+  ipc.handle(DESKTOP_IPC.quickOpen, {
+    read: readQuickOpen,
+    run: async ({ text = '', withClipboard, withCapture, dictate }, { sender }) => {
+      if (dictate && !text && !withClipboard && !withCapture) {
+        dictation.start(false)
+        return
+      }
+      // Nothing takes pictures of the screen yet.
+      if (withCapture) throw refused()
+      const copied = withClipboard ? await copiedText(sender) : ''
+      const all = cleanText([text, copied].filter((part) => part !== '').join('\n\n'))
+      quickWindow.show(all ? { text: all } : undefined)
+    },
+  })
+  ipc.handle(DESKTOP_IPC.quickHide, { run: () => quickWindow.hide() })
+  ipc.handle(DESKTOP_IPC.quickContinue, {
+    read: (payload) => found(appPath(readMembers(payload)?.path, site.origin), 'invalid', 'Adresse invalide.'),
+    run: (path) => {
+      const current = windows.current()
+      // First: without any window the application would end with the quick one.
+      const window = current ?? windows.open(path)
+      quickWindow.hide()
+      if (current) void window.navigate(path)
+      else window.showAndFocus()
+    },
+  })
+  ipc.handle(DESKTOP_IPC.quickTakePending, {
+    run: (_, { sender }) => (quickWindow.isQuickSite(sender) && quickWindow.takePending()) || null,
+  })
+}

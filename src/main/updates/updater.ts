@@ -1,0 +1,189 @@
+import type { EventEmitter } from 'node:events'
+import type { AppUpdater } from 'electron-updater'
+import { UpdateReadiness } from '../../shared/updates/updateReadiness.ts'
+import type { UpdateKeys } from '../../shared/updates/updateSignature.ts'
+import { log } from '../core/log.ts'
+import { type FeedParts, makeSignedProvider } from './signedProvider.ts'
+
+const FIRST_CHECK_MS = 30_000
+
+export interface UpdaterDeps {
+  /** This installation can replace itself. */
+  readonly supported: boolean
+  readonly isMac: boolean
+  readonly keys: UpdateKeys
+  readonly feedUrl: string
+  readonly intervalMs: number
+  /** Loaded only where it is used. */
+  load(): { readonly library: AppUpdater; readonly parts: FeedParts; readonly system: EventEmitter }
+  onReady(version: string): void
+  /** The system did not take a version that was downloaded. */
+  onFailed(): void
+  /** The next version may start while this one ends. */
+  beforeInstall(): void
+}
+
+export type UpdateCheck =
+  | { readonly result: 'disabled' | 'none' | 'error' }
+  /** `comes` when it is being downloaded. */
+  | { readonly result: 'available'; readonly version: string; readonly comes: boolean }
+
+export type UpdateStatus =
+  | { readonly status: 'unavailable'; readonly failed?: true }
+  | { readonly status: 'up_to_date' }
+  | { readonly status: 'available' | 'downloading' | 'ready'; readonly version: string }
+
+/** Keeps the application up to date: looks for a newer version, downloads it and has it installed. */
+export class Updater {
+  readonly supported: boolean
+  readonly #deps: UpdaterDeps
+  #library: AppUpdater | undefined
+  #enabled = true
+  #downloads = 0
+  #ready: string | undefined
+
+  constructor(deps: UpdaterDeps) {
+    this.#deps = deps
+    this.supported = deps.supported
+  }
+
+  get readyVersion(): string | undefined {
+    return this.#ready
+  }
+
+  get installsOnQuit(): boolean {
+    return this.#ready !== undefined && this.#enabled
+  }
+
+  /** The person wants updates by themselves, or only when they ask. */
+  setEnabled(on: boolean): void {
+    this.#enabled = on
+    if (!this.#library) return
+    this.#library.autoDownload = on
+    this.#setInstallsOnQuit()
+  }
+
+  /**
+   * The library prepares an installation at the end only of a download that ends while this is on. So it stays on until then,
+   * or turning updates on again would install nothing.
+   */
+  #setInstallsOnQuit(): void {
+    if (this.#library) this.#library.autoInstallOnAppQuit = this.#enabled || this.#downloads > 0
+  }
+
+  start(): void {
+    const { supported, keys, intervalMs } = this.#deps
+    if (!supported) {
+      log.info('mises à jour automatiques désactivées pour cette installation')
+      return
+    }
+    if (Object.keys(keys).length === 0) {
+      log.warn('aucune clé de publication dans l’appli : pas de mise à jour automatique')
+      return
+    }
+    this.#configure()
+    const look = () => {
+      if (this.#enabled) void this.check()
+    }
+    setTimeout(look, FIRST_CHECK_MS).unref()
+    setInterval(look, intervalMs).unref()
+  }
+
+  #configure(): void {
+    const { feedUrl, isMac, keys, load, onFailed, onReady } = this.#deps
+    const { library, parts, system } = load()
+    this.#library = library
+    const provider = makeSignedProvider(parts, keys, (ok, detail) => {
+      if (ok) log.info('[maj] canal signé, clé', detail)
+      else log.warn('[maj] canal refusé : signature', detail)
+    })
+    library.logger = logger
+    library.disableDifferentialDownload = true
+    library.allowPrerelease = false
+    library.allowDowngrade = false
+    library.setFeedURL({ provider: 'custom', updateProvider: provider as never, url: feedUrl, channel: 'latest' })
+    this.setEnabled(this.#enabled)
+
+    const readiness = new UpdateReadiness(
+      isMac,
+      (version) => {
+        if (version === this.#ready) return
+        this.#ready = version
+        log.info('mise à jour prête', version)
+        onReady(version)
+      },
+      (detail) => {
+        log.warn('mise à jour : installateur du système en échec', detail)
+        onFailed()
+      },
+    )
+    library.on('update-downloaded', ({ version }) => {
+      log.info('mise à jour téléchargée', version)
+      readiness.updaterDownloaded(version)
+    })
+    library.on('error', (error) => log.warn('mise à jour en échec', error))
+    if (!isMac) return
+    system.on('update-downloaded', () => {
+      log.info('mise à jour reprise par l’installateur du système')
+      readiness.nativeDownloaded()
+    })
+    system.on('error', (error: unknown) => readiness.nativeError(error))
+  }
+
+  /** Looks for a newer version now. With updates off it is downloaded only when the person asked for it. */
+  async check(byPerson = false): Promise<UpdateCheck> {
+    const library = this.#library
+    if (!library) return { result: 'disabled' }
+    if (this.#ready !== undefined) return { result: 'available', version: this.#ready, comes: true }
+    try {
+      const found = await library.checkForUpdates()
+      if (!found?.isUpdateAvailable) return { result: 'none' }
+      // On macOS the system installs at the end whatever it was given: nothing is fetched there that nobody may want yet.
+      const download = found.downloadPromise ?? (byPerson && !this.#deps.isMac ? library.downloadUpdate() : undefined)
+      if (download) this.#follow(download)
+      return {
+        result: 'available',
+        version: found.updateInfo.version,
+        comes: download !== undefined && download !== null,
+      }
+    } catch (error) {
+      log.warn('contrôle de mise à jour en échec', error)
+      return { result: 'error' }
+    }
+  }
+
+  #follow(download: Promise<unknown>): void {
+    this.#downloads += 1
+    this.#setInstallsOnQuit()
+    const end = () => {
+      this.#downloads -= 1
+      this.#setInstallsOnQuit()
+    }
+    download.then(end, end)
+  }
+
+  async status(): Promise<UpdateStatus> {
+    if (!this.#library) return { status: 'unavailable' }
+    if (this.#ready !== undefined) return { status: 'ready', version: this.#ready }
+    const found = await this.check()
+    if (found.result === 'error') return { status: 'unavailable', failed: true }
+    if (found.result === 'none') return { status: 'up_to_date' }
+    if (found.result !== 'available') return { status: 'unavailable' }
+    const { version, comes } = found
+    return { status: this.#ready === version ? 'ready' : comes ? 'downloading' : 'available', version }
+  }
+
+  /** Ends the application, puts the new version in its place and starts it. */
+  install(): void {
+    if (!this.#library || this.#ready === undefined) return
+    this.#deps.beforeInstall()
+    this.#library.quitAndInstall(true, true)
+  }
+}
+
+const logger = {
+  info: (message?: unknown) => log.info('[maj]', String(message)),
+  warn: (message?: unknown) => log.warn('[maj]', String(message)),
+  error: (message?: unknown) => log.error('[maj]', String(message)),
+  debug: (message: string) => log.debug('[maj]', message),
+}

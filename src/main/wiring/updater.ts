@@ -1,0 +1,56 @@
+import { createRequire } from 'node:module'
+import { app, autoUpdater } from 'electron'
+import updateKeys from '../../../update-keys.json' with { type: 'json' }
+import { UPDATE_INTERVAL_MS, UPDATE_URL } from '../../shared/config.ts'
+import { t } from '../../shared/texts/messages.ts'
+import { announceUpdate } from '../app/updateOffer.ts'
+import type { Application } from '../application.ts'
+import { ownAppImage } from '../system/launcher.ts'
+import type { UpdaterDeps } from '../updates/updater.ts'
+
+/** Whether this installation can replace itself by a newer one. */
+function canUpdate(installed: boolean): boolean {
+  const { KIVOAI_DISABLE_UPDATES, PORTABLE_EXECUTABLE_FILE } = process.env
+  if (!installed || PORTABLE_EXECUTABLE_FILE || KIVOAI_DISABLE_UPDATES === '1') return false
+  return process.platform !== 'linux' || ownAppImage() !== undefined
+}
+
+export function updaterDeps(application: Application): UpdaterDeps {
+  const { context, notifications, platform } = application
+  const { installed, lang } = context
+  return {
+    supported: canUpdate(installed),
+    isMac: process.platform === 'darwin',
+    keys: updateKeys.keys,
+    feedUrl: UPDATE_URL,
+    intervalMs: UPDATE_INTERVAL_MS,
+    load: () => {
+      // A package that others load as well, with files of its own.
+      const load = createRequire(import.meta.url)
+      return {
+        library: load('electron-updater').autoUpdater,
+        parts: {
+          ...load('electron-updater/out/providers/GenericProvider.js'),
+          ...load('electron-updater/out/providers/Provider.js'),
+          ...load('electron-updater/out/util.js'),
+        },
+        system: autoUpdater,
+      }
+    },
+    onReady: (version) => {
+      if (application.background) application.background.updateReady(version)
+      else announceUpdate(application, version)
+    },
+    onFailed: () => {
+      notifications.notice({
+        title: t(lang, 'notify.updateFailed'),
+        body: t(lang, platform.runsElsewhere() ? 'notify.updateFailedMove' : 'notify.updateFailedBody'),
+        always: true,
+      })
+    },
+    // On Linux the new version starts before this one has ended, and would hand over to it.
+    beforeInstall: () => {
+      if (process.platform === 'linux') app.releaseSingleInstanceLock()
+    },
+  }
+}

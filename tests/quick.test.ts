@@ -1,0 +1,234 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { Settings } from '../src/shared/core/settings.ts'
+import { newFolder } from './folder.ts'
+import { startKivo } from './kivo.ts'
+import { soon } from './soon.ts'
+
+const FIELD = { role: 'textbox', name: 'Écrire à Kivo' }
+
+type Kivo = Awaited<ReturnType<typeof startKivo>>['kivo']
+
+/** The only window without a frame of the system. */
+async function quickWindow(kivo: Kivo) {
+  return (await kivo.read()).windows.find(({ frame }) => frame === 'none')
+}
+
+async function isSeen(kivo: Kivo): Promise<boolean> {
+  return (await quickWindow(kivo))?.visible === true
+}
+
+const unseen = (kivo: Kivo) => soon('no quick window', async () => !(await isSeen(kivo)))
+
+/** A person's folder of settings, with their own for this application. */
+function settled(settings: Partial<Settings>): string {
+  const config = newFolder('quick')
+  const folder = join(config, 'Kivo Desktop (développement)')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify(settings))
+  return config
+}
+
+test('the quick window comes from everywhere, keeps what was written, and goes on in a main window', async (t) => {
+  const { kivo } = await startKivo(t)
+  await kivo.find(FIELD)
+  await kivo.system.shortcut('Alt+Space')
+  await kivo.find('Une question rapide ?')
+  await soon('the keyboard', async () => (await quickWindow(kivo))?.focused === true)
+  await kivo.type('Bon')
+  await kivo.key('Escape')
+  await unseen(kivo)
+
+  await kivo.tray('menu')
+  await kivo.choose('Fenêtre rapide')
+  await kivo.find('Une question rapide ?')
+  await kivo.type('jour')
+  await kivo.system.shortcut('Alt+Space')
+  await unseen(kivo)
+  await kivo.press({ role: 'button', name: 'Menu' })
+  await kivo.choose('Fichier', 'Fenêtre rapide')
+  await kivo.find('Une question rapide ?')
+  await kivo.key('Ctrl+W')
+  await unseen(kivo)
+  assert.equal(await kivo.system.launch('--kivoai-task=quick'), 0)
+  await kivo.find('Une question rapide ?')
+  assert.equal((await kivo.find(FIELD)).value, 'Bonjour')
+
+  await kivo.type('\n')
+  await kivo.press('Continuer dans la fenêtre principale')
+  await unseen(kivo)
+  await kivo.find('Vous avez écrit « Bonjour »')
+
+  const mine = { role: 'heading', name: 'Vous' }
+  await kivo.press(mine, { clicks: 2 })
+  await kivo.press(mine, { button: 'right' })
+  await kivo.choose('Demander à Kivo AI')
+  await soon('the selected text', async () => (await kivo.find(FIELD)).value === 'Vous ')
+  await kivo.key('Escape')
+  await unseen(kivo)
+
+  // Nobody sees the quick window any more, so nothing keeps the application.
+  await kivo.frame('close')
+  assert.equal(await kivo.ended, 0)
+})
+
+test('the quick window opens where the person is, or where they put it, and comes back after a crash', async (t) => {
+  const config = newFolder('quick')
+  const env = { ELECTRON_RUNTIME_DISPLAYS: '1440x900,1280x800' }
+  const { kivo, site } = await startKivo(t, { config, env })
+  await kivo.find(FIELD)
+  const [main] = (await kivo.read()).windows
+  assert.ok(main)
+  const opensAt = async () => {
+    await kivo.system.shortcut('Alt+Space')
+    await kivo.find('Une question rapide ?')
+    const { x, y, width, height } = (await quickWindow(kivo))?.bounds ?? {}
+    return [x, y, width, height]
+  }
+  const personIsOn = async (display: 0 | 1) => {
+    await kivo.place(main.id, { x: 1440 * display + 20, y: 20, width: 900, height: 700 })
+    await kivo.point('Réglages')
+  }
+  await personIsOn(1)
+  assert.deepEqual(await opensAt(), [1440 + 300, 128, 680, 560])
+  await kivo.key('Escape')
+  await unseen(kivo)
+  await personIsOn(0)
+  assert.deepEqual(await opensAt(), [380, 144, 680, 560])
+
+  const quick = await quickWindow(kivo)
+  assert.ok(quick)
+  await kivo.place(quick.id, { x: 40, y: 60, width: 500, height: 400 })
+  const saved = () => readFileSync(join(config, 'Kivo Desktop (développement)', 'settings.json'), 'utf8')
+  await soon('its place is kept', () => /"quickBounds":\s*\{\s*"x":\s*40\b/.test(saved()))
+  await kivo.system.crash(quick.views[0]?.contents ?? 0)
+  await kivo.system.shortcut('Alt+Space')
+  await unseen(kivo)
+  await personIsOn(1)
+  assert.deepEqual(await opensAt(), [40, 60, 500, 400])
+
+  // Without its page the window still goes away, and brings the page once it can be had.
+  site.intercept = ({ url }, response) => {
+    if (url === '/quick') response.destroy()
+    return url === '/quick'
+  }
+  await kivo.key('Ctrl+R')
+  await soon('a failed load', () => /fenêtre rapide : chargement en échec -\d+ \S+ \S+\/quick\n/.test(kivo.log))
+  await kivo.key('Escape')
+  await unseen(kivo)
+  site.intercept = undefined
+  await opensAt()
+})
+
+test('files come from every side, and what cannot come is told', async (t) => {
+  const folder = newFolder('files')
+  const file = (name: string, content = 'x') => {
+    writeFileSync(join(folder, name), content)
+    return join(folder, name)
+  }
+  const large = file('film.mp4')
+  truncateSync(large, 33 * 1024 * 1024)
+  const away = join(folder, 'ailleurs.txt')
+  symlinkSync('/net/server/share/a.txt', away)
+
+  const { kivo } = await startKivo(t, { args: ['--attach', file('devis.pdf')] })
+  await kivo.find({ role: 'button', name: 'devis.pdf' })
+  await soon('the main window', async () => (await kivo.read()).windows.every(({ visible }) => visible))
+  assert.equal((await quickWindow(kivo))?.focused, true, 'the main window leaves the keyboard where it is')
+
+  const given = [large, away, join(folder, 'gone.txt'), file('outil.exe'), file('jeu.sh'), folder, file('é t é.csv')]
+  assert.equal(await kivo.system.launch(...given.flatMap((path) => ['--attach', path])), 0)
+  await kivo.find({ role: 'button', name: 'é t é.csv' })
+  await kivo.find('Trop volumineux : 32 Mo par fichier, 64 Mo en tout.')
+  await kivo.find('Les fichiers du réseau ne peuvent pas être joints d’ici.')
+  await kivo.find('Un élément n’a pas pu être lu.')
+  await kivo.find('Les dossiers ne peuvent pas être joints.')
+  await kivo.find('Les programmes ne peuvent pas être joints.')
+
+  // Dropped on the icon together, they come one by one.
+  for (let number = 1; number <= 12; number++) await kivo.system.openFile(file(`${number}.txt`))
+  await kivo.find('Dix fichiers au plus à la fois.')
+  await kivo.find({ role: 'button', name: '10.txt' })
+  await kivo.gone({ role: 'button', name: '11.txt' })
+  await kivo.press(FIELD)
+  await kivo.type('Lis-les\n')
+  await kivo.find('[devis.pdf]')
+})
+
+test('what was copied comes along, unless it is a secret, and the page has it only with a yes', async (t) => {
+  const config = settled({ clipboardShortcut: 'Alt+V' })
+  const { kivo } = await startKivo(t, { config })
+  await kivo.find(FIELD)
+  const copy = async (formats: Record<string, string | Buffer>) => {
+    await kivo.system.copy(formats)
+    await kivo.system.shortcut('Alt+V')
+  }
+  await copy({ 'text/plain': 'Trois mots copiés' })
+  await kivo.find('Texte copié : Trois mots copiés')
+  await copy({ 'image/png': readFileSync(join(import.meta.dirname, '../assets/icons/linux/256x256.png')) })
+  await kivo.find(/* Its name ends with the time. */ 'Image copiée')
+  const list = join(newFolder('copied'), 'liste.txt')
+  writeFileSync(list, 'x')
+  await copy({ 'text/uri-list': `file://${list}\r\n`, 'text/plain': list })
+  await kivo.find({ role: 'button', name: 'liste.txt' })
+  await copy({ 'text/plain': 'hunter2', 'x-kde-passwordManagerHint': 'secret' })
+  await kivo.find('Votre gestionnaire de mots de passe garde ce qui est copié : rien n’a été lu.')
+  await kivo.gone('Texte copié : hunter2')
+
+  await kivo.press('Coller le texte copié')
+  await kivo.answer('Coller')
+  await kivo.find(
+    'Le presse-papiers contient un élément marqué comme secret par votre gestionnaire de mots de passe : il n’a pas été lu.',
+  )
+  await kivo.system.copy({ 'text/plain': 'la suite' })
+  await kivo.press('Coller le texte copié')
+  await kivo.answer('Annuler')
+  await kivo.find('Presse-papiers non lu.')
+  await kivo.press(FIELD)
+  await kivo.type('Voici')
+  await kivo.press('Coller le texte copié')
+  await kivo.answer('Coller')
+  await soon('both texts', async () => (await kivo.find(FIELD)).value === 'Voici la suite ')
+})
+
+test('a held shortcut dictates once, until any of its keys is let go', async (t) => {
+  const { kivo, site } = await startKivo(t, { config: settled({ dictateShortcut: 'Alt+D' }) })
+  await kivo.find(FIELD)
+  const hold = async () => {
+    for (let repeat = 0; repeat < 5; repeat++) await kivo.system.shortcut('Alt+D')
+  }
+
+  // Whoever lets go before the page is there no longer speaks when it comes.
+  const held = Promise.withResolvers<() => void>()
+  site.intercept = ({ url }, response) => {
+    if (url !== '/quick') return false
+    site.intercept = undefined
+    held.resolve(() => response.writeHead(302, { Location: '/quick' }).end())
+    return true
+  }
+  await hold()
+  const letPageCome = await held.promise
+  await kivo.type('d')
+  letPageCome()
+  await kivo.find('Une question rapide ?')
+  await kivo.key('Escape')
+  await unseen(kivo)
+  await kivo.system.shortcut('Alt+Space')
+  await kivo.find('Une question rapide ?')
+  await kivo.gone('Dictée en cours : parlez.')
+
+  await hold()
+  await kivo.find('Dictée en cours : parlez.')
+  await kivo.key('Alt')
+  await kivo.find('Dictée terminée.')
+  // The other key is let go as well.
+  await kivo.type('d')
+  await kivo.key('Escape')
+  await unseen(kivo)
+  await hold()
+  await kivo.find('Dictée en cours : parlez.')
+  await kivo.type('d')
+  await kivo.find('Dictée terminée.')
+})
