@@ -32,7 +32,7 @@ async function work(t: TestContext, files: Record<string, string>) {
     const place = join(dir, '..', 'data', 'Trash', 'files')
     return existsSync(place) ? readdirSync(place) : []
   }
-  return { kivo, dir, text, trash, write: (name: string, content: string) => writeFileSync(join(dir, name), content) }
+  return { kivo, dir, text, trash }
 }
 
 test('what Kivo changed is listed, and kept or abandoned part by part', async (t) => {
@@ -71,7 +71,7 @@ test('what Kivo changed is listed, and kept or abandoned part by part', async (t
 })
 
 test('the review holds while the person writes and Kivo goes on', async (t) => {
-  const { kivo, dir, text, write } = await work(t, { 'image.dat': 'avant\0' })
+  const { kivo, dir, text } = await work(t, { 'image.dat': 'avant\0' })
   const change = async (name: string, content: string) => {
     writeFileSync(join(dir, '..', 'changed'), content)
     await ask(kivo, `lance cp ../changed ${name}`)
@@ -80,13 +80,15 @@ test('the review holds while the person writes and Kivo goes on', async (t) => {
   await kivo.press(button('Toujours autoriser'))
   await kivo.press(button('a.txt+1 −1'))
   await kivo.find('Morceau 1 sur 1')
+  await kivo.press(button('Fichiers'))
   await settled()
 
-  await kivo.press('ligne 5')
+  await kivo.press('trois')
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Home']) await kivo.key(key)
   await kivo.type('à moi ')
   await kivo.press(button('Garder'))
   await kivo.find('Enregistrez d’abord vos modifications de ce fichier.')
-  await kivo.press('ligne 2')
+  await kivo.press('à moi ligne 6')
   await kivo.key('Ctrl+S')
   await soon('saved', () => text('a.txt').includes('à moi'))
   await kivo.find('Morceau 1 sur 1')
@@ -104,5 +106,4 @@ test('the review holds while the person writes and Kivo goes on', async (t) => {
   await kivo.press(button('Tout abandonner…'))
   await soon('as it was', () => text('image.dat') === 'avant\0')
   await kivo.gone('À relire')
-  write('a.txt', lines())
 })

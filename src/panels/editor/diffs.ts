@@ -18,9 +18,10 @@ export async function openDiffTab(bench: Workbench, path: string, kind: Comparis
   if (!tab) {
     bench.settle(place, path)
     // What can't be compared can still be kept or abandoned.
-    if (kind === 'agent' && bench.agentPaths.has(path) && (await bench.openFile(path, { focus }))) {
-      bench.review.whole?.({ kind: 'file', path })
-    }
+    if (kind !== 'agent' || !bench.agentPaths.has(path)) return
+    await bench.openFile(path, { focus })
+    const file = bench.findTab({ kind: 'file', path })
+    if (file) bench.review.whole?.(file)
     return
   }
   const { opened, ...shown } = tab
