@@ -182,7 +182,8 @@ export class AgentReview {
   }
 
   async #after(tab: EditorTab, remaining: number, message: string): Promise<void> {
-    await syncFromDisk(this.#bench, tab.path, true)
+    // Not by force: the person may have gone on writing meanwhile.
+    await syncFromDisk(this.#bench, tab.path)
     if (remaining === 0) await this.#bench.closeTab(tab, true)
     else {
       await this.#load(tab, true)
@@ -200,8 +201,6 @@ export class AgentReview {
 
   /** The agent had made the file, and now it is in the trash. */
   async #onDeleted({ path }: TabPlace): Promise<void> {
-    const document = this.#bench.documents.get(path)
-    if (document) markClean(document)
     for (const tab of this.#bench.tabs.filter((one) => one.path === path)) await this.#bench.closeTab(tab, true)
     showToast(t('editor.revertedDeleted', { name: baseName(path) }))
   }
@@ -234,7 +233,11 @@ export class AgentReview {
     const texts = armingTexts(t('editor.revertButton'))
     const reply = await withErrorToast(() => actConfirmed('revert', { path }, texts))
     if (!reply || reply === CANCELLED) return
-    if (reply.deleted) return this.#onDeleted(tab)
+    if (reply.deleted) {
+      // They were told that this goes as well.
+      if (document) markClean(document)
+      return this.#onDeleted(tab)
+    }
     await syncFromDisk(this.#bench, path, true)
     await this.#finish(tab)
     showToast(t('editor.reverted', { name }))
