@@ -358,6 +358,16 @@ test(
   },
 )
 
+test('a write of the application’s is its own until another program writes there', async () => {
+  const { workspace, root } = project('own', { 'a.txt': 'a' })
+  await workspace.write('a.txt', 'saved', 'utf8', undefined)
+  assert.ok(workspace.wroteRecently('a.txt'))
+  writeFileSync(join(root, 'a.txt'), 'of the agent')
+  assert.equal(workspace.wroteRecently('a.txt'), false)
+  await workspace.replaceKeepingCopy('a.txt', Buffer.from('earlier'))
+  assert.ok(workspace.wroteRecently('a.txt'))
+})
+
 test('what is written while a version goes to the trash stays', async () => {
   const { root, text } = project('late', { 'a.txt': 'of the agent' })
   const workspace = new Workspace(root, {

@@ -110,6 +110,16 @@ function regularOrAbsent(abs: string): Stats | undefined {
   return info
 }
 
+/** Tells one state of a file from another. */
+function stateOf(abs: string): string {
+  try {
+    const { ino, size, mtimeMs } = statSync(abs)
+    return `${ino} ${size} ${mtimeMs}`
+  } catch {
+    return ''
+  }
+}
+
 /** For opening a file without waiting, should a named pipe have taken its place. */
 const NO_WAIT = constants.O_NONBLOCK ?? 0
 
@@ -232,7 +242,7 @@ export class Workspace {
   readonly #listeners = new Set<(change: FolderChange) => void>()
   #pending: FolderChange | undefined
   #flushTimer: NodeJS.Timeout | undefined
-  readonly #ownWrites = new Map<string, number>()
+  readonly #ownWrites = new Map<string, { readonly at: number; readonly left: string | undefined }>()
 
   constructor(root: string, deps: WorkspaceDeps) {
     this.root = root
@@ -381,7 +391,7 @@ export class Workspace {
     } finally {
       await promisify(close)(file)
     }
-    this.markOwnWrite(rel)
+    this.#markWritten(rel, abs)
   }
 
   async #makeParent(rel: string): Promise<void> {
@@ -416,7 +426,7 @@ export class Workspace {
         // Another program holds the file open, or it lies on another disk.
         await this.#put(place, bytes)
       }
-      this.markOwnWrite(rel)
+      this.#markWritten(rel, place.abs)
     })
     return { trashed: before !== undefined }
   }
@@ -544,19 +554,26 @@ export class Workspace {
     this.#deps.showItemInFolder(this.resolve(rel, { follow: rel === '' }).abs)
   }
 
-  markOwnWrite(rel: string): void {
+  /** What changes at this path now is the application's doing. `left` is the state in which it leaves the file. */
+  markOwnWrite(rel: string, left?: string): void {
     const now = Date.now()
-    this.#ownWrites.set(rel, now)
+    this.#ownWrites.set(rel, { at: now, left })
     if (this.#ownWrites.size <= MAX_OWN_WRITES) return
-    for (const [path, at] of this.#ownWrites) if (now - at > FORGET_OWN_WRITE_MS) this.#ownWrites.delete(path)
+    for (const [path, { at }] of this.#ownWrites) if (now - at > FORGET_OWN_WRITE_MS) this.#ownWrites.delete(path)
+  }
+
+  /** The same when it is done: whatever the file is from now on, another program made of it. */
+  #markWritten(rel: string, abs: string): void {
+    this.markOwnWrite(rel, stateOf(abs))
   }
 
   /** Whether the application itself just changed this path, or a folder around it as a whole. */
   wroteRecently(rel: string): boolean {
     const now = Date.now()
     for (let end = rel.length; end > 0; end = rel.lastIndexOf('/', end - 1)) {
-      const at = this.#ownWrites.get(rel.slice(0, end))
-      if (at !== undefined && now - at < OWN_WRITE_MS) return true
+      const mark = this.#ownWrites.get(rel.slice(0, end))
+      if (!mark || now - mark.at >= OWN_WRITE_MS) continue
+      if (end < rel.length || mark.left === undefined || mark.left === stateOf(join(this.root, rel))) return true
     }
     return false
   }
