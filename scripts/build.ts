@@ -13,7 +13,8 @@ import { type BuildOptions, build as bundle, type Plugin } from 'esbuild'
 import { checkForPeople, compileKeys, type KeyTable, releaseKeys } from './releaseKeys.ts'
 
 const root = join(import.meta.dirname, '..')
-const PAGE_ROOTS = ['renderer', 'onboarding', 'panels', 'ocr']
+/** Each root and the folder that it is served from: the welcome page is one of the application's own. */
+const PAGE_ROOTS = { renderer: 'renderer', onboarding: 'renderer', panels: 'panels', ocr: 'ocr' }
 /** Loaded from `node_modules` at run time: the platform itself, and packages with files of their own. */
 const EXTERNAL = ['electron', 'electron-updater', 'node-pty']
 
@@ -66,17 +67,18 @@ const workersAsText: Plugin = {
   },
 }
 
-async function buildPages(out: string, folder: string): Promise<void> {
+async function buildPages(out: string, folder: string, served: string): Promise<void> {
   const pages = sources(`src/${folder}/**/*.html`)
   if (pages.length === 0) return
-  const target = join(out, folder)
+  const target = join(out, served)
   mkdirSync(target, { recursive: true })
   for (const page of pages) cpSync(page, join(target, basename(page)))
   const img = join(root, 'src', folder, 'img')
   if (existsSync(img)) cpSync(img, join(target, 'img'), { recursive: true })
   for (const ending of ['.ts', '.css']) {
     const beside = pages.map((page) => page.replace(/\.html$/, ending)).filter((file) => existsSync(file))
-    const entryPoints = named([...beside, ...sources(`src/${folder}/*${ending === '.ts' ? '-boot.ts' : '.css'}`)])
+    const shared = sources(`src/${folder}/*${ending === '.ts' ? '-boot.ts' : '.css'}`)
+    const entryPoints = named([...new Set([...beside, ...shared])])
     if (Object.keys(entryPoints).length === 0) continue
     await bundle({
       ...common,
@@ -148,7 +150,7 @@ export async function build({ dist = join(root, 'dist'), keys = releaseKeys, rel
         format: 'cjs',
         platform: 'browser',
       }),
-      ...PAGE_ROOTS.map((folder) => buildPages(out, folder)),
+      ...Object.entries(PAGE_ROOTS).map(([folder, served]) => buildPages(out, folder, served)),
     ])
     moveInto(dist, out)
   } finally {

@@ -180,8 +180,29 @@ test('a comparison with the index is written in and saved like the file', async 
   await kivo.press('cinquième')
   await kivo.type('?')
   await kivo.key('Ctrl+S')
-  await soon('saved', () => text('a.txt').includes('?'))
+  await soon('saved where it was written', () => /^cinq.*\?/m.test(text('a.txt')))
+  const saved = text('a.txt')
+
   git(dir, 'add', '.')
+  await kivo.press(button('Git'))
+  await kivo.find(button('a.txt'))
+  await settled()
+  await kivo.press(button('a.txt'))
+  await kivo.find('Changements indexés.')
+  // What is staged takes no letters, nor does the file behind it.
+  await kivo.press('ligne 9')
+  await kivo.type('x')
+  await kivo.press(button('Ouvrir le fichier'))
+  await kivo.key('Ctrl+S')
+  await wait(300)
+  assert.equal(text('a.txt'), saved)
+  await kivo.press('ligne 7')
+  await goTo(kivo, 7)
+  await kivo.key('Shift+Down')
+  await kivo.key('Ctrl+L')
+  await soon('the line in the message', async () => {
+    return (await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })).value.includes('@a.txt#7-7')
+  })
 })
 
 test('a file follows its name, a reload of the page, and a word of the agent', async (t) => {

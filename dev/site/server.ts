@@ -52,12 +52,12 @@ const STATIC: Record<string, [type: string, read: () => string | Buffer]> = {
 
 /** The session is a cookie that no script can read, as on any site with accounts. */
 async function serveSession(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  const cookie = /(?:^|; )session=([^;]+)/.exec(request.headers.cookie ?? '')?.[1]
+  const cookie = /(?:^|; )token=([^;]+)/.exec(request.headers.cookie ?? '')?.[1]
   if (request.method === 'POST') {
     const session = encodeURIComponent(await text(request))
-    response.setHeader('Set-Cookie', `session=${session}; Path=/; HttpOnly; SameSite=Lax; Max-Age=2592000`).end()
+    response.setHeader('Set-Cookie', `token=${session}; Path=/; HttpOnly; SameSite=Lax; Max-Age=2592000`).end()
   } else if (request.method === 'DELETE') {
-    response.setHeader('Set-Cookie', 'session=; Path=/; HttpOnly; Max-Age=0').end()
+    response.setHeader('Set-Cookie', 'token=; Path=/; HttpOnly; Max-Age=0').end()
   } else if (cookie) response.end(decodeURIComponent(cookie))
   else response.writeHead(401).end()
 }

@@ -72,7 +72,7 @@ function pageOf(path: string): { title?: string; page: HTMLElement; alone?: bool
       return { title: site.t('settings'), page: settingsPage(site) }
     case '/settings/desktop':
       return { title: site.t('desktopSettings'), page: desktopSettingsPage(site) }
-    case '/login':
+    case '/auth':
       return { title: site.t('signIn'), page: signInPage(site), alone: true }
     case '/cli-login':
       return { title: site.t('authorizeTitle'), page: agentSignInPage(site), alone: true }
@@ -93,7 +93,7 @@ function linkTo(chat: Chat): HTMLElement {
 }
 
 function account(): HTMLElement {
-  if (!email) return Object.assign(link('/login', site.t('signIn')), { id: 'account' })
+  if (!email) return Object.assign(link('/auth', site.t('signIn')), { id: 'account' })
   return h('button', { type: 'button', id: 'account', title: email, onclick: showAccount }, email)
 }
 

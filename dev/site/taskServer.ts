@@ -55,7 +55,7 @@ export class TaskServer {
     }
     const route = routes[path]
     if (!route) return false
-    if (!/(?:^|; )session=[^;]/.test(request.headers.cookie ?? '')) response.writeHead(401).end()
+    if (!/(?:^|; )token=[^;]/.test(request.headers.cookie ?? '')) response.writeHead(401).end()
     else {
       const body = request.method === 'POST' ? ((await json(request)) as Record<string, string>) : {}
       const found = route(body)

@@ -40,6 +40,8 @@ import { IconMenu } from './menus/iconMenu.ts'
 import { AppTray } from './menus/tray.ts'
 import { KivoBotPc } from './node/kivoBot.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
+import { KivoCliAutoUpdate } from './onboarding/kivoCliAuto.ts'
+import { Onboarding } from './onboarding/onboarding.ts'
 import { CodePanels } from './panels/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
@@ -67,10 +69,12 @@ import { explorerMenu } from './wiring/explorerMenu.ts'
 import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
 import { kivoBotDeps } from './wiring/kivoBot.ts'
+import { kivoCliAutoDeps } from './wiring/kivoCliAuto.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
+import { onboardingDeps } from './wiring/onboarding.ts'
 import { openersDeps } from './wiring/openers.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
@@ -158,11 +162,11 @@ export class Application {
   readonly updater: Updater
   readonly kivoBotPc: KivoBotPc<LauncherCommand>
   readonly installQueue: InstallQueue
+  readonly onboarding: Onboarding
+  readonly agentUpdates: KivoCliAutoUpdate<LauncherCommand>
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  /** The agent's own updates. */
-  agentUpdates?: { check(reason: string): Promise<unknown> }
   background?: {
     /** The version of an update that the person was told of. */
     readonly announcedUpdate: string | undefined
@@ -179,14 +183,6 @@ export class Application {
     /** Puts the light on the window's taskbar button where there is one; false otherwise. */
     overlay(window: MainWindow): boolean
     pageGone(owner: number): void
-  }
-  onboarding?: {
-    /** It opens without being asked at this start. */
-    readonly opensByItself: boolean
-    /** The person wants the application's links to lead to it. */
-    readonly protocolWanted: boolean
-    open(): void
-    gestureSeen(gesture: 'palette' | 'quick'): void
   }
 
   constructor(context: AppContext) {
@@ -230,6 +226,8 @@ export class Application {
     this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
     this.updater = new Updater(updaterDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
+    this.onboarding = new Onboarding(onboardingDeps(this))
+    this.agentUpdates = new KivoCliAutoUpdate(kivoCliAutoDeps(this))
     this.explorerMenu = explorerMenu(context)
     this.aboutWindow = new LocalWindow(aboutWindowOptions(this))
     this.tray = new AppTray(trayDeps(this))

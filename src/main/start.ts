@@ -6,6 +6,7 @@ import { buildUserAgent } from '../shared/site/userAgent.ts'
 import { pickLang } from '../shared/texts/language.ts'
 import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
 import { tellReducedTrust } from './app/reducedTrust.ts'
+import { applyTheme } from './app/theme.ts'
 import { type AppContext, Application } from './application.ts'
 import type { Launched } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
@@ -61,10 +62,7 @@ export function start(launched: Launched): Application {
     trustedFolders.refresh()
   })
 
-  nativeTheme.on('updated', () => {
-    application.codePanels.applyTheme()
-    application.quickWindow.applyTheme()
-  })
+  nativeTheme.on('updated', () => applyTheme(application))
 
   // The first window asks whether it may hide.
   application.tray.create()
@@ -81,7 +79,7 @@ export function start(launched: Launched): Application {
   application.menus.refresh()
   explorerEntries.start()
   application.activityPoll.start()
-  if (application.onboarding?.protocolWanted ?? true) void registerLinkScheme()
+  if (application.onboarding.protocolWanted()) void registerLinkScheme()
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => application.lifecycle.showMain()
@@ -95,6 +93,8 @@ export function start(launched: Launched): Application {
   updater.setEnabled(context.settings.get().autoUpdate)
   updater.start()
   application.kivoBotPc.start()
+  application.onboarding.start()
+  application.agentUpdates.start()
   moveOffer.start()
   quitUnattended(installed)
   return application

@@ -80,7 +80,7 @@ export class Menus {
       ...(quickHandOver.capture && { capture: () => quickHandOver.capture?.() }),
       clipboard: () => void quickHandOver.clipboard(),
       dictate: () => dictation.start(false),
-      ...(onboarding && { welcome: () => onboarding.open() }),
+      welcome: () => onboarding.open(),
       checkUpdates: () => void checkForUpdates(application),
       installUpdate: () => void lifecycle.installUpdate(),
     }

@@ -226,7 +226,7 @@ export class SettingsFlow {
     const { agentUpdates, context } = this.#application
     const was = context.settings.get().kivoCliAutoUpdate
     context.settings.set('kivoCliAutoUpdate', on, { quiet })
-    if (on && !was) void agentUpdates?.check('réglage')
+    if (on && !was) void agentUpdates.check('réglage')
   }
 
   /** The site's own notifications follow the setting at once. */

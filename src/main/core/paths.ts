@@ -8,7 +8,6 @@ export interface AppPaths {
   readonly panelsBridgeScript: string
   readonly welcomeBridgeScript: string
   readonly renderer: string
-  readonly onboarding: string
   readonly panels: string
   readonly ocr: string
   readonly ocrLicenses: string
@@ -34,7 +33,6 @@ export function appPaths(appRoot: string): AppPaths {
     panelsBridgeScript: dist('bridge', 'panels.cjs'),
     welcomeBridgeScript: dist('bridge', 'welcome.cjs'),
     renderer: dist('renderer'),
-    onboarding: dist('onboarding'),
     panels: dist('panels'),
     ocr: dist('ocr'),
     ocrLicenses: unpacked(dist('ocr', 'LICENSES.txt')),

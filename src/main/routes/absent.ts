@@ -21,7 +21,6 @@ const ABSENT = [
   DESKTOP_IPC.checkUpdates,
   DESKTOP_IPC.setActivity,
   DESKTOP_IPC.installUpdate,
-  DESKTOP_IPC.openSetup,
 ]
 
 export function refuseAbsent(ipc: Ipc): void {

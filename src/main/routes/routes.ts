@@ -5,6 +5,7 @@ import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
 import type { Ipc } from './ipc.ts'
 import { registerKivoBotRoutes } from './kivoBot.ts'
+import { registerOnboardingRoutes } from './onboarding.ts'
 import { registerPanelRoutes } from './panels.ts'
 import { registerQuickRoutes } from './quick.ts'
 import { registerShellRoutes } from './shell.ts'
@@ -20,5 +21,6 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerQuickRoutes(ipc, application)
   registerPanelRoutes(ipc, application, checks)
   registerKivoBotRoutes(ipc, application, checks)
+  registerOnboardingRoutes(ipc, application, checks)
   refuseAbsent(ipc)
 }

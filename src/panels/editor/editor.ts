@@ -119,6 +119,9 @@ function linesOf({
 
 /** Keys that work wherever the keyboard is in the page. The component hears those that it has first. */
 function listenToKeys(bench: Workbench): void {
+  window.addEventListener('focus', () => {
+    if (document.activeElement === document.body) bench.focus()
+  })
   window.addEventListener('keydown', (event) => {
     if (document.querySelector('[role="dialog"]')) return
     const saves = event.key.toLowerCase() === 's' && primaryModifier(event) && !event.altKey && !event.shiftKey

@@ -184,7 +184,7 @@ export class Workbench {
     code.updateOptions({ readOnly: document.readOnly, readOnlyMessage: { value: readOnlyText(document) } })
     if (tab.viewState) code.restoreViewState(tab.viewState as editor.ICodeEditorViewState)
     code.layout()
-    if (focus) code.focus()
+    if (focus) this.focus()
   }
 
   #showComparison(tab: EditorTab, focus: boolean): void {
@@ -199,7 +199,15 @@ export class Workbench {
     diff.updateOptions({ readOnly, renderSideBySide: !this.inline })
     if (tab.viewState) diff.restoreViewState(tab.viewState as editor.IDiffEditorViewState)
     diff.layout()
-    if (focus) diff.getModifiedEditor().focus()
+    if (focus) this.focus()
+  }
+
+  /**
+   * Gives the keyboard to the active tab, if the panel has it. An editor that takes it before is not told when another one
+   * gets it, and what is typed there ends up in the first.
+   */
+  focus(): void {
+    if (document.hasFocus()) this.shownEditor.focus()
   }
 
   /** Shows the active tab anew when its document became another one. */

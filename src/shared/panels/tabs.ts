@@ -1,6 +1,5 @@
 /** A file, or two versions of it side by side. */
-export const TAB_KINDS = ['file', 'agent', 'git', 'gitStaged', 'disk'] as const
-export type TabKind = (typeof TAB_KINDS)[number]
+export type TabKind = 'file' | 'agent' | 'git' | 'gitStaged' | 'disk'
 
 export interface TabPlace {
   readonly kind: TabKind
