@@ -62,6 +62,7 @@ const SHADOW_NAME = /^s2-[0-9a-f]{20}\.git$/
 const OLD_SHADOW_NAME = /^[0-9a-f]{20}\.git$/
 /** A repository on its way out. */
 const GONE = '.gone'
+const GONE_NAME = /^(?:s2-)?[0-9a-f]{20}\.git\.gone$/
 const UNUSED_MS = 14 * 24 * 60 * 60_000
 
 /**
@@ -89,7 +90,7 @@ export class AgentChanges {
       for (const name of readdirSync(shadowRoot)) {
         const dir = join(shadowRoot, name)
         const isOurs = SHADOW_NAME.test(name)
-        const isGone = name.endsWith(GONE)
+        const isGone = GONE_NAME.test(name)
         if (!isOurs && !isGone && !OLD_SHADOW_NAME.test(name)) continue
         if (isOurs && !isThere(join(dir, FULL_MARK)) && now - lastUse(dir) <= UNUSED_MS) continue
         const leaving = isGone ? dir : `${dir}${GONE}`
@@ -122,8 +123,7 @@ export class AgentChanges {
       }
       this.#conns.set(connId, conn)
     }
-    const { last } = conn
-    if (!last) this.#record(conn, (one) => one.last === null, 'last')
+    if (!conn.last) void this.#record(conn, (one) => one.last === null, 'last')
   }
 
   #repoOf(folder: string): ShadowRepo {
@@ -310,7 +310,7 @@ export class AgentChanges {
   /** What the person has made of a file is what the agent's next change starts from. */
   settle(connId: string, path: string, bytes: Uint8Array | null | undefined): void {
     const settled = this.#conns.get(connId)?.settled
-    if (bytes === undefined) settled?.delete(path)
+    if (bytes === undefined || snapshotExcluded(path)) settled?.delete(path)
     else if (settled && (settled.size < MAX_TOUCHED || settled.has(path))) settled.set(path, { bytes, at: this.#now() })
   }
 
