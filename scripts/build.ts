@@ -7,23 +7,38 @@
  * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint, and `NAME.css` there a sheet
  *   that several pages share.
  */
-import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { basename, dirname, join, relative } from 'node:path'
-import { type BuildOptions, build as bundle, type Plugin } from 'esbuild'
-import { checkForPeople, compileKeys, type KeyTable, releaseKeys } from './releaseKeys.ts'
+import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join, relative, resolve } from 'node:path'
+import { type BuildOptions, build as esbuild, type Plugin } from 'esbuild'
+import { PTY_MANIFEST_FILE } from '../src/main/panels/terminalModule.ts'
+import { licensesText, packageOf } from './licenses.ts'
+import { writePtyManifest } from './ptyManifest.ts'
+import { checkForPeople, compileKeys, type KeyTables, releaseKeys } from './releaseKeys.ts'
 
 const root = join(import.meta.dirname, '..')
 /** Each root and the folder that it is served from: the welcome page is one of the application's own. */
 const PAGE_ROOTS = { renderer: 'renderer', onboarding: 'renderer', panels: 'panels', ocr: 'ocr' }
 /** Loaded from `node_modules` at run time: the platform itself, and packages with files of their own. */
-const EXTERNAL = ['electron', 'electron-updater', 'node-pty']
+const EXTERNAL = ['electron', 'electron-updater', '@lydell/node-pty']
 
 const common: BuildOptions = {
   bundle: true,
   target: 'es2024',
   sourcemap: 'linked',
   external: EXTERNAL,
+  metafile: true,
   logLevel: 'warning',
+}
+
+/** The packages that files were taken from, whose licences have to go along. */
+const bundled = new Set<string>()
+
+const bundle: typeof esbuild = async (options) => {
+  const result = await esbuild(options)
+  for (const { inputs } of Object.values(result.metafile?.outputs ?? {})) {
+    for (const folder of Object.keys(inputs).map(packageOf)) if (folder) bundled.add(resolve(folder))
+  }
+  return result
 }
 
 function sources(pattern: string): string[] {
@@ -113,15 +128,15 @@ function moveInto(dist: string, out: string): void {
 
 export interface Wishes {
   dist?: string
-  /** Who may sign releases of Kivo CLI. */
-  keys?: KeyTable
+  /** Who may sign what the application installs, in place of those whom the project trusts. */
+  keys?: Partial<KeyTables>
   /** For people, so nothing may be in it that only tests need. */
   release?: boolean
 }
 
 /** Builds into a folder of its own first, so that a failed build changes nothing and a running check never sees half. */
 export async function build({ dist = join(root, 'dist'), keys = releaseKeys, release }: Wishes = {}): Promise<void> {
-  if (release) checkForPeople(keys)
+  if (release) checkForPeople({ ...releaseKeys, ...keys })
   const out = `${dist}.${process.pid}`
   try {
     const workers = sources('src/main/**/*{Worker,-worker}.ts')
@@ -152,6 +167,8 @@ export async function build({ dist = join(root, 'dist'), keys = releaseKeys, rel
       }),
       ...Object.entries(PAGE_ROOTS).map(([folder, served]) => buildPages(out, folder, served)),
     ])
+    writeFileSync(join(out, 'LICENSES.txt'), licensesText(bundled))
+    writePtyManifest(join(root, 'node_modules', '@lydell'), join(out, PTY_MANIFEST_FILE))
     moveInto(dist, out)
   } finally {
     rmSync(out, { recursive: true, force: true })

@@ -20,7 +20,7 @@ async function makeApp(): Promise<string> {
   const app = newFolder('welcome')
   const signer = newSigner()
   const { owner, pem } = signer
-  await build({ dist: join(app, 'dist'), keys: { keys: [{ owner, pem }] } })
+  await build({ dist: join(app, 'dist'), keys: { kivoCli: { keys: [{ owner, pem }] } } })
   cpSync(join(project, 'package.json'), join(app, 'package.json'))
   cpSync(join(project, 'assets'), join(app, 'assets'), { recursive: true })
   const agent = `#!/bin/sh\nexec "${join(project, 'dev/agent/kivo')}" "$@"\n`

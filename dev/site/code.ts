@@ -89,6 +89,7 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
         ...folderMenu(site, agents, folderId),
         button(site.t('closeFolder'), () => agents.stop(connId)),
       )
+      transcript.openDocument = (path) => agents.openDocument(connId, path)
       let message: Composer | undefined
       const panels = new Panels(site, agents, connId, page, {
         add: (text) => message?.add(text),

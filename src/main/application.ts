@@ -3,7 +3,6 @@ import type { Session } from 'electron'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
-import type { RecordingLight } from '../shared/windows/localPage.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
 import type { LauncherCommand } from './agent/kivoLauncher.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
@@ -20,6 +19,7 @@ import { KivoPlaces } from './app/kivoPlaces.ts'
 import { Lifecycle } from './app/lifecycle.ts'
 import { Links } from './app/links.ts'
 import { MeetingNotes } from './app/meetingNotes.ts'
+import { Meetings } from './app/meetings.ts'
 import { Menus } from './app/menus.ts'
 import { MoveOffer } from './app/moveOffer.ts'
 import { QuickHandOver } from './app/quickHandOver.ts'
@@ -30,11 +30,13 @@ import { Unrestricted } from './app/unrestricted.ts'
 import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
+import { CaptureFlow, type TextReader } from './capture/captureFlow.ts'
 import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
 import type { SettingsStore } from './core/settingsStore.ts'
 import { ShortcutSlots } from './core/shortcutSlots.ts'
+import { DocPreviews } from './documents/docPreviews.ts'
 import { appMenu } from './menus/appMenuBar.ts'
 import { IconMenu } from './menus/iconMenu.ts'
 import { AppTray } from './menus/tray.ts'
@@ -47,8 +49,10 @@ import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
 import { SharePicker } from './site/sharePicker.ts'
+import { BackgroundWork } from './system/background.ts'
 import { applyBadge } from './system/badge.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
+import { KeepAwake } from './system/keepAwake.ts'
 import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
 import { Openers } from './system/openers.ts'
 import { type Platform, platform } from './system/platform.ts'
@@ -59,19 +63,25 @@ import { LocalWindow } from './windows/localWindow.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { QuickWindow } from './windows/quickWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
+import { stopReload } from './windows/stopReload.ts'
 import { aboutWindowOptions } from './wiring/about.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
 import { authSessionsDeps } from './wiring/authSessions.ts'
+import { backgroundWorkDeps } from './wiring/background.ts'
+import { captureFlowDeps } from './wiring/capture.ts'
 import { codeBridgeDeps } from './wiring/codeBridge.ts'
 import { codePanelsDeps } from './wiring/codePanels.ts'
+import { docPreviewsDeps } from './wiring/docPreviews.ts'
 import { explorerMenu } from './wiring/explorerMenu.ts'
 import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
+import { keepAwakeDeps } from './wiring/keepAwake.ts'
 import { kivoBotDeps } from './wiring/kivoBot.ts'
 import { kivoCliAutoDeps } from './wiring/kivoCliAuto.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
+import { meetingLightDeps } from './wiring/meetings.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
 import { onboardingDeps } from './wiring/onboarding.ts'
@@ -131,7 +141,10 @@ export class Application {
   readonly shortcuts: GlobalShortcuts
   readonly dictation: Dictation
   /** What goes to the quick window from elsewhere. */
-  readonly quickHandOver: QuickHandOver & { capture?(): void }
+  readonly quickHandOver: QuickHandOver
+  /** Who records, and the light that tells of it. */
+  readonly meetings: Meetings
+  readonly captureFlow: CaptureFlow
 
   readonly about: About
   readonly menus: Menus
@@ -142,6 +155,7 @@ export class Application {
   readonly iconMenu: IconMenu
   readonly shortcutSlots = new ShortcutSlots(platform.globalShortcut)
   readonly applyBadge = applyBadge
+  readonly stopReload = stopReload
   readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
 
   readonly windows: WindowRegistry<MainWindow>
@@ -156,34 +170,21 @@ export class Application {
   readonly sharePicker: SharePicker
   readonly openers: Openers
   readonly codeBridge: CodeBridge
-  readonly codePanels: CodePanels & {
-    liveTerminals?(owner: number): number
-  }
+  readonly codePanels: CodePanels
   readonly updater: Updater
   readonly kivoBotPc: KivoBotPc<LauncherCommand>
+  readonly documents: DocPreviews
   readonly installQueue: InstallQueue
   readonly onboarding: Onboarding
   readonly agentUpdates: KivoCliAutoUpdate<LauncherCommand>
+  readonly background: BackgroundWork
+  readonly keepAwake: KeepAwake
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  background?: {
-    /** The version of an update that the person was told of. */
-    readonly announcedUpdate: string | undefined
-    updateReady(version: string): void
-    /** False when the page's list does not read. */
-    update(page: number, list: unknown): boolean
-    forget(page: number): void
-  }
-  keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
-  meetings?: {
-    readonly light: RecordingLight | null
-    stopRecording(): void
-    /** Puts the light on the window's taskbar button where there is one; false otherwise. */
-    overlay(window: MainWindow): boolean
-    pageGone(owner: number): void
-  }
+  /** Reads the text of captures on this computer. */
+  localOcr?: TextReader
 
   constructor(context: AppContext) {
     this.context = context
@@ -207,6 +208,8 @@ export class Application {
     this.shortcuts = new GlobalShortcuts(this)
     this.dictation = new Dictation(this)
     this.quickHandOver = new QuickHandOver(this)
+    this.meetings = new Meetings(this, meetingLightDeps(this))
+    this.captureFlow = new CaptureFlow(captureFlowDeps(this))
     this.about = new About(this)
     this.menus = new Menus(this)
 
@@ -225,9 +228,12 @@ export class Application {
     this.codePanels = new CodePanels(codePanelsDeps(this))
     this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
     this.updater = new Updater(updaterDeps(this))
+    this.documents = new DocPreviews(docPreviewsDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
     this.onboarding = new Onboarding(onboardingDeps(this))
     this.agentUpdates = new KivoCliAutoUpdate(kivoCliAutoDeps(this))
+    this.background = new BackgroundWork(backgroundWorkDeps(this))
+    this.keepAwake = new KeepAwake(keepAwakeDeps(this))
     this.explorerMenu = explorerMenu(context)
     this.aboutWindow = new LocalWindow(aboutWindowOptions(this))
     this.tray = new AppTray(trayDeps(this))

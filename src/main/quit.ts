@@ -35,12 +35,14 @@ export function registerQuit(application: Application, handOver: HandOver): void
       codeBridge
         .shutdown(AGENTS_END_MS)
         .catch((error) => log.warn('arrêt des sessions en échec', error))
+        // Their terminals were closed with them.
+        .then(() => application.codePanels.terminalsEnded())
         // A quit that is asked for while this one is still being called off would be lost.
         .finally(() => setImmediate(() => app.quit()))
       return
     }
     log.info('fermeture : fenêtres fermées')
-    application.keepAwake?.release()
+    application.keepAwake.release()
     application.codePanels.shutdown()
     application.shortcuts.release()
     application.quickWindow.destroy()

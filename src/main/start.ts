@@ -78,6 +78,7 @@ export function start(launched: Launched): Application {
   context.settings.onChange(() => application.menus.refresh())
   application.menus.refresh()
   explorerEntries.start()
+  application.background.start()
   application.activityPoll.start()
   if (application.onboarding.protocolWanted()) void registerLinkScheme()
 

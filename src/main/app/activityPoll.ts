@@ -1,12 +1,14 @@
+import type { KivoActivity } from '../../shared/agent/kivoActivity.ts'
+import { trayRemoteRank } from '../../shared/system/activity.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 
 const POLL_MS = 700
 
-/** From nothing to what the person should know first. */
-const TELLING = ['', 'waiting', 'reconnecting', 'attached', 'confirming'] as const
-
-/** Brings what the agents do to all who show it. It only reads what is in memory; who shows it ignores what it knows. */
+/**
+ * Asks the agents what they do, and brings that to all who show it or depend on it. It runs as long as the process, so it
+ * only reads what is in memory, and hands it to those who ignore what they know already.
+ */
 export class ActivityPoll {
   readonly #application: Application
   /** The pages of closed windows that are still steered from another device: the person knows of these. */
@@ -21,20 +23,33 @@ export class ActivityPoll {
   }
 
   #look(): void {
-    const { codeBridge, tray, windows } = this.#application
+    const { codeBridge, keepAwake, tray, windows } = this.#application
+    keepAwake.refresh()
+    const awake = keepAwake.active
     const steeredAway = new Set<number>()
-    let most = 0
+    let mostTelling: keyof typeof trayRemoteRank = ''
     for (const window of windows.all) {
       const owner = window.siteContentsId
       if (owner === undefined) continue
+      window.setKivoActivity(this.#activityOf(owner, awake))
       const remote = codeBridge.remoteIndicatorFor(owner)
       window.setRemote(remote)
-      most = Math.max(most, TELLING.indexOf(remote.state))
-      if (remote.state !== '' && !window.win.isVisible()) steeredAway.add(owner)
+      if (trayRemoteRank[remote.state] > trayRemoteRank[mostTelling]) mostTelling = remote.state
+      if (remote.state !== '' && window.closedAway) steeredAway.add(owner)
     }
-    tray.setRemote(TELLING[most] ?? '')
+    tray.setRemote(mostTelling)
     for (const owner of steeredAway) if (!this.#told.has(owner)) this.#tellOfRemote()
     this.#told = steeredAway
+  }
+
+  #activityOf(owner: number, awake: boolean): KivoActivity {
+    const { codeBridge } = this.#application
+    return {
+      working: codeBridge.workingFor(owner),
+      waiting: codeBridge.pendingFor(owner) + codeBridge.questionsFor(owner),
+      places: codeBridge.placesFor(owner).map(({ name, state }) => ({ name, state })),
+      awake,
+    }
   }
 
   /** Whoever closed the window may believe that this ended with it, so nothing holds the notice back. */

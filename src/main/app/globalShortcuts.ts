@@ -33,7 +33,7 @@ export class GlobalShortcuts {
       this.#application.quickWindow.toggle()
       this.#application.onboarding.gestureSeen('quick')
     },
-    capture: () => this.#application.quickHandOver.capture?.(),
+    capture: () => void this.#application.quickHandOver.capture(),
     clipboard: () => void this.#application.quickHandOver.clipboard(),
     dictate: () => this.#application.dictation.start(true),
   }

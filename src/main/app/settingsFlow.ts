@@ -210,7 +210,7 @@ export class SettingsFlow {
         camera: patch.camera ? permissionValue(patch.camera) : sitePermissions.camera,
       })
     }
-    if (store('keepAwake', patch.keepAwake)) keepAwake?.refresh()
+    if (store('keepAwake', patch.keepAwake)) keepAwake.refresh()
     const { explorerMenu } = patch
     try {
       if (explorerMenu === undefined || explorerMenu === explorerEntries.value) return

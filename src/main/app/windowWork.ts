@@ -17,7 +17,7 @@ export class WindowWork {
     if (owner === undefined) return NO_WORK
     return {
       kivo: codeBridge.workingFor(owner),
-      terminals: codePanels.liveTerminals?.(owner) ?? 0,
+      terminals: codePanels.liveTerminals(owner),
       unsaved: codePanels.unsavedFiles(owner),
     }
   }
@@ -65,7 +65,7 @@ export class WindowWork {
     previews?.closeOwner(owner)
     codePanels.closeOwner(owner)
     codeBridge.stopOwner(owner)
-    background?.forget(owner)
-    meetings?.pageGone(owner)
+    background.forget(owner)
+    meetings.pageGone(owner)
   }
 }

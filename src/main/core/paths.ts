@@ -11,6 +11,8 @@ export interface AppPaths {
   readonly panels: string
   readonly ocr: string
   readonly ocrLicenses: string
+  /** The licences of the packages that the application contains. */
+  readonly licenses: string
   readonly searchWorker: string
   readonly reviewWorker: string
   readonly onboardingWorker: string
@@ -36,6 +38,7 @@ export function appPaths(appRoot: string): AppPaths {
     panels: dist('panels'),
     ocr: dist('ocr'),
     ocrLicenses: unpacked(dist('ocr', 'LICENSES.txt')),
+    licenses: unpacked(dist('LICENSES.txt')),
     searchWorker: dist('main', 'searchWorker.js'),
     reviewWorker: dist('main', 'reviewWorker.js'),
     onboardingWorker: dist('main', 'onboarding-worker.js'),

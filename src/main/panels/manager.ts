@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
+import { readMembers } from '../../shared/core/payload.ts'
 import {
   COMMIT_MESSAGE_WINDOW_MS,
   ConfirmNeeded,
@@ -19,6 +20,8 @@ import { type OperationTable, type PanelServices, runOperation } from './operati
 import { reviewOperations } from './reviewOperations.ts'
 import { Reviews } from './reviews.ts'
 import { Searches, searchOperations } from './searches.ts'
+import { terminalOperations } from './terminalOperations.ts'
+import { PanelTerminals } from './terminalViews.ts'
 import { UnsavedTexts } from './unsavedTexts.ts'
 import { viewOperations } from './viewOperations.ts'
 import { ViewStates } from './viewState.ts'
@@ -30,6 +33,7 @@ const OPERATIONS: OperationTable = {
   ...gitOperations,
   ...searchOperations,
   ...reviewOperations,
+  ...terminalOperations,
 }
 
 /** What the system says of a file, as the panels say it. */
@@ -63,6 +67,7 @@ export class CodePanels {
       unsaved: new UnsavedTexts(),
       searches: new Searches(host),
       reviews,
+      terminals: new PanelTerminals(host),
     }
     this.#views = new PanelViews(host, input, connections)
   }
@@ -169,6 +174,13 @@ export class CodePanels {
     }
   }
 
+  /** What a terminal's page has for a shell. */
+  ptyInput(page: number, sent: unknown): void {
+    const view = this.#viewWith(page)
+    const input = readMembers(sent)
+    if (view?.kind === 'terminal' && input) this.#services.terminals.type(view, input.id, input.data)
+  }
+
   // What the application tells
 
   /** What the Code page says to its agent. */
@@ -189,6 +201,7 @@ export class CodePanels {
     const conn = this.#host.conns.get(connId)
     if (!conn) return
     for (const view of [...conn.views]) this.#views.close(view, 'conn_ended')
+    this.#services.terminals.closeConn(connId)
     this.#services.connections.end(conn)
   }
 
@@ -216,6 +229,16 @@ export class CodePanels {
     return this.#services.input.lastInputAt(owner, siteAt)
   }
 
+  /** How many shells would end with that page. */
+  liveTerminals(owner: number): number {
+    return this.#services.terminals.live(owner)
+  }
+
+  /** Settles when nothing runs any more of the terminals that were closed. */
+  terminalsEnded(): Promise<void> {
+    return this.#services.terminals.ended()
+  }
+
   trustChanged(): void {
     for (const conn of this.#host.conns.values()) this.#services.connections.recheckTrust(conn)
   }
@@ -228,6 +251,7 @@ export class CodePanels {
     this.#services.states.save()
     this.#services.searches.stopAll()
     this.#services.reviews.stop()
+    this.#services.terminals.killNow()
     this.#services.connections.shutdown()
   }
 }

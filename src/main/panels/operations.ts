@@ -6,6 +6,7 @@ import type { PanelConn, PanelHost, PanelView } from './host.ts'
 import type { PanelInput } from './input.ts'
 import type { Reviews } from './reviews.ts'
 import type { Searches } from './searches.ts'
+import type { PanelTerminals } from './terminalViews.ts'
 import type { UnsavedTexts } from './unsavedTexts.ts'
 import type { ViewStates } from './viewState.ts'
 
@@ -17,6 +18,7 @@ export interface PanelServices {
   readonly unsaved: UnsavedTexts
   readonly searches: Searches
   readonly reviews: Reviews
+  readonly terminals: PanelTerminals
 }
 
 /** One request of a view, and all that serves it. */

@@ -1,8 +1,10 @@
 import type { Application } from '../application.ts'
 import { refuseAbsent } from './absent.ts'
+import { registerCaptureRoutes } from './capture.ts'
 import { checksOf } from './checks.ts'
 import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
+import { registerDocumentRoutes } from './documents.ts'
 import type { Ipc } from './ipc.ts'
 import { registerKivoBotRoutes } from './kivoBot.ts'
 import { registerOnboardingRoutes } from './onboarding.ts'
@@ -17,8 +19,10 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerSiteRoutes(ipc, application, checks)
   registerShellRoutes(ipc, application)
   registerCodeRoutes(ipc, application, checks)
+  registerDocumentRoutes(ipc, application, checks)
   registerDesktopRoutes(ipc, application, checks)
-  registerQuickRoutes(ipc, application)
+  registerQuickRoutes(ipc, application, checks)
+  registerCaptureRoutes(ipc, application, checks)
   registerPanelRoutes(ipc, application, checks)
   registerKivoBotRoutes(ipc, application, checks)
   registerOnboardingRoutes(ipc, application, checks)

@@ -3,6 +3,7 @@ import {
   type BaseWindow,
   BrowserWindow,
   clipboard,
+  desktopCapturer,
   dialog,
   globalShortcut,
   Menu,
@@ -86,6 +87,12 @@ export const platform = {
 
   /** Whether pictures of the screen show what other programs draw: on a Mac the person decides that in the system's settings. */
   seesScreen: () => process.platform !== 'darwin' || systemPreferences.getMediaAccessStatus('screen') === 'granted',
+  /** Lets the system know that the application wants to see the screen. What it gives does not matter. */
+  askForScreen: () =>
+    desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 } }).then(
+      () => {},
+      () => {},
+    ),
   /** On a Mac, an installed application that runs from elsewhere than its folder of applications. */
   runsElsewhere: () => process.platform === 'darwin' && app.isPackaged && !app.isInApplicationsFolder(),
   moveToApplications: () => app.moveToApplicationsFolder(),

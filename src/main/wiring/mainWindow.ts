@@ -26,7 +26,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
       !lifecycle.quitting &&
       windows.all.length <= 1 &&
       (isMac || (settings.get().closeToTray && application.tray.available)),
-    minimizeOnClose: () => !lifecycle.quitting && !isMac && (application.meetings?.light ?? null) !== null,
+    minimizeOnClose: () => !lifecycle.quitting && !isMac && application.meetings.light !== null,
     hasWork: () => hasWork(windowWork.of(window)),
     beforeClose: () => !mayLose(windowWork.of(window)) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
@@ -58,11 +58,10 @@ export function createMainWindow(application: Application, start: WindowStart): 
 
 /** What the application does with a window beside what the window asks of it. */
 function follow(application: Application, window: MainWindow): void {
-  const { background, context, gestures, meetings, updater, windowKeys } = application
+  const { background, context, gestures, meetings, windowKeys } = application
   const { win, site, title } = window
-  if (meetings?.light) window.setRecording(meetings.light)
-  const update = background ? background.announcedUpdate : updater.readyVersion
-  if (update) window.setUpdateReady(update)
+  if (meetings.light) window.setRecording(meetings.light)
+  if (background.announcedUpdate) window.setUpdateReady(background.announcedUpdate)
 
   gestures.attach(title.webContents)
   keepKeyboardInContent(window, context.devtools, (action) => windowKeys.inMainWindow(window, action))

@@ -17,7 +17,7 @@ export function trayDeps(application: Application): AppTrayDeps {
       newChat: () => void lifecycle.mainWindow()?.navigate('/'),
       meeting: () => meetingNotes.open(),
       quit: () => void lifecycle.quit(),
-      stopRecording: () => application.meetings?.stopRecording(),
+      stopRecording: () => application.meetings.stopRecording(),
       stopRemote: () => {
         for (const { siteContentsId: page } of windows.all) if (page !== undefined) codeBridge.stopRemotesFor(page)
       },

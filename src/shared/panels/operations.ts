@@ -5,6 +5,7 @@ import type { ReviewHunk } from './hunks.ts'
 import type { PrVerdict } from './pr.ts'
 import type { OpenFileOptions } from './readers.ts'
 import type { ReplaceFile, ReplaceOutcome, SearchQuery } from './search.ts'
+import type { TerminalInfo, TerminalList } from './terminal.ts'
 import type { TextEncoding } from './text.ts'
 
 interface Operation<Args extends object, Result> {
@@ -124,6 +125,13 @@ export interface PanelOperations {
   gitWorktree: Operation<{ readonly branch: string }, { readonly label: string; readonly branch: string }>
   requestCommitMessage: Operation<Nothing, null>
   requestPr: Operation<Nothing, { readonly sent: true }>
+
+  termList: Operation<Nothing, TerminalList>
+  termCreate: Operation<{ readonly cols: number; readonly rows: number }, TerminalInfo>
+  termResize: Operation<{ readonly id: string; readonly cols: number; readonly rows: number }, null>
+  termClose: Operation<{ readonly id: string }, null>
+  /** So many more characters of a terminal's output are drawn. */
+  termDrawn: Operation<{ readonly id: string; readonly length: number }, null>
 }
 
 export type PanelOperation = keyof PanelOperations
