@@ -1,6 +1,5 @@
 import type { Session } from 'electron'
 
-import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
@@ -171,10 +170,7 @@ export class Application {
   readonly sharePicker: SharePicker
   readonly openers: Openers
   readonly codeBridge: CodeBridge
-  readonly codePanels: CodePanels & {
-    agentMessage?(connId: string, message: JsonRecord): void
-    pageMessage?(connId: string, message: JsonRecord): void
-  }
+  readonly codePanels: CodePanels
   readonly updater: Updater
   readonly kivoBotPc: KivoBotPc<LauncherCommand>
   readonly documents: DocPreviews
