@@ -49,6 +49,13 @@ export class NativeImage {
     })
   }
 
+  crop({ x, y, width, height }: Size & { x: number; y: number }): NativeImage {
+    if (!this.#image) return this
+    const part = canvas().createCanvas(width, height)
+    part.getContext('2d').drawImage(this.#draw(), -x, -y)
+    return new NativeImage(part)
+  }
+
   #draw() {
     const drawn = canvas().createCanvas(Math.max(1, this.#size.width), Math.max(1, this.#size.height))
     if (this.#image) drawn.getContext('2d').drawImage(this.#image, 0, 0, this.#size.width, this.#size.height)

@@ -38,6 +38,7 @@ import { IconMenu } from './menus/iconMenu.ts'
 import { AppTray } from './menus/tray.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
 import { CodePanels } from './panels/manager.ts'
+import { PreviewManager } from './previews/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
@@ -66,6 +67,7 @@ import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
+import { previewManagerDeps } from './wiring/previews.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
@@ -143,6 +145,7 @@ export class Application {
   readonly authorizeWindow: AuthorizeWindow
   readonly sharePicker: SharePicker
   readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
+  readonly previews: PreviewManager
   readonly codePanels: CodePanels & {
     agentMessage?(connId: string, message: JsonRecord): void
     pageMessage?(connId: string, message: JsonRecord): void
@@ -168,7 +171,6 @@ export class Application {
     forget(page: number): void
   }
   keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
-  previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
   meetings?: {
     readonly light: RecordingLight | null
     stopRecording(): void
@@ -220,6 +222,7 @@ export class Application {
     this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
     this.sharePicker = new SharePicker(sharePickerDeps(this))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
+    this.previews = new PreviewManager(previewManagerDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
     this.updater = new Updater(updaterDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))

@@ -1,5 +1,4 @@
 import { CODE_IPC, DESKTOP_IPC } from '../../shared/channels.ts'
-import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { type Ipc, refused } from './ipc.ts'
 
 /** Requests that the site knows and nothing answers yet. A component takes its own from here. */
@@ -11,16 +10,6 @@ const ABSENT = [
   CODE_IPC.revealTrash,
   CODE_IPC.remoteShare,
   CODE_IPC.remoteStop,
-  PREVIEW_IPC.show,
-  PREVIEW_IPC.navigate,
-  PREVIEW_IPC.reload,
-  PREVIEW_IPC.back,
-  PREVIEW_IPC.setDevice,
-  PREVIEW_IPC.capture,
-  PREVIEW_IPC.openExternal,
-  PREVIEW_IPC.hide,
-  PREVIEW_IPC.pick,
-  PREVIEW_IPC.pickCancel,
   DESKTOP_IPC.capture,
   DESKTOP_IPC.meetingSystemAudio,
   DESKTOP_IPC.meetingSetRecording,

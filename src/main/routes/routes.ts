@@ -5,6 +5,7 @@ import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
 import type { Ipc } from './ipc.ts'
 import { registerPanelRoutes } from './panels.ts'
+import { registerPreviewRoutes } from './previews.ts'
 import { registerQuickRoutes } from './quick.ts'
 import { registerShellRoutes } from './shell.ts'
 import { registerSiteRoutes } from './site.ts'
@@ -18,5 +19,6 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerDesktopRoutes(ipc, application, checks)
   registerQuickRoutes(ipc, application)
   registerPanelRoutes(ipc, application, checks)
+  registerPreviewRoutes(ipc, application, checks)
   refuseAbsent(ipc)
 }
