@@ -411,11 +411,12 @@ export class PreviewManager {
         }, undefined),
       onLoaded: () =>
         // The engine also loads the page with which it tells of an error.
-        tell(({ failed, page }) =>
-          failed
-            ? undefined
-            : { type: 'loaded', url: shownUrl(page.address, id), title: consoleText(page.title, MAX_TITLE) },
-        ),
+        tell(({ failed, page }) => {
+          if (failed) return undefined
+          // A page without a title is named after its address, which means nothing to anybody here.
+          const title = page.title.includes(id) ? '' : consoleText(page.title, MAX_TITLE)
+          return { type: 'loaded', url: shownUrl(page.address, id), title }
+        }),
       onFailed: (code, description) =>
         tell((preview) => {
           preview.failed = true
