@@ -5,8 +5,10 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createServer, type ViteDevServer } from 'vite'
 import type { Running } from '../runtime/control.ts'
+import { PORT_QUESTION_QUIET_MS } from '../src/shared/previews/previewGuard.ts'
 import { systemBrowser } from './browser.ts'
 import { button, openProject, project } from './panels/folder.ts'
+import { bystander, hostileSite } from './previews/servers.ts'
 import { soon } from './soon.ts'
 
 const ADDRESS = { role: 'textbox', name: 'Adresse à montrer' }
@@ -89,4 +91,45 @@ test('a page is seen beside the conversation while it is being built', async (t)
   await kivo.press(button('Fermer l’aperçu'))
   await kivo.gone('Quatre articles')
   await kivo.picture('/tmp/shots/preview.png')
+})
+
+test('a page in a preview reaches its own server and nothing else of this computer', async (t) => {
+  const other = await bystander(t)
+  const browser = systemBrowser()
+  const kivo = await openProject(t, project(), { env: browser.env })
+  await kivo.press(button('Aperçu'))
+  await show(kivo, await hostileSite(t, other.port))
+  await kivo.press(button('Ouvrir dans l’aperçu'))
+  await kivo.find('Essayé : tout est fermé')
+  // The page asked for all of this at once, and the person is asked a single time.
+  await kivo.press(button('Refuser'))
+  await kivo.press(button('Recharger'))
+  await kivo.find('En cours')
+  await kivo.find('Essayé : tout est fermé')
+  await wait(PORT_QUESTION_QUIET_MS)
+  await kivo.gone('Laisser l’aperçu joindre ce service ?')
+  assert.deepEqual(other.met, [])
+  assert.ok(browser.opened().length <= 2, `opened ${browser.opened()}`)
+  const { windows, questions, notices } = await kivo.read()
+  assert.deepEqual([windows.length, questions, notices], [1, [], []])
+})
+
+test('a service that the page needs answers once the person allowed it', async (t) => {
+  const api = await bystander(t)
+  const dir = project({
+    'index.html': `<meta charset="utf-8"><p id="said">Sans prix</p><script src="main.js"></script>
+      <iframe src="http://localhost:${api.port}/cadre"></iframe>`,
+    'main.js': `onmessage = () => document.body.append('Cadre ouvert')
+      fetch('http://localhost:${api.port}/prix').then(() => { said.textContent = 'Avec les prix' })`,
+  })
+  const kivo = await openProject(t, dir)
+  await kivo.press(button('Aperçu'))
+  await show(kivo, 'index.html')
+  await kivo.find('Sans prix')
+  await kivo.find(`localhost:${api.port}`)
+  await kivo.press(button('Autoriser pour ce dossier'))
+  await kivo.find('Avec les prix')
+  await wait(500)
+  await kivo.gone('Cadre ouvert')
+  assert.deepEqual([...new Set(api.met)], ['connection', '/prix'])
 })
