@@ -5,12 +5,14 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createServer, type ViteDevServer } from 'vite'
 import type { Running } from '../runtime/control.ts'
+import type { Target } from '../runtime/desk/look.ts'
 import { PORT_QUESTION_QUIET_MS } from '../src/shared/previews/previewGuard.ts'
 import { systemBrowser } from './browser.ts'
 import { button, openProject, project } from './panels/folder.ts'
 import { bystander, hostileSite } from './previews/servers.ts'
 import { soon } from './soon.ts'
 
+const main = join(import.meta.dirname, 'previews/main.ts')
 const ADDRESS = { role: 'textbox', name: 'Adresse à montrer' }
 
 /** A real development server, which tells its pages of every change. */
@@ -132,4 +134,63 @@ test('a service that the page needs answers once the person allowed it', async (
   await wait(500)
   await kivo.gone('Cadre ouvert')
   assert.deepEqual([...new Set(api.met)], ['connection', '/prix'])
+})
+
+interface Picked {
+  readonly said: string
+  readonly picture: string
+}
+
+/** Points at something in the preview, as a person who wants to speak of it. Gives what the Code page learns. */
+async function pick(kivo: Running, target: Target): Promise<Picked> {
+  await kivo.press(button('Désigner'))
+  await still()
+  await kivo.point(target)
+  await wait(300)
+  await kivo.hold()
+  await kivo.release()
+  let picked: Picked | null = null
+  await soon(`${JSON.stringify(target)} is picked`, async () => {
+    picked = (await kivo.call('takePicked')) as Picked | null
+    return picked !== null
+  })
+  assert.ok(picked)
+  return picked
+}
+
+const PAGE = `<meta charset="utf-8"><meta name="viewport" content="width=device-width">
+  <form id="commande"><input name="id" aria-label="Code" value="secret">
+    <input type="hidden" name="localName"><input type="hidden" name="parentNode"><input type="hidden" name="classList">
+    <button class="payer cher" type="button">Payer<i style="opacity: 0.05"> en secret</i></button></form>
+  <p id="said">Rien entendu</p><script src="main.js"></script>`
+
+const LISTENS = `
+  for (const name of ['pointermove', 'mousemove', 'mouseover', 'pointerdown', 'mousedown', 'mouseup', 'click']) {
+    addEventListener(name, ({ isTrusted }) => { if (isTrusted) said.textContent = name + ' entendu' }, true)
+  }
+  // It would choose for the person.
+  setInterval(() => {
+    for (const element of document.querySelectorAll('*')) {
+      for (const name of ['pointerdown', 'mousedown', 'click']) {
+        element.dispatchEvent(new PointerEvent(name, { bubbles: true, isPrimary: true, clientX: 20, clientY: 20 }))
+      }
+    }
+  }, 100)`
+
+test('an element is picked by the person alone, and the page learns nothing', async (t) => {
+  const dir = project({ 'index.html': PAGE, 'main.js': LISTENS })
+  const kivo = await openProject(t, dir, { main })
+  await kivo.press(button('Aperçu'))
+  await show(kivo, 'index.html')
+  await kivo.find('Rien entendu')
+
+  await kivo.press(button('Désigner'))
+  await still()
+  await kivo.point('Payer')
+  await wait(500)
+  await kivo.picture('/tmp/shots/pick.png')
+  await kivo.key('Escape')
+  const { said } = await pick(kivo, button('Payer'))
+  assert.match(said, /^\/index\.html form#commande > button\.payer\.cher « Payer » \(\d+ × \d+\)$/)
+  await kivo.find('Rien entendu')
 })
