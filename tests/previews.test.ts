@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { createServer, type ViteDevServer } from 'vite'
 import type { Running } from '../runtime/control.ts'
 import type { Target } from '../runtime/desk/look.ts'
@@ -177,8 +178,14 @@ const LISTENS = `
     }
   }, 100)`
 
+const BUSY = `<h1>Bonjour</h1><script>
+  new MutationObserver(([{ removedNodes }]) => {
+    for (const end = Date.now() + 3000; removedNodes.length > 0 && Date.now() < end; );
+  }).observe(document.documentElement, { childList: true })
+</script>`
+
 test('an element is picked by the person alone, and the page learns nothing', async (t) => {
-  const dir = project({ 'index.html': PAGE, 'main.js': LISTENS })
+  const dir = project({ 'index.html': PAGE, 'main.js': LISTENS, 'lente.html': BUSY })
   const kivo = await openProject(t, dir, { main })
   await kivo.press(button('Aperçu'))
   await show(kivo, 'index.html')
@@ -187,10 +194,84 @@ test('an element is picked by the person alone, and the page learns nothing', as
   await kivo.press(button('Désigner'))
   await still()
   await kivo.point('Payer')
-  await wait(500)
-  await kivo.picture('/tmp/shots/pick.png')
   await kivo.key('Escape')
-  const { said } = await pick(kivo, button('Payer'))
-  assert.match(said, /^\/index\.html form#commande > button\.payer\.cher « Payer » \(\d+ × \d+\)$/)
+  const payer = await pick(kivo, button('Payer'))
+  assert.match(payer.said, /^\/index\.html form#commande > button\.payer\.cher « Payer » \(\d+ × \d+\)$/)
   await kivo.find('Rien entendu')
+
+  // What is typed is nowhere: neither in words nor in the picture, selected or not.
+  const field = { role: 'textbox', name: 'Code' }
+  const pictures = new Set<string>()
+  for (const typed of ['abcdef', 'WWWWWW']) {
+    await kivo.press(field)
+    await kivo.key('Ctrl+A')
+    await kivo.type(typed)
+    await kivo.key('Ctrl+A')
+    const { said, picture } = await pick(kivo, field)
+    assert.match(said, /^\/index\.html form#commande > input:nth-of-type\(1\) \(/)
+    pictures.add(picture)
+    assert.equal((await kivo.find(field)).value, typed)
+    writeFileSync(`/tmp/shots/typed-${typed}.png`, Buffer.from(picture.split(',')[1] ?? '', 'base64'))
+  }
+  assert.equal(pictures.size, 1)
+
+  // A page that is busy when it should hide that gets no picture taken.
+  await show(kivo, 'lente.html')
+  await kivo.press(button('Fermer l’aperçu'))
+  await kivo.press(button('Désigner'))
+  await still()
+  await kivo.point('Bonjour')
+  await kivo.hold()
+  await kivo.release()
+  const message = { role: 'textbox', name: 'Écrire à Kivo' }
+  await soon('the heading is picked', async () =>
+    (await kivo.find(message)).value.includes('/lente.html h1 « Bonjour »'),
+  )
+  assert.equal(await kivo.call('takePicked'), null)
+})
+
+/** How much of a picture is pure red. */
+async function redPart(picture: string): Promise<number> {
+  const image = await loadImage(picture)
+  const context = createCanvas(image.width, image.height).getContext('2d')
+  context.drawImage(image, 0, 0)
+  const { data } = context.getImageData(0, 0, image.width, image.height)
+  const reds = data.filter((value, at) => at % 4 === 0 && value > 250 && (data[at + 1] ?? 255) < 5)
+  return reds.length / (image.width * image.height)
+}
+
+const RED = 'display: block; width: 120px; height: 60px; background: #f00; color: #f00'
+
+test('the picture shows the element wherever it is', async (t) => {
+  const page = (body: string, head = '<meta name="viewport" content="width=device-width">') =>
+    `<!doctype html><meta charset="utf-8">${head}<body style="margin: 0">${body}`
+  const pages: Record<string, string> = {
+    'agrandie.html': page(`<style>html { zoom: 1.5 }</style><br><br><b style="${RED}">Cible</b>`),
+    'bas.html': page(`<div style="height: 3000px"></div><b style="${RED}">Cible</b><div style="height: 3000px"></div>
+      <script>scrollTo(0, 2900)</script>`),
+    'penchee.html': page(`<b style="${RED}; margin: 80px; transform: rotate(90deg) scale(1.5)">Cible</b>`),
+    'ombre.html': page(`<p>Autour</p><shop-card></shop-card><script>
+      document.querySelector('shop-card').attachShadow({ mode: 'open' }).innerHTML = '<b class="prix" style="${RED}">Cible</b>'
+    </script>`),
+    'large.html': page(`<div style="height: 300px"></div><b style="${RED}; margin-left: 600px">Cible</b>`, ''),
+  }
+  const kivo = await openProject(t, project(pages), { main })
+  await kivo.press(button('Aperçu'))
+  for (const name of Object.keys(pages)) {
+    await show(kivo, name)
+    await kivo.find(`/${name}`)
+    if (name === 'large.html') {
+      // Laid out for a wide screen and shown small, beside a conversation that is enlarged.
+      await kivo.key('Ctrl+=')
+      await kivo.press({ role: 'combobox', name: 'Écran' })
+      // The list lies under the preview here, as no system draws it.
+      for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await kivo.key(key)
+      await kivo.picture('/tmp/shots/phone.png')
+    }
+    const { picture } = await pick(kivo, 'Cible')
+    const red = await redPart(picture)
+    assert.ok(red > 0.35 && red < 0.9, `${name}: ${red}`)
+    await kivo.press(button('Fermer l’aperçu'))
+    await kivo.gone('Cible')
+  }
 })
