@@ -18,15 +18,19 @@ function answer(code: number): Buffer {
   return Buffer.from([VERSION, code, 0, IPV4, 0, 0, 0, 0, 0, 0])
 }
 
-/** Resolves when a whole message is there. A browser says nothing more before it has its answer. */
+/** Takes one whole message and leaves what follows it. */
 async function hear(client: Socket, lengthOf: (bytes: Buffer) => number): Promise<Buffer> {
   let bytes = Buffer.alloc(0)
   while (bytes.length < lengthOf(bytes)) {
-    const [chunk] = (await once(client, 'data')) as [Buffer]
-    bytes = Buffer.concat([bytes, chunk])
-    if (bytes[0] !== VERSION) throw new Error('No request of a browser')
+    const part: Buffer | null = client.read()
+    if (part) bytes = Buffer.concat([bytes, part])
+    else if (client.readableEnded || client.destroyed) throw new Error('Gone in the middle of a word')
+    else await once(client, 'readable')
+    if (bytes.length > 0 && bytes[0] !== VERSION) throw new Error('No request of a browser')
   }
-  return bytes
+  const length = lengthOf(bytes)
+  if (bytes.length > length) client.unshift(bytes.subarray(length))
+  return bytes.subarray(0, length)
 }
 
 async function readTarget(client: Socket): Promise<{ host: string; port: number }> {
