@@ -16,6 +16,11 @@ export const previewSession = (): Session => session.fromPartition('kivoai-previ
 /** Closes it to everything that the rules do not let pass. Called once, before any page of it exists. */
 export async function openPreviewSession(rules: PreviewRules): Promise<void> {
   const previews = previewSession()
+  // Without the second rule a browser goes to its own computer directly.
+  await previews.setProxy({
+    proxyRules: `socks5://127.0.0.1:${rules.relayPort}`,
+    proxyBypassRules: '<-loopback>',
+  })
   previews.setPermissionRequestHandler((_contents, permission, answer, { requestingUrl }) =>
     answer(rules.grants(permission, requestingUrl)),
   )
@@ -35,9 +40,4 @@ export async function openPreviewSession(rules: PreviewRules): Promise<void> {
     )
   })
   previews.protocol.handle(PREVIEW_SCHEME, (request) => rules.serve(request))
-  // Without the second rule a browser goes to its own computer directly.
-  await previews.setProxy({
-    proxyRules: `socks5://127.0.0.1:${rules.relayPort}`,
-    proxyBypassRules: '<-loopback>',
-  })
 }
