@@ -93,7 +93,6 @@ test('a page is seen beside the conversation while it is being built', async (t)
   await kivo.find('Trop d’aperçus ouverts : fermez-en un.')
   await kivo.press(button('Fermer l’aperçu'))
   await kivo.gone('Quatre articles')
-  await kivo.picture('/tmp/shots/preview.png')
 })
 
 test('a page in a preview reaches its own server and nothing else of this computer', async (t) => {
@@ -103,10 +102,12 @@ test('a page in a preview reaches its own server and nothing else of this comput
   await kivo.press(button('Aperçu'))
   await show(kivo, await hostileSite(t, other.port))
   await kivo.press(button('Ouvrir dans l’aperçu'))
+  await kivo.answer('OK')
   await kivo.find('Essayé : tout est fermé')
   // The page asked for all of this at once, and the person is asked a single time.
   await kivo.press(button('Refuser'))
   await kivo.press(button('Recharger'))
+  await kivo.answer('OK')
   await kivo.find('En cours')
   await kivo.find('Essayé : tout est fermé')
   await wait(PORT_QUESTION_QUIET_MS)
@@ -125,7 +126,7 @@ test('a service that the page needs answers once the person allowed it', async (
     'main.js': `onmessage = () => document.body.append('Cadre ouvert')
       fetch('http://localhost:${api.port}/prix').then(() => { said.textContent = 'Avec les prix' })`,
   })
-  const kivo = await openProject(t, dir)
+  const kivo = await openProject(t, dir, { main })
   await kivo.press(button('Aperçu'))
   await show(kivo, 'index.html')
   await kivo.find('Sans prix')
@@ -134,6 +135,7 @@ test('a service that the page needs answers once the person allowed it', async (
   await kivo.find('Avec les prix')
   await wait(500)
   await kivo.gone('Cadre ouvert')
+  assert.deepEqual(await kivo.call('localPermissions'), [true, true, true, true, false, false])
   assert.deepEqual([...new Set(api.met)], ['connection', '/prix'])
 })
 
@@ -146,10 +148,8 @@ interface Picked {
 async function pick(kivo: Running, target: Target): Promise<Picked> {
   await kivo.press(button('Désigner'))
   await still()
-  await kivo.point(target)
-  await wait(300)
-  await kivo.hold()
-  await kivo.release()
+  await kivo.scroll(target)
+  await kivo.press(target)
   let picked: Picked | null = null
   await soon(`${JSON.stringify(target)} is picked`, async () => {
     picked = (await kivo.call('takePicked')) as Picked | null
@@ -211,7 +211,6 @@ test('an element is picked by the person alone, and the page learns nothing', as
     assert.match(said, /^\/index\.html form#commande > input:nth-of-type\(1\) \(/)
     pictures.add(picture)
     assert.equal((await kivo.find(field)).value, typed)
-    writeFileSync(`/tmp/shots/typed-${typed}.png`, Buffer.from(picture.split(',')[1] ?? '', 'base64'))
   }
   assert.equal(pictures.size, 1)
 
@@ -247,8 +246,9 @@ test('the picture shows the element wherever it is', async (t) => {
     `<!doctype html><meta charset="utf-8">${head}<body style="margin: 0">${body}`
   const pages: Record<string, string> = {
     'agrandie.html': page(`<style>html { zoom: 1.5 }</style><br><br><b style="${RED}">Cible</b>`),
-    'bas.html': page(`<div style="height: 3000px"></div><b style="${RED}">Cible</b><div style="height: 3000px"></div>
-      <script>scrollTo(0, 2900)</script>`),
+    'bas.html':
+      page(`<main style="height: 100vh; overflow: auto"><div style="height: 3000px"></div><b style="${RED}">Cible</b>
+      <div style="height: 3000px"></div></main>`),
     'penchee.html': page(`<b style="${RED}; margin: 80px; transform: rotate(90deg) scale(1.5)">Cible</b>`),
     'ombre.html': page(`<p>Autour</p><shop-card></shop-card><script>
       document.querySelector('shop-card').attachShadow({ mode: 'open' }).innerHTML = '<b class="prix" style="${RED}">Cible</b>'
@@ -266,7 +266,6 @@ test('the picture shows the element wherever it is', async (t) => {
       await kivo.press({ role: 'combobox', name: 'Écran' })
       // The list lies under the preview here, as no system draws it.
       for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await kivo.key(key)
-      await kivo.picture('/tmp/shots/phone.png')
     }
     const { picture } = await pick(kivo, 'Cible')
     const red = await redPart(picture)

@@ -63,7 +63,7 @@ test('names are judged by all the addresses that they have now', async (t) => {
   assert.deepEqual(await screening.reach('web.test', 443), ['8.8.8.8'])
   names['web.test'] = ['127.0.0.1']
   assert.equal(await screening.reach('web.test', 443), undefined)
-  assert.deepEqual(await screening.reach('localhost', 5173), ['127.0.0.1', '::1'])
+  assert.deepEqual(await screening.reach('localhost', 5173), ['::1', '127.0.0.1'])
   assert.equal(await screening.reach('::1', 5174), undefined)
 })
 

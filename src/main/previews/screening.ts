@@ -115,7 +115,8 @@ export class Screening {
   async #locate(target: RequestTarget): Promise<{ addresses: readonly string[]; zone: Zone | 'unresolved' }> {
     const own = this.#ownAddresses()
     const zone = targetZone(target, own)
-    if (target.kind === 'localhost') return { addresses: ['127.0.0.1', '::1'], zone: 'local' }
+    // In the order in which the person's browser tries them: two servers may share a port.
+    if (target.kind === 'localhost') return { addresses: ['::1', '127.0.0.1'], zone: 'local' }
     if (target.kind === 'ip') return { addresses: [target.host], zone: zone ?? 'unresolved' }
     const addresses = await this.#deps.resolve(target.host).catch(() => [])
     return { addresses, zone: addressesZone(addresses, own) }

@@ -501,9 +501,10 @@ function mask(masked: Masked[]): boolean {
 
 // The picker itself
 
+/** The pointer passes through: the wheel must reach whatever scrolls below. */
 const HOST =
   'all:initial;position:fixed;inset:0;width:auto;height:auto;margin:0;padding:0;border:0;background:transparent;' +
-  'cursor:crosshair;pointer-events:auto;z-index:2147483647'
+  'pointer-events:none;z-index:2147483647'
 const BOX = `position:fixed;display:none;box-sizing:border-box;border:2px solid ${COLOR};border-radius:3px;background:rgba(109,94,252,0.12);pointer-events:none`
 const LABEL =
   `position:fixed;display:none;max-width:60vw;padding:2px 6px;border-radius:4px;background:${COLOR};color:#fff;` +
