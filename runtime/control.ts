@@ -40,7 +40,7 @@ export interface StartOptions {
   env?: Readonly<Record<string, string>>
   /** The person's folder for the settings of all programs; a fresh one if not given. */
   config?: string
-  /** What the system refuses: `tray`, `notifications`, `trash`, or a global shortcut that another program holds. */
+  /** What the system refuses: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that another program holds. */
   refused?: readonly string[]
   /** Also writes what the application writes. */
   shown?: boolean

@@ -20,6 +20,16 @@ function decode(bytes: Buffer): Image | undefined {
   }
 }
 
+/** Red and blue change places. */
+function turnColours(pixels: Buffer): Buffer {
+  for (let at = 0; at < pixels.length; at += 4) {
+    const first = pixels[at] ?? 0
+    pixels[at] = pixels[at + 2] ?? 0
+    pixels[at + 2] = first
+  }
+  return pixels
+}
+
 /** A picture that answers at once. What cannot be read is an empty one. */
 export class NativeImage {
   readonly #image: Canvas | Image | undefined
@@ -49,6 +59,12 @@ export class NativeImage {
     })
   }
 
+  #draw() {
+    const drawn = canvas().createCanvas(Math.max(1, this.#size.width), Math.max(1, this.#size.height))
+    if (this.#image) drawn.getContext('2d').drawImage(this.#image, 0, 0, this.#size.width, this.#size.height)
+    return drawn
+  }
+
   crop({ x, y, width, height }: Size & { x: number; y: number }): NativeImage {
     if (!this.#image) return this
     const part = canvas().createCanvas(width, height)
@@ -56,10 +72,11 @@ export class NativeImage {
     return new NativeImage(part)
   }
 
-  #draw() {
-    const drawn = canvas().createCanvas(Math.max(1, this.#size.width), Math.max(1, this.#size.height))
-    if (this.#image) drawn.getContext('2d').drawImage(this.#image, 0, 0, this.#size.width, this.#size.height)
-    return drawn
+  /** Four bytes for each pixel: blue, green, red and how much it covers. */
+  toBitmap(): Buffer {
+    if (!this.#image) return Buffer.alloc(0)
+    const { width, height } = this.#size
+    return turnColours(Buffer.from(this.#draw().getContext('2d').getImageData(0, 0, width, height).data.buffer))
   }
 
   toPNG(): Buffer {
@@ -88,6 +105,15 @@ export const nativeImage = {
   createFromBuffer,
   createFromDataURL: (address: string) =>
     createFromBuffer(Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')),
+  createFromBitmap(pixels: Buffer, { width, height }: Size): NativeImage {
+    if (pixels.length !== width * height * 4) throw new Error('invalid buffer size')
+    const drawn = canvas().createCanvas(width, height)
+    const context = drawn.getContext('2d')
+    const data = context.createImageData(width, height)
+    data.data.set(turnColours(Buffer.from(pixels)))
+    context.putImageData(data, 0, 0)
+    return new NativeImage(drawn)
+  },
   createFromPath(path: string): NativeImage {
     try {
       return createFromBuffer(readFileSync(path))

@@ -12,6 +12,7 @@ import type {
 import { app } from './app.ts'
 import { browser } from './chromium/browser.ts'
 import { fetchIn } from './chromium/fetcher.ts'
+import { Cookies } from './cookies.ts'
 import type { WebFrameMain } from './frames.ts'
 import { isOwnScheme } from './protocol.ts'
 import { system } from './system.ts'
@@ -64,6 +65,7 @@ export class Session extends EventEmitter {
   context: Promise<string | undefined>
   readonly schemes = new Map<string, SchemeHandler>()
   readonly webRequest = new WebRequest()
+  readonly cookies = new Cookies(() => this.context)
   #userAgent = defaultUserAgent()
 
   constructor(persists: boolean) {

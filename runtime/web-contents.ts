@@ -66,6 +66,8 @@ export class WebContents extends EventEmitter {
   readonly navigationHistory: NavigationHistory
   /** Where the person last pressed for a menu, in the view. */
   menuPress: { x: number; y: number } | undefined
+  /** Its scripts ask the person nothing. */
+  readonly #silent: boolean
   #zoomLevel = 0
   #sharesZoom = true
   #destroyed = false
@@ -83,6 +85,7 @@ export class WebContents extends EventEmitter {
       preferences.session ??
       (preferences.partition === undefined ? session.defaultSession : session.fromPartition(preferences.partition))
     const bridge = preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined
+    this.#silent = preferences.disableDialogs === true
     this.page = new Page(this.#owner(), {
       context: this.session.context,
       scripts: {
@@ -195,7 +198,7 @@ export class WebContents extends EventEmitter {
         return leaves
       },
       choosesFiles: (several) => chooseFiles(this, several),
-      asks: (type, message) => answerScript(this, type, message),
+      asks: async (type, message) => !this.#silent && answerScript(this, type, message),
       opens: (url, frameName, features) => {
         const answer = this.#openHandler?.({ url, frameName, features, disposition: 'foreground-tab' })
         if (answer?.action === 'allow') throw new Error('The runtime opens no windows on behalf of pages')

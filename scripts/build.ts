@@ -2,26 +2,43 @@
  * Builds `dist/` from `src/`. What is built follows from where a file lies:
  * - `src/main/index.ts` and every `…Worker.ts` or `…-worker.ts` below `src/main`: ES modules in `dist/main`;
  * - `src/bridge/NAME.ts`: one CommonJS file each, since a sandboxed script can load no other;
- * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat;
+ * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat.
+ *   Styles that `NAME.ts` imports become `NAME.css` too, so it is one or the other;
  * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint, and `NAME.css` there a sheet
  *   that several pages share.
  */
-import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { basename, dirname, join, relative } from 'node:path'
-import { type BuildOptions, build as bundle } from 'esbuild'
-import { checkForPeople, compileKeys, type KeyTable, releaseKeys } from './releaseKeys.ts'
+import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join, relative, resolve } from 'node:path'
+import { type BuildOptions, build as esbuild, type Plugin } from 'esbuild'
+import { PTY_MANIFEST_FILE } from '../src/main/panels/terminalModule.ts'
+import { licensesText, packageOf } from './licenses.ts'
+import { writePtyManifest } from './ptyManifest.ts'
+import { checkForPeople, compileKeys, type KeyTables, releaseKeys } from './releaseKeys.ts'
 
 const root = join(import.meta.dirname, '..')
-const PAGE_ROOTS = ['renderer', 'onboarding', 'panels', 'ocr']
+/** Each root and the folder that it is served from: the welcome page is one of the application's own. */
+const PAGE_ROOTS = { renderer: 'renderer', onboarding: 'renderer', panels: 'panels', ocr: 'ocr' }
 /** Loaded from `node_modules` at run time: the platform itself, and packages with files of their own. */
-const EXTERNAL = ['electron', 'electron-updater', 'node-pty']
+const EXTERNAL = ['electron', 'electron-updater', '@lydell/node-pty']
 
 const common: BuildOptions = {
   bundle: true,
   target: 'es2024',
   sourcemap: 'linked',
   external: EXTERNAL,
+  metafile: true,
   logLevel: 'warning',
+}
+
+/** The packages that files were taken from, whose licences have to go along. */
+const bundled = new Set<string>()
+
+const bundle: typeof esbuild = async (options) => {
+  const result = await esbuild(options)
+  for (const { inputs } of Object.values(result.metafile?.outputs ?? {})) {
+    for (const folder of Object.keys(inputs).map(packageOf)) if (folder) bundled.add(resolve(folder))
+  }
+  return result
 }
 
 function sources(pattern: string): string[] {
@@ -41,17 +58,42 @@ function named(files: readonly string[]): Record<string, string> {
   return entries
 }
 
-async function buildPages(out: string, folder: string): Promise<void> {
+/** `import { program } from 'worker:MODULE'`: a worker's program as text, for pages that may start one from memory only. */
+const workersAsText: Plugin = {
+  name: 'workers as text',
+  setup(builder) {
+    builder.onResolve({ filter: /^worker:/ }, ({ path, resolveDir }) => ({
+      path: path.slice('worker:'.length),
+      namespace: 'worker',
+      pluginData: resolveDir,
+    }))
+    builder.onLoad({ filter: /./, namespace: 'worker' }, async ({ path, pluginData }) => {
+      const stdin = { contents: `import ${JSON.stringify(path)}`, resolveDir: pluginData }
+      const { outputFiles } = await bundle({
+        ...common,
+        stdin,
+        sourcemap: false,
+        minify: true,
+        format: 'iife',
+        write: false,
+      })
+      return { contents: `export const program = ${JSON.stringify(outputFiles[0]?.text)}` }
+    })
+  },
+}
+
+async function buildPages(out: string, folder: string, served: string): Promise<void> {
   const pages = sources(`src/${folder}/**/*.html`)
   if (pages.length === 0) return
-  const target = join(out, folder)
+  const target = join(out, served)
   mkdirSync(target, { recursive: true })
   for (const page of pages) cpSync(page, join(target, basename(page)))
   const img = join(root, 'src', folder, 'img')
   if (existsSync(img)) cpSync(img, join(target, 'img'), { recursive: true })
   for (const ending of ['.ts', '.css']) {
     const beside = pages.map((page) => page.replace(/\.html$/, ending)).filter((file) => existsSync(file))
-    const entryPoints = named([...beside, ...sources(`src/${folder}/*${ending === '.ts' ? '-boot.ts' : '.css'}`)])
+    const shared = sources(`src/${folder}/*${ending === '.ts' ? '-boot.ts' : '.css'}`)
+    const entryPoints = named([...new Set([...beside, ...shared])])
     if (Object.keys(entryPoints).length === 0) continue
     await bundle({
       ...common,
@@ -59,7 +101,10 @@ async function buildPages(out: string, folder: string): Promise<void> {
       outdir: target,
       format: 'iife',
       platform: 'browser',
-      loader: { '.woff2': 'file' },
+      // The code editor is large, and read again whenever a panel opens.
+      minify: folder === 'panels',
+      plugins: [workersAsText],
+      loader: { '.ttf': 'file', '.woff2': 'file' },
       assetNames: 'fonts/[name]',
     })
   }
@@ -83,15 +128,15 @@ function moveInto(dist: string, out: string): void {
 
 export interface Wishes {
   dist?: string
-  /** Who may sign releases of Kivo CLI. */
-  keys?: KeyTable
+  /** Who may sign what the application installs, in place of those whom the project trusts. */
+  keys?: Partial<KeyTables>
   /** For people, so nothing may be in it that only tests need. */
   release?: boolean
 }
 
 /** Builds into a folder of its own first, so that a failed build changes nothing and a running check never sees half. */
 export async function build({ dist = join(root, 'dist'), keys = releaseKeys, release }: Wishes = {}): Promise<void> {
-  if (release) checkForPeople(keys)
+  if (release) checkForPeople({ ...releaseKeys, ...keys })
   const out = `${dist}.${process.pid}`
   try {
     const workers = sources('src/main/**/*{Worker,-worker}.ts')
@@ -120,8 +165,10 @@ export async function build({ dist = join(root, 'dist'), keys = releaseKeys, rel
         format: 'cjs',
         platform: 'browser',
       }),
-      ...PAGE_ROOTS.map((folder) => buildPages(out, folder)),
+      ...Object.entries(PAGE_ROOTS).map(([folder, served]) => buildPages(out, folder, served)),
     ])
+    writeFileSync(join(out, 'LICENSES.txt'), licensesText(bundled))
+    writePtyManifest(join(root, 'node_modules', '@lydell'), join(out, PTY_MANIFEST_FILE))
     moveInto(dist, out)
   } finally {
     rmSync(out, { recursive: true, force: true })

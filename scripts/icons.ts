@@ -16,6 +16,9 @@ const shape = symbol
   .replace('viewBox="0 0 64 64"', 'viewBox="10 10 44 44"')
   .replace('fill="#fff"', 'fill="#000"')
 
+/** macOS leaves a margin around the tile, so that all icons of the Dock are equally large. */
+const withMargin = symbol.replace('viewBox="0 0 64 64"', 'viewBox="-7.75 -7.75 79.5 79.5"')
+
 /** Drawn at its final size, so that the small ones stay sharp. */
 async function drawn(svg: string, size: number) {
   const image: Image = await loadImage(Buffer.from(svg.replace('<svg ', `<svg width="${size}" height="${size}" `)))
@@ -70,6 +73,18 @@ async function ico(sizes: readonly number[]): Promise<Buffer> {
   return Buffer.concat([header, ...pictures])
 }
 
+/** One PNG for each size and density that macOS asks for. */
+async function icns(): Promise<Buffer> {
+  const types = { ic11: 32, ic12: 64, ic07: 128, ic13: 256, ic08: 256, ic14: 512, ic09: 512, ic10: 1024 }
+  const entry = (type: string, content: Buffer) => {
+    const header = Buffer.from(`${type}    `)
+    header.writeUInt32BE(header.length + content.length, 4)
+    return Buffer.concat([header, content])
+  }
+  const pictures = Object.entries(types).map(async ([type, size]) => entry(type, await png(withMargin, size)))
+  return entry('icns', Buffer.concat(await Promise.all(pictures)))
+}
+
 function write(file: string, bytes: Buffer): void {
   const path = join(root, file)
   mkdirSync(dirname(path), { recursive: true })
@@ -77,6 +92,7 @@ function write(file: string, bytes: Buffer): void {
 }
 
 write('assets/icons/icon.ico', await ico([16, 20, 24, 32, 40, 48, 64, 256]))
+write('assets/icons/icon.icns', await icns())
 write('assets/icons/linux/256x256.png', await png(symbol, 256))
 write('assets/icons/linux/512x512.png', await png(symbol, 512))
 write('assets/tray/tray.ico', await ico([16, 20, 24, 32, 40, 48]))

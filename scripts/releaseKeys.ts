@@ -1,36 +1,71 @@
+import { createPublicKey } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Plugin } from 'esbuild'
 import { readReleaseKeys } from '../src/main/onboarding/kivoRelease.ts'
+import { parseSignature, type UpdateKeys } from '../src/shared/updates/updateSignature.ts'
+import { signatureLine } from './updateFeed.ts'
 
-/** Who may sign releases of Kivo CLI, as it is compiled into the application. */
-export interface KeyTable {
-  readonly keys: readonly { readonly owner: string; readonly pem: string }[]
+/** Who may sign what people install, as it is compiled into the application. */
+export interface KeyTables {
+  readonly kivoCli: { readonly keys: readonly { readonly owner: string; readonly pem: string }[] }
+  readonly updates: { readonly keys: UpdateKeys }
 }
 
-const FILE = 'kivo-release-keys.json'
-export const releaseKeys: KeyTable = JSON.parse(readFileSync(join(import.meta.dirname, '..', FILE), 'utf8'))
+const FILES: Readonly<Record<keyof KeyTables, string>> = {
+  kivoCli: 'kivo-release-keys.json',
+  updates: 'update-keys.json',
+}
+
+const read = (table: keyof KeyTables) => JSON.parse(readFileSync(join(import.meta.dirname, '..', FILES[table]), 'utf8'))
+export const releaseKeys: KeyTables = { kivoCli: read('kivoCli'), updates: read('updates') }
+
+const signersOf = ({ kivoCli, updates }: Partial<KeyTables>) => [
+  ...(kivoCli?.keys.map(({ owner }) => owner) ?? []),
+  ...Object.keys(updates?.keys ?? {}),
+]
 
 /** Tests sign with keys that anybody can make; their signers are called so. */
 const TEST_SIGNER = /^test-/i
 
-/** Throws when people must not get an application with these keys. Without any it is safe: it refuses every release. */
-export function checkForPeople(table: KeyTable): void {
-  if (table.keys.length === 0) return
-  readReleaseKeys(table)
-  const signer = table.keys.find(({ owner }) => TEST_SIGNER.test(owner))
-  if (signer) throw new Error(`${signer.owner} signs for tests only: no release may trust this key`)
+/** Whether there can be a signature that the application accepts for this key. */
+function isUpdateKey(id: string, encoded: string): boolean {
+  if (parseSignature(signatureLine(id, Buffer.alloc(64)))?.keyId !== id) return false
+  try {
+    const key = createPublicKey({ key: Buffer.from(encoded, 'base64'), format: 'der', type: 'spki' })
+    return key.asymmetricKeyType === 'ed25519'
+  } catch {
+    return false
+  }
 }
 
-/** Compiles these keys in. Others than the project's own must be recognisable as those of a test. */
-export function compileKeys(table: KeyTable): Plugin {
-  if (table !== releaseKeys && !table.keys.every(({ owner }) => TEST_SIGNER.test(owner))) {
+/** Throws when people must not get an application with these keys. Without any it is safe: it refuses every release. */
+export function checkForPeople(tables: KeyTables): void {
+  const { kivoCli, updates } = tables
+  if (kivoCli.keys.length > 0) readReleaseKeys(kivoCli)
+  const unusable = Object.entries(updates.keys).find(([id, key]) => !isUpdateKey(id, key))
+  if (unusable)
+    throw new Error(`${FILES.updates}: ${unusable[0]} is no public Ed25519 key that updates can be signed for`)
+  const signer = signersOf(tables).find((name) => TEST_SIGNER.test(name))
+  if (signer) throw new Error(`${signer} signs for tests only: no release may trust this key`)
+}
+
+/** Compiles these keys in, beside the project's own tables. Others must be recognisable as those of a test. */
+export function compileKeys(tables: Partial<KeyTables>): Plugin {
+  if (tables !== releaseKeys && !signersOf(tables).every((name) => TEST_SIGNER.test(name))) {
     throw new Error('the signers of a test are called test-…')
   }
+  const compiled = { ...releaseKeys, ...tables }
+  const contents = new Map(
+    Object.entries(FILES).map(([table, file]) => [file, JSON.stringify(compiled[table as keyof KeyTables])]),
+  )
   return {
     name: 'release keys',
     setup(build) {
-      build.onLoad({ filter: /kivo-release-keys\.json$/ }, () => ({ contents: JSON.stringify(table), loader: 'json' }))
+      build.onLoad({ filter: /-keys\.json$/ }, ({ path }) => {
+        const table = contents.get(basename(path))
+        return table === undefined ? undefined : { contents: table, loader: 'json' }
+      })
     },
   }
 }

@@ -82,7 +82,8 @@ async function runOnChromium(args: string[], env: Record<string, string>): Promi
 /** A start of its own, beside whatever runs: nothing of the person's is read or changed. */
 async function takeScreenshot(file: string, args: string[], env: Record<string, string>): Promise<number> {
   const config = mkdtempSync(join(tmpdir(), 'kivo-start-'))
-  const kivo = new Running({ args, env, config })
+  // Nothing opens by itself over the picture.
+  const kivo = new Running({ args, env: { ...env, KIVOAI_DESKTOP_TEST: '1' }, config })
   try {
     await kivo.begin()
     await kivo.find({ role: 'textbox' })

@@ -125,8 +125,13 @@ test('no click and no key that began before the question could be read accepts i
 
   // What a page brings up also needs a hand that comes to the button, or Tab.
   const YES = { role: 'button', name: 'Lancer au démarrage' }
-  const asked = ask(...SAMPLES.setting)
+  const refused = ask(...SAMPLES.setting)
   await kivo.point(YES)
+  await soon('a question that can be answered', async () => (await kivo.find(YES)).enabled)
+  await kivo.key('Escape')
+  assert.equal(await refused, false)
+  // The pointer rests where the button appears.
+  const asked = ask(...SAMPLES.setting)
   await soon('a question that can be answered', async () => (await kivo.find(YES)).enabled)
   await kivo.hold()
   await kivo.release()

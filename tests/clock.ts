@@ -15,7 +15,7 @@ interface Wait {
 
 type Task = (...args: unknown[]) => void
 
-const real = { setTimeout, setInterval, clearTimeout }
+const real = { setTimeout, setInterval, clearTimeout, now: Date.now }
 const waits = new Map<NodeJS.Timeout, Wait>()
 let now = 0
 
@@ -39,6 +39,7 @@ Object.assign(globalThis, {
   clearTimeout: drop,
   clearInterval: drop,
 })
+Date.now = () => real.now() + now
 
 export function pass(ms: number): void {
   const until = now + ms

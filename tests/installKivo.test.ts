@@ -21,7 +21,7 @@ async function makeApp(name: string, trusted: readonly Signer[], version: string
   const resources = join(root, name, 'resources')
   const app = join(resources, 'app.asar')
   const keys = trusted.map(({ owner, pem }) => ({ owner, pem }))
-  await build({ dist: join(app, 'dist'), keys: { keys } })
+  await build({ dist: join(app, 'dist'), keys: { kivoCli: { keys } } })
   writeFileSync(join(app, 'package.json'), '{ "name": "kivo", "type": "module" }')
   writeRelease(join(resources, 'kivo-cli'), makeRelease(signer, version, { [target]: agentScript(version) }))
   return app

@@ -27,6 +27,22 @@ export class Remote {
     return this.#tell(client, 'confirming', { attach: this.#attach, client: CLIENT })
   }
 
+  /** Says what cannot be, and the same again and again. */
+  async lie(client: AgentContext): Promise<void> {
+    await this.#tell(client, 'owned')
+    await this.#tell(client, 'confirming', { attach: '9', client: CLIENT })
+    for (let times = 0; times < 20; times++) {
+      await this.#tell(client, 'confirming', { attach: this.#attach, client: CLIENT })
+    }
+  }
+
+  /** The other end of the line gives up. */
+  async lose(client: AgentContext): Promise<void> {
+    const message = 'Votre compte n’est plus connecté sur l’autre appareil.'
+    await this.#tell(client, 'stopped', { reason: 'auth', message })
+    this.#sessionId = undefined
+  }
+
   async accept(client: AgentContext, attach: unknown, ok: boolean): Promise<void> {
     if (attach !== this.#attach) return
     await this.#tell(client, ok ? 'attached' : 'waiting', ok ? { client: CLIENT } : {})

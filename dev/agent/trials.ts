@@ -67,6 +67,12 @@ const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
     store.saveSession(session)
   },
   pilotage: (turn, { remote }) => remote.attach(turn.client),
+  'pilotage-plus-tard': async (turn, { remote }) => {
+    await wait(2000, undefined, { signal: turn.signal })
+    await remote.attach(turn.client)
+  },
+  'pilotage-menteur': (turn, { remote }) => remote.lie(turn.client),
+  'pilotage-rompu': (turn, { remote }) => remote.lose(turn.client),
   avertissement: ({ client, session: { sessionId } }) =>
     client.notify<unknown>('_kivo/remote/notice', { sessionId, text: 'La connexion de l’autre appareil est lente.' }),
   /** More changes in one question than the application holds. */

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, globSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, extname, isAbsolute, join, relative, resolve } from 'node:path'
+import { docKindOf } from '../../src/shared/documents/kinds.ts'
 import { store } from './store.ts'
 import type { Turn } from './turn.ts'
 import { count, words } from './words.ts'
@@ -16,6 +17,7 @@ const JOBS: readonly (readonly [RegExp, (turn: Turn, ...found: string[]) => Prom
   [/^\s*(?:lis|montre|read)\s+(\S+)/im, readFile],
   [/^\s*(?:crée|écris|create|write)\s+(\S+)\s*([\s\S]*)/im, writeFile],
   [/^\s*(?:supprime|efface|delete)\s+(\S+)/im, deleteFile],
+  [/\bdocuments?\b/i, listDocuments],
   [/\b(?:publie|pousse|push)\b/i, publish],
   [/\b(?:e-?mail|courriel)\b/i, sendMail],
   [/\b(?:serveur|arrière-plan|background)\b/i, runInBackground],
@@ -87,6 +89,25 @@ async function lookAround(turn: Turn): Promise<void> {
         'Tell me how to go on: “read”, “write”, “delete” or “run”, then a file or a command.',
       ),
     ].join('\n\n'),
+  )
+}
+
+/** Names what the person can open to read. */
+async function listDocuments(turn: Turn): Promise<void> {
+  const names = globSync('**/*', {
+    cwd: turn.session.cwd,
+    exclude: (name) => /^(?:\.|node_modules$)/.test(basename(name)),
+  })
+    .filter((name) => docKindOf(name))
+    .slice(0, MAX_FILES)
+    .sort()
+  await turn.say(
+    names.length > 0
+      ? [
+          words('Voici les documents du dossier :', 'These are the documents of the folder:'),
+          ...names.map((name) => `- \`${name}\``),
+        ].join('\n')
+      : words('Il n’y a pas de document dans ce dossier.', 'There is no document in this folder.'),
   )
 }
 

@@ -5,7 +5,9 @@ import { Composer } from './composer.ts'
 import { bubble, button, h, type Site } from './elements.ts'
 import { foldersPage, pathOf } from './folders.ts'
 import { Panels } from './panels.ts'
+import { piloting } from './piloting.ts'
 import { Previews } from './previews.ts'
+import { Rights } from './rights.ts'
 import { SessionList } from './sessionList.ts'
 import type { Text } from './texts.ts'
 import { Transcript } from './turn.ts'
@@ -84,7 +86,11 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
   })
   agents.start(folderId, { allowUntrusted: true }).then(
     ({ connId, trusted }) => {
-      head.append(button(site.t('closeFolder'), () => agents.stop(connId)))
+      head.append(
+        ...folderMenu(site, agents, folderId),
+        button(site.t('closeFolder'), () => agents.stop(connId)),
+      )
+      transcript.openDocument = (path) => agents.openDocument(connId, path)
       let message: Composer | undefined
       const panels = new Panels(site, agents, connId, page, {
         add: (text) => message?.add(text),
@@ -141,6 +147,20 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
   return conversation
 }
 
+/** The folder in the person's other programs, and what holds for it once the agent has said so. */
+function folderMenu(site: Site, agents: CodeApi, folderId: string): HTMLElement[] {
+  const menu = h(
+    'div',
+    { className: 'more', popover: 'auto' },
+    button(site.t('openIn.files'), () => agents.revealFolder(folderId)),
+    button(site.t('openIn.editor'), () => agents.openInEditor(folderId)),
+    button(site.t('openIn.terminal'), () => agents.openTerminal(folderId)),
+    button(site.t('openTrash'), () => agents.revealTrash()),
+  )
+  const key = h('button', { type: 'button', popoverTargetElement: menu }, site.t('folder'))
+  return [key, menu]
+}
+
 function hint(text: string): HTMLElement {
   return h('p', { className: 'hint', role: 'status' }, text)
 }
@@ -178,26 +198,9 @@ async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | nu
     }),
   )
 
-  const modes = h('select', { ariaLabel: site.t('mode') })
-  const showModes = (options: AgentMessage['result']) => {
-    const mode = options?.find((option: { id: string }) => option.id === 'permission_mode')
-    modes.hidden = !mode
-    if (!mode) return
-    modes.replaceChildren(
-      ...mode.options.map(({ value }: { value: 'ask' }) => h('option', { value }, site.t(`mode.${value}`))),
-    )
-    modes.value = mode.currentValue
-    modes.dataset.now = mode.currentValue
-  }
-  modes.addEventListener('change', () => {
-    link.ask('session/set_config_option', { sessionId, configId: 'permission_mode', value: modes.value }).then(
-      ({ configOptions }) => showModes(configOptions),
-      (error: Error) => {
-        modes.value = modes.dataset.now ?? ''
-        transcript.note(error.message)
-      },
-    )
-  })
+  const rights = new Rights(site, link, (text) => transcript.note(text))
+  const remote = piloting(site, agents, connId, () => sessionId)
+  listeners.push(remote.off, () => remote.line.remove())
 
   const sessions = new SessionList(site, link)
   const enter = async (id: string) => {
@@ -206,7 +209,7 @@ async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | nu
     const opened = await (id ? link.ask('session/load', { sessionId: id }) : link.ask('session/new', {}))
     sessionId = id || opened.sessionId
     transcript.close()
-    showModes(opened.configOptions)
+    rights.enter(sessionId, opened.configOptions)
     sessions.enter(sessionId)
   }
   /** One thing at a time: what the person writes meanwhile goes afterwards. */
@@ -253,7 +256,9 @@ async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | nu
   await link.ask('initialize', { protocolVersion: 1, clientCapabilities: { elicitation: { form: {} } } })
   // The session of an old address may be gone.
   await enter(wanted ?? '').catch((error) => (wanted ? enter('') : Promise.reject(error)))
-  tools.replaceChildren(sessions.element, modes)
+  tools.replaceChildren(sessions.element, rights.modes)
+  tools.parentElement?.querySelector('.more')?.append(rights.folder, remote.share)
+  tools.parentElement?.after(remote.line)
   return composer
 }
 

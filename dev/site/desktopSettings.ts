@@ -80,7 +80,11 @@ export function desktopSettingsPage(site: Site): HTMLElement {
     const select = h('select', { disabled: true }, ...options)
     select.addEventListener('change', () => void change({ [key]: select.value }))
     row(site.t(key), select)
-    draw.push((now) => Object.assign(select, { value: now[key], disabled: false }))
+    draw.push((now) => {
+      const isThere = (value: string) => key !== 'preferredEditor' || value === 'auto' || now.editors.includes(value)
+      for (const option of options) option.disabled = !isThere(option.value)
+      Object.assign(select, { value: now[key], disabled: false })
+    })
   }
   for (const key of SHORTCUT_KEYS) draw.push(shortcutRow(site, key, page, (keys) => change({ [key]: keys })))
 

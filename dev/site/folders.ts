@@ -1,5 +1,6 @@
 import type { FolderView } from '../../src/shared/agent/codeBridge.ts'
 import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
+import { desktopApp } from './bridge.ts'
 import { button, h, type Site, sayBeside } from './elements.ts'
 
 export const pathOf = (folderId: string) => `/code?local=${folderId}`
@@ -32,8 +33,11 @@ export function foldersPage(site: Site, agents: CodeApi): HTMLElement {
   const page = h('main', { className: 'settings' }, h('h1', {}, site.t('codeTitle')), hint, choices, list)
   fill().catch((error: Error) => hint.replaceChildren(error.message))
   agents.status().then(({ installed, signedIn }) => {
-    if (!installed) hint.replaceChildren(site.t('noAgent'))
-    else if (!signedIn) choices.append(button(site.t('linkAgent'), () => agents.signIn().then(() => site.go('/code'))))
+    if (!installed) {
+      hint.replaceChildren(site.t('noAgent'))
+      choices.append(button(site.t('installAgent'), async () => desktopApp()?.desktop.openSetup('kivoCli')))
+    } else if (!signedIn)
+      choices.append(button(site.t('linkAgent'), () => agents.signIn().then(() => site.go('/code'))))
   })
   return page
 }

@@ -4,6 +4,7 @@ import { h, type Site } from './elements.ts'
 import type { Text } from './texts.ts'
 import { TRYOUT_PATH } from './tryout.ts'
 import { Transcript } from './turn.ts'
+import { tellInTime } from './writing.ts'
 
 /** A conversation, or the start of one. The answer comes at once: nobody thinks here. */
 export function talk(site: Site, id: string | undefined, text: string): Chat | undefined {
@@ -26,7 +27,7 @@ export function chatPage(site: Site, id?: string): HTMLElement {
     return h('main', { className: 'start' }, symbol, h('h1', {}, site.t('welcome')), composer.element)
   }
   const transcript = new Transcript(site)
-  transcript.tell(chat.messages)
+  tellInTime(transcript, chat)
   return h('main', { className: 'chat' }, transcript.element, composer.element)
 }
 

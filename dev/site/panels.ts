@@ -8,13 +8,12 @@ const PLACES = { explorer: 'side', search: 'side', git: 'side', editor: 'main', 
 type Place = (typeof PLACES)[PanelKind]
 
 /** The panels whose pages exist. */
-const OFFERED: readonly PanelKind[] = ['explorer', 'search', 'git']
+const OFFERED: readonly PanelKind[] = ['explorer', 'search', 'git', 'editor', 'terminal']
 
 const SHORTCUTS: Readonly<Partial<Record<PanelShortcut, PanelKind>>> = {
   explorer: 'explorer',
   search: 'search',
   git: 'git',
-  terminal: 'terminal',
 }
 
 const SIZES = { side: 260, main: 480, below: 240 }
@@ -79,7 +78,10 @@ export class Panels {
       key.dataset.panel = kind
       return key
     })
-    this.keys = h('nav', { className: 'panel-keys', ariaLabel: site.t('panels') }, ...keys, this.#git)
+    const openInstructions = () =>
+      agents.openInstructions(connId, 'personal').catch((error: Error) => this.#uses.note(error.message))
+    const instructions = h('button', { type: 'button', onclick: openInstructions }, site.t('instructions'))
+    this.keys = h('nav', { className: 'panel-keys', ariaLabel: site.t('panels') }, ...keys, instructions, this.#git)
 
     const observer = new ResizeObserver(() => this.#place())
     for (const element of [this.element, ...Object.values(this.#slots)]) observer.observe(element)
@@ -87,9 +89,21 @@ export class Panels {
       () => observer.disconnect(),
       agents.panels.onEvent((event) => this.#hear(event as PanelEvent)),
     )
+    page.addEventListener('click', this.#onWord)
+    this.#cleanups.push(() => page.removeEventListener('click', this.#onWord))
     this.#showSizes()
     for (const kind of Object.values(this.#kept.open)) if (kind && OFFERED.includes(kind)) this.open(kind)
     this.#show()
+  }
+
+  /** Opens a file that the agent names, as `src/prix.ts` or `src/prix.ts:12`. */
+  readonly #onWord = ({ target }: Event) => {
+    const word = target instanceof HTMLElement && target.matches('code') ? target.textContent : ''
+    const [, path, line] = /^([^\s:]+\.\w+)(?::(\d+))?$/.exec(word) ?? []
+    if (!path) return
+    this.#agents.panels
+      .openFile(this.#connId, path, line ? { line: Number(line) } : {})
+      .catch((error: Error) => this.#uses.note(error.message))
   }
 
   /** A line between two areas that moves them. */
@@ -149,13 +163,17 @@ export class Panels {
   }
 
   open(kind: PanelKind): void {
+    this.#open(kind, () => {
+      const bounds = boundsOf(this.#slots[PLACES[kind]])
+      return this.#agents.panels.mount({ connId: this.#connId, kind, bounds, accepts: ['command'] })
+    })
+  }
+
+  #open(kind: PanelKind, mount: () => Promise<{ panelId: string }>): void {
     const place = PLACES[kind]
     if (this.#mounted.get(place)?.kind === kind || !OFFERED.includes(kind)) return
     this.close(place)
-    const id = Promise.resolve().then(async () => {
-      const bounds = boundsOf(this.#slots[place])
-      return (await this.#agents.panels.mount({ connId: this.#connId, kind, bounds, accepts: ['command'] })).panelId
-    })
+    const id = Promise.resolve().then(async () => (await mount()).panelId)
     this.#mounted.set(place, { kind, id })
     id.catch((error: Error) => {
       this.close(place)
@@ -198,17 +216,26 @@ export class Panels {
     if (event.type === 'commit-message-requested') {
       this.#agents.panels.setCommitMessage(this.#connId, this.#site.t('commitMessage'))
     }
+    if (event.type === 'terminal-output') this.#uses.add(event.text)
     if (event.type === 'closed') this.#onClosed(event.panelId, event.reason)
   }
 
   #onShortcut(action: PanelShortcut): void {
     const kind = SHORTCUTS[action]
     if (kind) this.open(kind)
+    if (action === 'terminal') this.#newTerminal()
     if (action === 'agent') this.#uses.focusMessage()
     if (action === 'toggle-sidebar') {
       if (this.#mounted.has('side')) this.close('side')
       else this.open('explorer')
     }
+  }
+
+  /** One more terminal, in the panel that shows them or in one that the application makes for it. */
+  #newTerminal(): void {
+    const add = () => this.#agents.panels.newTerminal(this.#connId)
+    if (this.#mounted.get(PLACES.terminal)?.kind !== 'terminal') this.#open('terminal', add)
+    else add().catch((error: Error) => this.#uses.note(error.message))
   }
 
   async #onClosed(panelId: string, reason: string): Promise<void> {

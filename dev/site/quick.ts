@@ -57,6 +57,8 @@ export function quickPage(site: Site): HTMLElement {
   follow.hidden = true
   const paste = button(site.t('pasteCopied'), async () => quick?.open({ withClipboard: true }))
   paste.hidden = !quick
+  const capture = button(site.t('attachCapture'), async () => quick?.open({ withCapture: true }))
+  capture.hidden = !quick
 
   const dictate = (on: boolean) => sayBeside(composer.element, site.t(on ? 'dictating' : 'dictated'))
   const take = async () => {
@@ -80,5 +82,15 @@ export function quickPage(site: Site): HTMLElement {
   addEventListener('kivoai-desktop-dictate-release', () => dictate(false), { signal })
 
   const title = h('h1', {}, site.t('quickHint'))
-  return h('main', { className: 'quick' }, title, transcript.element, follow, attached, composer.element, paste)
+  return h(
+    'main',
+    { className: 'quick' },
+    title,
+    transcript.element,
+    follow,
+    attached,
+    composer.element,
+    paste,
+    capture,
+  )
 }

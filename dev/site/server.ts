@@ -6,12 +6,15 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { buildSync } from 'esbuild'
 import { serveFile } from './file.ts'
+import { TaskServer } from './taskServer.ts'
 
 /** The chat site as Kivo Desktop relies on it: for `npm start`, for tests, and alone with `node dev/site/server.ts`. */
 export interface DevSite {
   origin: string
   /** Takes a request before the site does when it returns true: a slow network, a dead server, a redirect. */
   intercept: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined
+  /** Hands tasks to computers. */
+  readonly bot: TaskServer
   close(): Promise<void>
 }
 
@@ -49,22 +52,23 @@ const STATIC: Record<string, [type: string, read: () => string | Buffer]> = {
 
 /** The session is a cookie that no script can read, as on any site with accounts. */
 async function serveSession(request: IncomingMessage, response: ServerResponse): Promise<void> {
-  const cookie = /(?:^|; )session=([^;]+)/.exec(request.headers.cookie ?? '')?.[1]
+  const cookie = /(?:^|; )token=([^;]+)/.exec(request.headers.cookie ?? '')?.[1]
   if (request.method === 'POST') {
     const session = encodeURIComponent(await text(request))
-    response.setHeader('Set-Cookie', `session=${session}; Path=/; HttpOnly; SameSite=Lax; Max-Age=2592000`).end()
+    response.setHeader('Set-Cookie', `token=${session}; Path=/; HttpOnly; SameSite=Lax; Max-Age=2592000`).end()
   } else if (request.method === 'DELETE') {
-    response.setHeader('Set-Cookie', 'session=; Path=/; HttpOnly; Max-Age=0').end()
+    response.setHeader('Set-Cookie', 'token=; Path=/; HttpOnly; Max-Age=0').end()
   } else if (cookie) response.end(decodeURIComponent(cookie))
   else response.writeHead(401).end()
 }
 
-async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+async function answer(bot: TaskServer, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const { pathname } = new URL(request.url ?? '/', 'http://site')
   const found = STATIC[pathname]
   if (found) response.setHeader('Content-Type', `${found[0]}; charset=utf-8`).end(found[1]())
   else if (pathname === '/api/session') await serveSession(request, response)
   else if (pathname === '/api/file') await serveFile(response)
+  else if (await bot.answer(request, response, pathname)) return
   else if (/^\/(api|static)\//.test(pathname)) response.writeHead(404).end()
   // Every other address is a page, and the page's own script knows which.
   else response.setHeader('Content-Type', 'text/html; charset=utf-8').end(file('index.html'))
@@ -74,18 +78,21 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
 export async function startSite({ port = 0, pem = '' } = {}): Promise<DevSite> {
   const serve = (request: IncomingMessage, response: ServerResponse) => {
     if (site.intercept?.(request, response)) return
-    answer(request, response).catch((error: unknown) => response.writeHead(500).end(String(error)))
+    answer(site.bot, request, response).catch((error: unknown) => response.writeHead(500).end(String(error)))
   }
   const server = pem ? createSecureServer({ key: pem, cert: pem }, serve) : createServer(serve)
   const site: DevSite = {
     origin: '',
     intercept: undefined,
+    bot: new TaskServer(),
     close: () =>
       new Promise((resolve) => {
+        site.bot.close()
         server.close(() => resolve())
         server.closeAllConnections()
       }),
   }
+  server.on('upgrade', (request, socket, head) => site.bot.upgrade(request, socket, head))
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(port, '127.0.0.1', resolve)

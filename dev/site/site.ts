@@ -4,6 +4,7 @@ import { allChats, type Chat, chatOf, titleOf } from './chats.ts'
 import { codePage } from './code.ts'
 import { desktopSettingsPage } from './desktopSettings.ts'
 import { button, h, type Site } from './elements.ts'
+import { kivoBotPage } from './kivoBot.ts'
 import { agentSignInPage, chatPage, missingPage, settingsPage, signInPage } from './pages.ts'
 import { quickPage } from './quick.ts'
 import { type Text, textOf } from './texts.ts'
@@ -65,11 +66,13 @@ function pageOf(path: string): { title?: string; page: HTMLElement; alone?: bool
       return { title: site.t('code'), page: codePage(site) }
     case TRYOUT_PATH:
       return { title: site.t('tryout'), page: tryoutPage(site) }
+    case '/agents/kivo-bot':
+      return { title: 'Kivo Bot', page: kivoBotPage(site) }
     case '/settings':
       return { title: site.t('settings'), page: settingsPage(site) }
     case '/settings/desktop':
       return { title: site.t('desktopSettings'), page: desktopSettingsPage(site) }
-    case '/login':
+    case '/auth':
       return { title: site.t('signIn'), page: signInPage(site), alone: true }
     case '/cli-login':
       return { title: site.t('authorizeTitle'), page: agentSignInPage(site), alone: true }
@@ -90,13 +93,19 @@ function linkTo(chat: Chat): HTMLElement {
 }
 
 function account(): HTMLElement {
-  if (!email) return Object.assign(link('/login', site.t('signIn')), { id: 'account' })
+  if (!email) return Object.assign(link('/auth', site.t('signIn')), { id: 'account' })
   return h('button', { type: 'button', id: 'account', title: email, onclick: showAccount }, email)
 }
 
 function sideBar(): HTMLElement {
   const chats = allChats().map(linkTo)
-  const places = h('nav', {}, link('/', site.t('newChat')), link('/code', site.t('code')))
+  const places = h(
+    'nav',
+    {},
+    link('/', site.t('newChat')),
+    link('/code', site.t('code')),
+    link('/agents/kivo-bot', 'Kivo Bot'),
+  )
   const list = h('nav', { className: 'chats', ariaLabel: site.t('chats') }, h('h2', {}, site.t('chats')), ...chats)
   if (chats.length === 0) list.append(h('p', { className: 'hint' }, site.t('noChats')))
   return h('aside', {}, places, list, h('nav', {}, link('/settings', site.t('settings')), account()))

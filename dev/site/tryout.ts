@@ -1,3 +1,4 @@
+import { captureTrials } from './capture.ts'
 import { button, h, type Site } from './elements.ts'
 
 /** What the system hands over to a page and takes from it, to be tried by hand. The Code page's exports need its address. */
@@ -30,6 +31,7 @@ export function tryoutPage(site: Site): HTMLElement {
     'main',
     { className: 'settings' },
     h('h1', {}, site.t('tryout')),
+    ...captureTrials(site),
     h('p', { className: 'setting' }, button(site.t('shareScreen'), share)),
     h(
       'p',

@@ -1,6 +1,7 @@
 import { diffText } from '../../src/shared/core/lineDiff.ts'
+import { docKindOf } from '../../src/shared/documents/kinds.ts'
 import type { AgentMessage } from './bridge.ts'
-import { bubble, h, type Site } from './elements.ts'
+import { bubble, button, h, type Site } from './elements.ts'
 
 type Update = AgentMessage['params']
 
@@ -24,6 +25,8 @@ export class Transcript {
   readonly #calls = new Map<string, { box: HTMLDetailsElement; shown: HTMLElement; title: string; status: string }>()
   #speech: Speech | undefined
   #plan: HTMLElement | undefined
+  /** Shows a document that the agent names; without it names are only names. */
+  openDocument: ((path: string) => Promise<unknown>) | undefined
   /** The person reads the newest; whoever looks further up is left there. */
   #atEnd = true
   #top = 0
@@ -54,7 +57,7 @@ export class Transcript {
 
   /** What is being said is over once something else comes. */
   #endSpeech(): void {
-    if (this.#speech) dress(this.#speech.line)
+    if (this.#speech) this.#dress(this.#speech.line)
     this.#speech = undefined
   }
 
@@ -94,7 +97,7 @@ export class Transcript {
       if (at > 0) speech.breaks += 1
       if (!part) continue
       for (; speech.breaks > 0; speech.breaks--) {
-        dress(speech.line)
+        this.#dress(speech.line)
         speech.line.append('\n')
         speech.line = h('span')
         speech.text.append(speech.line)
@@ -165,22 +168,24 @@ export class Transcript {
     this.#follow()
   }
 
+  /** Shows `**important**` and names between backticks in a line that is complete. */
+  #dress(line: HTMLElement): void {
+    const parts = line.textContent.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((part, at) => {
+      // Every second part is one of those.
+      if (at % 2 === 0) return part
+      if (part.startsWith('**')) return h('strong', {}, part.slice(2, -2))
+      const name = part.slice(1, -1)
+      const open = this.openDocument
+      return open && docKindOf(name) ? button(name, () => open(name), 'document') : h('code', {}, name)
+    })
+    line.replaceChildren(...parts)
+  }
+
   /** Marks the step that waits for the person's answer in the application. */
   awaits(toolCallId: string): void {
     const call = this.#calls.get(toolCallId)
     call?.box.querySelector('small')?.replaceChildren(this.#site.t('answerInApp'))
   }
-}
-
-/** Shows `**important**` and names between backticks in a line that is complete. */
-function dress(line: HTMLElement): void {
-  const parts = line.textContent.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((part, at) => {
-    // Every second part is one of those.
-    if (at % 2 === 0) return part
-    if (part.startsWith('**')) return h('strong', {}, part.slice(2, -2))
-    return h('code', {}, part.slice(1, -1))
-  })
-  line.replaceChildren(...parts)
 }
 
 const LINES = { same: 'span', del: 'del', add: 'ins' } as const

@@ -11,7 +11,7 @@ interface Shown {
 }
 
 /**
- * What this system refuses, set from outside and read at each call: `tray`, `notifications`, `trash`, or a global shortcut that
+ * What this system refuses, set from outside and read at each call: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that
  * another program holds.
  */
 export const refused = new Set((process.env.ELECTRON_RUNTIME_REFUSES ?? '').split(',').filter((name) => name !== ''))

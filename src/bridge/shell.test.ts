@@ -3,6 +3,8 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 
+import { MAX_EDITS } from '../shared/capture/redact.ts'
+
 const script = readFileSync(join(import.meta.dirname, '../../dist/bridge/shell.cjs'), 'utf8')
 
 /** Runs the built script as the platform does, in a page at that address. */
@@ -82,9 +84,9 @@ test('what a page gives is converted and bounded, and never fails', () => {
     ['captureEditDone', [{ action: 'attach', edits: cyclic }], 'capture-edit-done', { action: 'attach', edits: [] }],
     [
       'captureEditDone',
-      [{ action: 'attach', edits: Array(300).fill({ kind: 'box' }) }],
+      [{ action: 'attach', edits: Array(2000).fill({ kind: 'box' }) }],
       'capture-edit-done',
-      { action: 'attach', edits: Array(201).fill({ kind: 'box' }) },
+      { action: 'attach', edits: Array(MAX_EDITS + 1).fill({ kind: 'box' }) },
     ],
     [
       'captureEditDone',

@@ -1,13 +1,14 @@
-import type { MenuItemConstructorOptions, Session } from 'electron'
+import type { Session } from 'electron'
 
 import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
-import type { RecordingLight } from '../shared/windows/localPage.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
+import type { LauncherCommand } from './agent/kivoLauncher.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
 import { About } from './app/about.ts'
+import { ActivityPoll } from './app/activityPoll.ts'
 import { AgentSignIn } from './app/agentSignIn.ts'
 import { Badge } from './app/badge.ts'
 import { DevicePermissions } from './app/devicePermissions.ts'
@@ -19,33 +20,43 @@ import { KivoPlaces } from './app/kivoPlaces.ts'
 import { Lifecycle } from './app/lifecycle.ts'
 import { Links } from './app/links.ts'
 import { MeetingNotes } from './app/meetingNotes.ts'
+import { Meetings } from './app/meetings.ts'
 import { Menus } from './app/menus.ts'
 import { MoveOffer } from './app/moveOffer.ts'
 import { QuickHandOver } from './app/quickHandOver.ts'
 import { SettingsFlow } from './app/settingsFlow.ts'
 import { SiteLanguage } from './app/siteLanguage.ts'
 import { SitePages } from './app/sitePages.ts'
+import { Unrestricted } from './app/unrestricted.ts'
 import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
+import { CaptureFlow, type TextReader } from './capture/captureFlow.ts'
 import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
 import type { SettingsStore } from './core/settingsStore.ts'
 import { ShortcutSlots } from './core/shortcutSlots.ts'
+import { DocPreviews } from './documents/docPreviews.ts'
 import { appMenu } from './menus/appMenuBar.ts'
 import { IconMenu } from './menus/iconMenu.ts'
 import { AppTray } from './menus/tray.ts'
+import { KivoBotPc } from './node/kivoBot.ts'
 import { InstallQueue } from './onboarding/installQueue.ts'
+import { KivoCliAutoUpdate } from './onboarding/kivoCliAuto.ts'
+import { Onboarding } from './onboarding/onboarding.ts'
 import { CodePanels } from './panels/manager.ts'
 import { PreviewManager } from './previews/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
 import { SharePicker } from './site/sharePicker.ts'
+import { BackgroundWork } from './system/background.ts'
 import { applyBadge } from './system/badge.ts'
 import type { ExplorerMenu } from './system/explorerMenu.ts'
+import { KeepAwake } from './system/keepAwake.ts'
 import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
+import { Openers } from './system/openers.ts'
 import { type Platform, platform } from './system/platform.ts'
 import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
@@ -54,19 +65,29 @@ import { LocalWindow } from './windows/localWindow.ts'
 import type { MainWindow } from './windows/mainWindow.ts'
 import { QuickWindow } from './windows/quickWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
+import { stopReload } from './windows/stopReload.ts'
 import { aboutWindowOptions } from './wiring/about.ts'
 import { approvalQueueDeps } from './wiring/approvalQueue.ts'
 import { authorizeWindowDeps } from './wiring/authorizeWindow.ts'
 import { authSessionsDeps } from './wiring/authSessions.ts'
+import { backgroundWorkDeps } from './wiring/background.ts'
+import { captureFlowDeps } from './wiring/capture.ts'
 import { codeBridgeDeps } from './wiring/codeBridge.ts'
 import { codePanelsDeps } from './wiring/codePanels.ts'
+import { docPreviewsDeps } from './wiring/docPreviews.ts'
 import { explorerMenu } from './wiring/explorerMenu.ts'
 import { folderTrustOptions } from './wiring/folderTrust.ts'
 import { installQueueDeps } from './wiring/installQueue.ts'
+import { keepAwakeDeps } from './wiring/keepAwake.ts'
+import { kivoBotDeps } from './wiring/kivoBot.ts'
+import { kivoCliAutoDeps } from './wiring/kivoCliAuto.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
+import { meetingLightDeps } from './wiring/meetings.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
+import { onboardingDeps } from './wiring/onboarding.ts'
+import { openersDeps } from './wiring/openers.ts'
 import { previewManagerDeps } from './wiring/previews.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
@@ -118,10 +139,15 @@ export class Application {
   readonly moveOffer: MoveOffer
   readonly explorerEntries: ExplorerEntries
   readonly settingsFlow: SettingsFlow
+  readonly unrestricted: Unrestricted
+  readonly activityPoll: ActivityPoll
   readonly shortcuts: GlobalShortcuts
   readonly dictation: Dictation
   /** What goes to the quick window from elsewhere. */
-  readonly quickHandOver: QuickHandOver & { capture?(): void }
+  readonly quickHandOver: QuickHandOver
+  /** Who records, and the light that tells of it. */
+  readonly meetings: Meetings
+  readonly captureFlow: CaptureFlow
 
   readonly about: About
   readonly menus: Menus
@@ -132,6 +158,7 @@ export class Application {
   readonly iconMenu: IconMenu
   readonly shortcutSlots = new ShortcutSlots(platform.globalShortcut)
   readonly applyBadge = applyBadge
+  readonly stopReload = stopReload
   readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
 
   readonly windows: WindowRegistry<MainWindow>
@@ -144,49 +171,26 @@ export class Application {
   readonly authSessions: AuthSessions
   readonly authorizeWindow: AuthorizeWindow
   readonly sharePicker: SharePicker
-  readonly codeBridge: CodeBridge & { stopRemotesFor?(owner: number): void }
+  readonly openers: Openers
+  readonly codeBridge: CodeBridge
   readonly previews: PreviewManager
   readonly codePanels: CodePanels & {
     agentMessage?(connId: string, message: JsonRecord): void
     pageMessage?(connId: string, message: JsonRecord): void
-    liveTerminals?(owner: number): number
   }
   readonly updater: Updater
+  readonly kivoBotPc: KivoBotPc<LauncherCommand>
+  readonly documents: DocPreviews
   readonly installQueue: InstallQueue
+  readonly onboarding: Onboarding
+  readonly agentUpdates: KivoCliAutoUpdate<LauncherCommand>
+  readonly background: BackgroundWork
+  readonly keepAwake: KeepAwake
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  /** The agent's own updates. */
-  agentUpdates?: { check(reason: string): Promise<unknown> }
-  /** The mode in which the agent asks for nothing. */
-  unrestricted?: { toggle(on: boolean): Promise<void> }
-  /** The person's other programs that can open a folder. */
-  openers?: { readonly editors: readonly string[] }
-  background?: {
-    /** The version of an update that the person was told of. */
-    readonly announcedUpdate: string | undefined
-    updateReady(version: string): void
-    /** False when the page's list does not read. */
-    update(page: number, list: unknown): boolean
-    forget(page: number): void
-  }
-  keepAwake?: { readonly active: boolean; refresh(): void; release(): void }
-  meetings?: {
-    readonly light: RecordingLight | null
-    stopRecording(): void
-    /** Puts the light on the window's taskbar button where there is one; false otherwise. */
-    overlay(window: MainWindow): boolean
-    pageGone(owner: number): void
-  }
-  kivoBotPc?: { shutdown(): void; killNow(): void; menuItems(): MenuItemConstructorOptions[] }
-  onboarding?: {
-    /** It opens without being asked at this start. */
-    readonly opensByItself: boolean
-    /** The person wants the application's links to lead to it. */
-    readonly protocolWanted: boolean
-    open(): void
-    gestureSeen(gesture: 'palette' | 'quick'): void
-  }
+  /** Reads the text of captures on this computer. */
+  localOcr?: TextReader
 
   constructor(context: AppContext) {
     this.context = context
@@ -205,9 +209,13 @@ export class Application {
     this.moveOffer = new MoveOffer(this)
     this.explorerEntries = new ExplorerEntries(this)
     this.settingsFlow = new SettingsFlow(this)
+    this.unrestricted = new Unrestricted(this)
+    this.activityPoll = new ActivityPoll(this)
     this.shortcuts = new GlobalShortcuts(this)
     this.dictation = new Dictation(this)
     this.quickHandOver = new QuickHandOver(this)
+    this.meetings = new Meetings(this, meetingLightDeps(this))
+    this.captureFlow = new CaptureFlow(captureFlowDeps(this))
     this.about = new About(this)
     this.menus = new Menus(this)
 
@@ -221,11 +229,18 @@ export class Application {
     this.authSessions = new AuthSessions(authSessionsDeps(this))
     this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
     this.sharePicker = new SharePicker(sharePickerDeps(this))
+    this.openers = new Openers(openersDeps(context, platform))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
     this.previews = new PreviewManager(previewManagerDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
+    this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
     this.updater = new Updater(updaterDeps(this))
+    this.documents = new DocPreviews(docPreviewsDeps(this))
     this.installQueue = new InstallQueue(installQueueDeps(context))
+    this.onboarding = new Onboarding(onboardingDeps(this))
+    this.agentUpdates = new KivoCliAutoUpdate(kivoCliAutoDeps(this))
+    this.background = new BackgroundWork(backgroundWorkDeps(this))
+    this.keepAwake = new KeepAwake(keepAwakeDeps(this))
     this.explorerMenu = explorerMenu(context)
     this.aboutWindow = new LocalWindow(aboutWindowOptions(this))
     this.tray = new AppTray(trayDeps(this))

@@ -19,7 +19,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
     handOver.leaveToNextStart((args) => lifecycle.startAgain(args))
   }
   app.on('before-quit', () => {
-    application.kivoBotPc?.shutdown()
+    application.kivoBotPc.shutdown()
     log.info('fermeture demandée')
     prepareQuit()
     authSessions.cancel()
@@ -35,12 +35,14 @@ export function registerQuit(application: Application, handOver: HandOver): void
       codeBridge
         .shutdown(AGENTS_END_MS)
         .catch((error) => log.warn('arrêt des sessions en échec', error))
+        // Their terminals were closed with them.
+        .then(() => application.codePanels.terminalsEnded())
         // A quit that is asked for while this one is still being called off would be lost.
         .finally(() => setImmediate(() => app.quit()))
       return
     }
     log.info('fermeture : fenêtres fermées')
-    application.keepAwake?.release()
+    application.keepAwake.release()
     application.codePanels.shutdown()
     application.shortcuts.release()
     application.quickWindow.destroy()
@@ -53,7 +55,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
   app.on('quit', (_event, code) => log.info('fermeture : fin', code))
   process.on('exit', () => {
     codeBridge.killNow()
-    application.kivoBotPc?.killNow()
+    application.kivoBotPc.killNow()
     kivoLogin.cancel(true)
   })
 

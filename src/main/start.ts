@@ -6,6 +6,7 @@ import { buildUserAgent } from '../shared/site/userAgent.ts'
 import { pickLang } from '../shared/texts/language.ts'
 import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
 import { tellReducedTrust } from './app/reducedTrust.ts'
+import { applyTheme } from './app/theme.ts'
 import { type AppContext, Application } from './application.ts'
 import type { Launched } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
@@ -56,14 +57,12 @@ export function start(launched: Launched): Application {
   folderTrust.onChange(() => {
     codeBridge.trustChanged()
     application.codePanels.trustChanged()
+    application.kivoBotPc.checkTrust((folder) => folderTrust.isTrusted(folder))
     application.menus.refresh()
     trustedFolders.refresh()
   })
 
-  nativeTheme.on('updated', () => {
-    application.codePanels.applyTheme()
-    application.quickWindow.applyTheme()
-  })
+  nativeTheme.on('updated', () => applyTheme(application))
 
   // The first window asks whether it may hide.
   application.tray.create()
@@ -79,7 +78,9 @@ export function start(launched: Launched): Application {
   context.settings.onChange(() => application.menus.refresh())
   application.menus.refresh()
   explorerEntries.start()
-  if (application.onboarding?.protocolWanted ?? true) void registerLinkScheme()
+  application.background.start()
+  application.activityPoll.start()
+  if (application.onboarding.protocolWanted()) void registerLinkScheme()
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => application.lifecycle.showMain()
@@ -92,6 +93,9 @@ export function start(launched: Launched): Application {
   registerQuit(application, handOver)
   updater.setEnabled(context.settings.get().autoUpdate)
   updater.start()
+  application.kivoBotPc.start()
+  application.onboarding.start()
+  application.agentUpdates.start()
   moveOffer.start()
   quitUnattended(installed)
   return application

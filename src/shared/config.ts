@@ -7,6 +7,8 @@ export const PRODUCT_NAME = release.productName
 export const PUBLISHER = release.publisher
 export const PROTOCOL = release.protocol
 export const HELP_URL = release.helpUrl
+/** What to do when the system keeps the application from something. */
+export const KIVO_DESKTOP_TROUBLESHOOTING_URL = new URL('/kivo-desktop/depannage', HELP_URL).href
 export const WHATS_NEW_URL = release.whatsNewUrl
 /** Named in texts, so only the host. */
 export const DOWNLOAD_HOST = new URL(release.downloadUrl).host

@@ -1,16 +1,21 @@
 import type { FolderView, RpcId } from '../../shared/agent/codeBridge.ts'
+import { type RemoteView, remoteIndicator } from '../../shared/agent/codeRemote.ts'
+import type { ResetResult, UnrestrictedSupport } from '../../shared/agent/unrestricted.ts'
 import type { CodeStatus } from '../../shared/site/kivoAI.ts'
 import { AgentAccount } from './account.ts'
 import * as activity from './activity.ts'
-import { type Bridge, type CodeBridgeDeps, newBridge } from './connections.ts'
+import { type Bridge, type CodeBridgeDeps, newBridge, nowOf } from './connections.ts'
 import * as changes from './folderChanges.ts'
 import { adoptFolder, recentFoldersChecked, resolveFolder } from './folders.ts'
 import { grantStart, ownerFolderIds } from './grants.ts'
-import { launcherInfo } from './launch.ts'
+import { launcherInfo } from './launcherInfo.ts'
+import { openInEditor, openTerminal, revealFolder } from './outside.ts'
 import { answerPermission, connectorRecorded } from './permissions.ts'
+import * as remote from './remote.ts'
 import { start } from './start.ts'
 import { killNow, shutdown, stop, stopOwner } from './stop.ts'
 import { send } from './toAgent.ts'
+import * as unrestricted from './unrestricted.ts'
 import { cliOf, connFolder, requestTrust, trustChanged, viewFolder } from './waiting.ts'
 
 /**
@@ -94,6 +99,18 @@ export class CodeBridge {
     return changes.folderBusy(this.#bridge, dir)
   }
 
+  revealFolder(folderId: unknown): Promise<void> {
+    return revealFolder(this.#bridge, folderId)
+  }
+
+  openInEditor(folderId: unknown) {
+    return openInEditor(this.#bridge, folderId)
+  }
+
+  openTerminal(folderId: unknown) {
+    return openTerminal(this.#bridge, folderId)
+  }
+
   /** Lets a page start once in a folder that was opened for it from outside. */
   grantStart(owner: number, folderId: string): void {
     grantStart(this.#bridge, owner, folderId)
@@ -136,6 +153,46 @@ export class CodeBridge {
   /** The list of trusted folders has changed. */
   trustChanged(): void {
     trustChanged(this.#bridge)
+  }
+
+  // The mode in which the agent asks for nothing
+
+  unrestrictedSupport(): Promise<UnrestrictedSupport> {
+    return unrestricted.unrestrictedSupport(this.#bridge)
+  }
+
+  /** Has the agent turn back the folders that kept the mode. */
+  resetKeptUnrestricted(): Promise<ResetResult> {
+    return unrestricted.resetKeptUnrestricted(this.#bridge)
+  }
+
+  /** Ends every agent that may use the mode, and gives their number. */
+  lockUnrestricted(): number {
+    return unrestricted.lockUnrestricted(this.#bridge)
+  }
+
+  // Steering from another device
+
+  /** Makes a session steerable, as far as the person agrees. `gesture`: they just clicked for it. */
+  shareRemote(owner: number, connId: unknown, sessionId: unknown, gesture: boolean): Promise<{ ok: true }> {
+    return remote.shareRemote(this.#bridge, owner, connId, sessionId, gesture)
+  }
+
+  stopRemote(owner: number, connId: unknown): Promise<void> {
+    return remote.stopRemote(this.#bridge, owner, connId)
+  }
+
+  stopRemotesFor(owner: number): void {
+    for (const { connId } of this.remotesFor(owner)) void this.stopRemote(owner, connId)
+  }
+
+  remotesFor(owner: number): RemoteView[] {
+    return remote.remotesFor(this.#bridge, owner)
+  }
+
+  /** What the window of a page shows of that. */
+  remoteIndicatorFor(owner: number) {
+    return remoteIndicator(this.remotesFor(owner), nowOf(this.#bridge))
   }
 
   // Messages and permissions

@@ -1,12 +1,15 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { type CodeExitInfo, type FolderView, type RpcId, rpcError } from '../../shared/agent/codeBridge.ts'
 import type { FolderCheck } from '../../shared/agent/codeFolders.ts'
+import type { RemoteView } from '../../shared/agent/codeRemote.ts'
 import { encodeLine, type LineDecoder } from '../../shared/agent/lines.ts'
 import type { AgentMode, RemoteOutcome } from '../../shared/approvals/kinds.ts'
 import type { Unrestricted } from '../../shared/approvals/permission.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
+import type { EditorName, TerminalKind } from '../../shared/system/openers.ts'
+import type { Lang } from '../../shared/texts/language.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
 import { log } from '../core/log.ts'
 import type { LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
@@ -47,6 +50,7 @@ export interface TurnEnd extends WaitEvent {
 
 /** Values and callbacks of the application. Every question to the person is a promise of true only for a plain yes. */
 export interface CodeBridgeDeps {
+  readonly lang: Lang
   /** A refusal in the language of the interface. */
   localize(text: RefusalText): string
 
@@ -54,6 +58,10 @@ export interface CodeBridgeDeps {
   signIn(cmd: LauncherCommand, owner: Owner): Promise<boolean>
 
   unrestrictedUnlocked(): boolean
+  /** Has the agent turn back the folders that kept the unrestricted mode. */
+  lockKeptUnrestricted(cmd: LauncherCommand): Promise<boolean>
+  /** That is still owed from a lock at which no agent could do it. */
+  unrestrictedCleanup: { pending(): boolean; done(): void }
 
   trust: { isTrusted(dir: string): boolean }
   askTrust(question: OfConnection): Promise<boolean>
@@ -66,6 +74,10 @@ export interface CodeBridgeDeps {
   statFolder(path: string): Promise<{ isDirectory(): boolean }>
   isNetworkFolder(path: string): boolean
   onFoldersChanged(): void
+  /** The person's other programs. */
+  revealFolder(dir: string): void
+  openInEditor(dir: string): Promise<EditorName | 'files'>
+  openTerminal(dir: string): Promise<TerminalKind | null>
 
   /** Pushes a message to a page; dropped without a word when the page is gone or shows something else. */
   send(owner: Owner, channel: string, payload: unknown): void
@@ -89,6 +101,12 @@ export interface CodeBridgeDeps {
   confirmKeep(question: OfConnection & { mode: string; timeoutMs: number }): Promise<boolean>
   confirmBlur(question: OfConnection & { from: string; to: string }): Promise<boolean>
   confirmSessionDelete(question: OfConnection & { titles: readonly (string | null)[] }): Promise<boolean>
+  confirmShare(question: OfConnection & { session: string | null; mode: string; blur: string }): Promise<boolean>
+  /** A page on another device wants to steer; `drop` withdraws the question. */
+  confirmAttach(question: OfConnection & { session: string | null; client: string | null; attach: number }): {
+    answer: Promise<boolean>
+    drop(): void
+  }
 
   /** Tests put another program in place of the agent, and shorten the clock and the waits. */
   readVersion?: typeof readKivoVersion
@@ -118,6 +136,8 @@ export interface AgentConnection {
   stderr: string
   /** Why it was asked to end; from then on it takes no more page messages. The first reason stays. */
   reason: CodeExitInfo['reason'] | null
+  /** What the page is told of an end that the application brought about. */
+  endMessage: RefusalText | null
   readonly exited: PromiseWithResolvers<void>
   /** The process has ended and the page was told. */
   done: boolean
@@ -156,6 +176,10 @@ export interface AgentConnection {
   awaitingSince: number | null
   /** Launched with the unrestricted mode allowed. */
   readonly unrestricted: boolean
+  /** How far a session of it is steered from another device; null when none can be. */
+  remote: RemoteView | null
+  /** The last page that wanted to steer, by its number, as long as the agent waits for the person to decide. */
+  attachAsk: { readonly attach: number; withdraw(): void } | null
   /** Commands that the agent runs in the background. */
   readonly background: Set<string>
 }
@@ -205,6 +229,9 @@ export interface Bridge {
   /** When the person last refused, by the kind of question and the folder's id, joined by a colon. */
   readonly refusedAt: Map<string, number>
 
+  /** The clean-up that launches wait for. */
+  cleaning: Promise<void> | undefined
+
   launcher: LauncherInfo | undefined
   readonly reading: Map<string, Promise<LauncherInfo>>
   /** The folder dialog that is open over a page, and what for: a folder to find again, or none in particular. */
@@ -251,6 +278,7 @@ export function newBridge(deps: CodeBridgeDeps): Bridge {
     confirming: new Map(),
     trusting: new Map(),
     refusedAt: new Map(),
+    cleaning: undefined,
     launcher: undefined,
     reading: new Map(),
     dialogs: new Map(),

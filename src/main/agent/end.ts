@@ -46,6 +46,8 @@ export function ended(bridge: Bridge, conn: AgentConnection, how: ProcessEnd): v
   }
   for (const finish of [...conn.recording.values()]) finish(false)
   for (const settle of [...conn.own.values()]) settle(null)
+  conn.remote = null
+  conn.attachAsk = null
   conn.modeInFlight.clear()
   for (const wake of conn.modeWaiters.splice(0)) wake()
   deps.dropApprovals(id)
@@ -61,13 +63,10 @@ export function ended(bridge: Bridge, conn: AgentConnection, how: ProcessEnd): v
   conn.exited.resolve()
 }
 
-function exitInfo({ reason, stderr }: AgentConnection, how: ProcessEnd): CodeExitInfo {
-  if ('error' in how) {
-    if (reason) return { code: null, reason }
-    return { code: null, reason: 'spawn_failed', message: NOT_STARTED }
-  }
-  const { code } = how
-  if (reason) return { code, reason }
+function exitInfo({ reason, endMessage, stderr }: AgentConnection, how: ProcessEnd): CodeExitInfo {
+  const code = 'error' in how ? null : how.code
+  if (reason) return { code, reason, ...(endMessage && { message: endMessage }) }
+  if ('error' in how) return { code, reason: 'spawn_failed', message: NOT_STARTED }
   if (needsLogin(stderr)) return { code, reason: 'signed_out' }
   const message = code === 0 ? '' : launcherMessage(stderr)
   const because = code !== 0 && isWorkspaceAccountRefusal(stderr) ? 'workspace_account' : 'exited'

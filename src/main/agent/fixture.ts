@@ -10,7 +10,7 @@ import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
 import { CodeBridge } from './codeBridge.ts'
 import type { CodeBridgeDeps, PermissionQuestion } from './connections.ts'
-import { type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
+import { kivoLockUnrestricted, type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
 
 /** An agent bridge at work with the development agent, for tests: its pages, its person, and what it was told. */
 
@@ -62,6 +62,7 @@ export class Desk {
     }
     const yes = async () => true
     this.bridge = new CodeBridge({
+      lang: 'fr',
       localize: (text) => text,
       findKivo: () => this.agent,
       spawnAgent: (...args) => {
@@ -71,6 +72,8 @@ export class Desk {
       },
       signIn: yes,
       unrestrictedUnlocked: () => false,
+      lockKeptUnrestricted: kivoLockUnrestricted,
+      unrestrictedCleanup: { pending: () => false, done: note('cleanup done') },
       trust: { isTrusted: (dir) => this.trusted.has(dir) },
       askTrust: async () => false,
       recentGesture: () => true,
@@ -86,6 +89,9 @@ export class Desk {
       statFolder: stat,
       isNetworkFolder: () => false,
       onFoldersChanged: note('onFoldersChanged'),
+      revealFolder: note('revealFolder'),
+      openInEditor: async () => 'files',
+      openTerminal: async () => null,
       send: (owner, channel, payload) => {
         this.pushed.push({ owner, channel, payload: structuredClone(payload) })
         this.#stir()
@@ -119,6 +125,8 @@ export class Desk {
       confirmKeep: yes,
       confirmBlur: yes,
       confirmSessionDelete: yes,
+      confirmShare: yes,
+      confirmAttach: () => ({ answer: yes(), drop() {} }),
       ...deps,
     })
   }

@@ -1,6 +1,6 @@
 import { cancelledRequest, responseId, trackBackground } from '../../shared/agent/codeActivity.ts'
 import { isRpcId, isSessionId, RPC, type RpcId, rpcError, safeSessionId } from '../../shared/agent/codeBridge.ts'
-import { isRemoteMethod, readRemoteAnswer, withdrawnRequest } from '../../shared/agent/codeRemote.ts'
+import { readRemoteAnswer, withdrawnRequest } from '../../shared/agent/codeRemote.ts'
 import { announcesCodeSettings, readAutonomy } from '../../shared/agent/codeSettings.ts'
 import { parseStart } from '../../shared/agent/lines.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
@@ -9,6 +9,7 @@ import { log } from '../core/log.ts'
 import { type AgentConnection, type Bridge, rpcIdKey, write } from './connections.ts'
 import { folderId } from './folders.ts'
 import { answerAgent, cancelPermissions, questionsChanged } from './permissions.ts'
+import { takeRemoteNews } from './remote.ts'
 import { noteSessions } from './sessions.ts'
 
 const MAX_PERMISSIONS = 100
@@ -27,7 +28,7 @@ function readRequest({ id, method, params }: JsonRecord): AgentRequest | undefin
 
 /** Takes one message of the agent, in the order in which it wrote them, and hands the page what is meant for it. */
 export function fromAgent(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
-  if (conn.done || settlesOwn(conn, message) || isRemoteNews(message)) return
+  if (conn.done || settlesOwn(conn, message) || takeRemoteNews(bridge, conn, message)) return
   noteRemoteAnswer(bridge, conn, message)
   noteResponse(bridge, conn, message)
   conn.autonomy = readAutonomy(message) ?? conn.autonomy
@@ -60,13 +61,6 @@ function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
   return settle !== undefined
 }
 
-/** How the steering from another device goes is the application's affair. */
-function isRemoteNews(message: JsonRecord): boolean {
-  const { method } = message
-  if (method === '_kivo/remote/state' || method === '_kivo/remote/notice') return true
-  return isRemoteMethod(method) && !Object.hasOwn(message, 'id')
-}
-
 /** The person answered a permission request on another device: the agent has the answer already. */
 function noteRemoteAnswer({ deps }: Bridge, conn: AgentConnection, message: JsonRecord): void {
   const answer = readRemoteAnswer(message)
@@ -75,6 +69,7 @@ function noteRemoteAnswer({ deps }: Bridge, conn: AgentConnection, message: Json
   const { outcome } = answer
   conn.waiting.delete(requestId)
   conn.recording.get(requestId)?.(false)
+  if (conn.remote) conn.remote.remoteAnswers += 1
   deps.remoteAnswered({ owner: conn.owner, connId: conn.id, requestId, outcome })
   log.info('onglet Code : autorisation donnée à distance', outcome)
 }

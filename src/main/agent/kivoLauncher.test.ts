@@ -114,10 +114,11 @@ test('a short command always comes back, with what it said', async () => {
     stdout: `${realpathSync(tmpdir())}\n`,
     stderr: 'é\n',
   })
-  const failed = { code: null, stdout: '', stderr: '' }
-  assert.deepEqual(await runKivo({ file: join(home, 'missing'), args: [] }, [], 5_000), failed)
-  assert.deepEqual(await runKivo({ file: home, args: [] }, [], 5_000), failed)
-  assert.deepEqual(await runKivo({ file: join(AGENT, 'below'), args: [] }, [], 5_000), failed)
+  for (const file of [join(home, 'missing'), home, join(AGENT, 'below')]) {
+    const { error, ...rest } = await runKivo({ file, args: [] }, [], 5_000)
+    assert.deepEqual(rest, { code: null, stdout: '', stderr: '' })
+    assert.match(error ?? '', /ENOENT|EACCES|ENOTDIR/)
+  }
 
   const flood = await runKivo(
     program("process.stdout.write('x'.repeat(1048577)); setInterval(() => {}, 1e3)"),

@@ -33,6 +33,8 @@ export interface KivoRunResult {
   code: number | null
   stdout: string
   stderr: string
+  /** Why there is no code, when this process knows. */
+  error?: string
 }
 
 const MAX_OUTPUT_BYTES = 1_048_576
@@ -138,7 +140,7 @@ export async function runKivo(
   timeoutMs: number,
   extra: Environment = {},
 ): Promise<KivoRunResult> {
-  const { code, stdout, stderr } = await runProgram(cmd.file, [...cmd.args, ...args], {
+  const { stdout, stderr, ...end } = await runProgram(cmd.file, [...cmd.args, ...args], {
     // Never the current folder: the agent would read the configuration of a folder that nobody trusted.
     cwd: tmpdir(),
     env: kivoEnv(extra),
@@ -146,7 +148,7 @@ export async function runKivo(
     maxBytes: MAX_OUTPUT_BYTES,
     kill: killTreeNow,
   })
-  return { code, stdout: stdout.toString(), stderr: stderr.toString() }
+  return { ...end, stdout: stdout.toString(), stderr: stderr.toString() }
 }
 
 export async function readKivoVersion(cmd: LauncherCommand): Promise<string | null> {

@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import { statSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { MAX_AGENT_LINE, MAX_CONNS, MAX_CONNS_PER_FOLDER, MAX_CONNS_PER_PAGE } from '../../shared/agent/codeBridge.ts'
 import { UNTRUSTED_MESSAGE, UPDATE_REQUIRED_MESSAGE } from '../../shared/agent/codeErrors.ts'
@@ -9,12 +8,13 @@ import { asWritten } from '../../shared/texts/language.ts'
 import { signalRest } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
-import { type AgentConnection, type Bridge, isLive, type LauncherInfo } from './connections.ts'
+import { type AgentConnection, type Bridge, isLive } from './connections.ts'
 import { ended } from './end.ts'
 import { folderId, remember } from './folders.ts'
 import { fromAgent, lostFromAgent } from './fromAgent.ts'
-import { joinRun } from './joinRun.ts'
-import { canPinFolder, kivoUseWorkspace, type LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
+import { kivoUseWorkspace, type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
+import { launcherInfo } from './launcherInfo.ts'
+import { payCleanup } from './unrestricted.ts'
 
 const MAX_STDERR = 8000
 /**
@@ -25,30 +25,6 @@ const DRAIN_MS = 250
 
 export function newConnId(): string {
   return `c_${randomBytes(12).toString('hex')}`
-}
-
-/** A launcher is known by its file as it is now: an update makes its facts be read again. */
-function commandKey({ file, args }: LauncherCommand): string {
-  let state: unknown = 'absent'
-  try {
-    const { size, mtimeMs } = statSync(file)
-    state = [size, mtimeMs]
-  } catch {}
-  return JSON.stringify([file, args, state])
-}
-
-export async function launcherInfo(bridge: Bridge, cmd: LauncherCommand): Promise<LauncherInfo> {
-  const { deps, launcher, reading } = bridge
-  const key = commandKey(cmd)
-  if (launcher?.key === key) return launcher
-  return joinRun(reading, key, async () => {
-    const version = await (deps.readVersion ?? readKivoVersion)(cmd)
-    const pinFolder = version !== null && (await canPinFolder(cmd, version).catch(() => false))
-    const info = { key, version, pinFolder }
-    // Only a good answer is kept: an agent that was too slow once must not be shut out until it is replaced.
-    if (pinFolder) bridge.launcher = info
-    return info
-  })
 }
 
 /** The installed agent, if it can be held to one folder. */
@@ -106,6 +82,7 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
     const fallback = 'Kivo CLI n’a pas pu passer au workspace ouvert dans Kivo AI.'
     if (!ok) throw new CodeBridgeError('workspace', message ? asWritten(message) : fallback)
   }
+  await payCleanup(bridge, version)
 
   // From here to the entry in `conns` nothing may wait: what is checked must still hold when the agent runs.
   if (!wanted()) throw cancelledStart()
@@ -124,6 +101,7 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
     decoder: new LineDecoder(MAX_AGENT_LINE),
     stderr: '',
     reason: null,
+    endMessage: null,
     exited: Promise.withResolvers(),
     done: false,
     waiting: new Map(),
@@ -144,6 +122,8 @@ export async function launch(bridge: Bridge, order: LaunchOrder): Promise<{ conn
     autonomy: null,
     awaitingSince: null,
     unrestricted,
+    remote: null,
+    attachAsk: null,
     background: new Set(),
   }
   bridge.conns.set(conn.id, conn)

@@ -9,8 +9,11 @@ import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import { noticeOptions } from '../core/native.ts'
 
-/** Licences that the platform ships, the browser's own first: beside the program, and on a Mac among its resources. */
-const LICENSES = ['LICENSES.chromium.html', 'LICENSE']
+/**
+ * Licences that the platform ships, the browser's own first: beside the program, and on a Mac among its resources. In a
+ * package the platform's own has another name.
+ */
+const LICENSES = ['LICENSES.chromium.html', 'LICENSE.electron.txt', 'LICENSE']
 const ASK_PAGE_MS = 1000
 /** True when the site showed its own list. */
 const ASK_PAGE = "!window.dispatchEvent(new Event('kivoai-desktop-shortcuts', {cancelable: true}))"
@@ -48,7 +51,8 @@ export class About {
     const { context, platform } = this.#application
     const folders = [dirname(process.execPath), process.resourcesPath]
     const shipped = LICENSES.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
-    const files = [shipped, context.paths.ocrLicenses].filter((file) => file !== undefined && existsSync(file))
+    const { licenses, ocrLicenses } = context.paths
+    const files = [shipped, licenses, ocrLicenses].filter((file) => file !== undefined && existsSync(file))
     for (const file of files) if (file !== undefined) await platform.openPath(file)
     if (files.length === 0) platform.openExternal(HELP_URL)
   }

@@ -22,7 +22,7 @@ export class Badge {
     tray.setBadge(count)
     for (const window of windows.all) {
       // The taskbar button has one place, and the light of a recording comes first.
-      if (meetings?.overlay(window)) continue
+      if (meetings.overlay(window)) continue
       void applyBadge(
         count,
         window.win,

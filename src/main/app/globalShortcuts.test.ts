@@ -15,6 +15,7 @@ function desk(settings: Partial<Settings>, ...others: string[]) {
   const shortcuts = new GlobalShortcuts({
     context: { lang: 'en', settings: { get: () => record } },
     notifications: { notice: ({ body }: { body: string }) => told.push(body.split(' ')[0] ?? '') },
+    onboarding: { firstRun: false },
     pages: { showsSettings: () => true },
     shortcutSlots: new ShortcutSlots({
       register: (keys, handler) => !others.includes(keys) && !held.has(keys) && Boolean(held.set(keys, handler)),

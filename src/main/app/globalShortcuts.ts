@@ -31,9 +31,9 @@ export class GlobalShortcuts {
   readonly #handlers: Record<Slot, () => void> = {
     quick: () => {
       this.#application.quickWindow.toggle()
-      this.#application.onboarding?.gestureSeen('quick')
+      this.#application.onboarding.gestureSeen('quick')
     },
-    capture: () => this.#application.quickHandOver.capture?.(),
+    capture: () => void this.#application.quickHandOver.capture(),
     clipboard: () => void this.#application.quickHandOver.clipboard(),
     dictate: () => this.#application.dictation.start(true),
   }
@@ -47,7 +47,7 @@ export class GlobalShortcuts {
       if (accelerator === null || this.#apply(slot, accelerator)) continue
       this.#taken.add(slot)
       // The welcome assistant offers another one for the quick window itself.
-      if (slot === 'quick' && onboarding?.opensByItself) continue
+      if (slot === 'quick' && onboarding.firstRun) continue
       const shortcut = shortcutLabel(accelerator, lang, process.platform)
       notifications.notice({
         title: t(lang, 'notify.shortcutTaken'),

@@ -9,6 +9,7 @@ test('the menu reloads and closes the window that the person is in', () => {
   const quickWindow = { focused: true, hide: () => seen.push('hide quick'), reload: () => seen.push('reload quick') }
   const main = { win: { close: () => seen.push('close main') } }
   const menus = new Menus({
+    background: {},
     context: { settings: { get: defaultSettings } },
     explorerEntries: {},
     pages: { reload: () => seen.push('reload main') },

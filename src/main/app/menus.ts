@@ -27,7 +27,7 @@ export class Menus {
       platform: process.platform,
       settings,
       devtools: context.devtools,
-      updateReady: background ? background.announcedUpdate : updater.readyVersion,
+      updateReady: background.announcedUpdate,
       updatesAvailable: updater.supported,
       recentFolders: recentMenuOrder(settings.codeFolders).map(({ path }) => path),
       busyFolders: folders.filter((path) => codeBridge.folderBusy(path)),
@@ -40,7 +40,7 @@ export class Menus {
     const application = this.#application
     const { about, explorerEntries, folders, lifecycle, pages, platform, settingsFlow, trustedFolders, windows } =
       application
-    const { codeBridge, dictation, onboarding, quickHandOver, quickWindow, unrestricted } = application
+    const { codeBridge, dictation, onboarding, quickHandOver, quickWindow } = application
     const current = () => windows.current()
     const open = (path: string) => {
       const window = current()
@@ -77,15 +77,12 @@ export class Menus {
       clearRecentFolders: () => void codeBridge.clearFolders(),
       removeExplorerMenu: () => void explorerEntries.set(false),
       quickWindow: () => quickWindow.show(),
-      ...(quickHandOver.capture && { capture: () => quickHandOver.capture?.() }),
+      capture: () => void quickHandOver.capture(),
       clipboard: () => void quickHandOver.clipboard(),
       dictate: () => dictation.start(false),
-      ...(onboarding && { welcome: () => onboarding.open() }),
+      welcome: () => onboarding.open(),
       checkUpdates: () => void checkForUpdates(application),
       installUpdate: () => void lifecycle.installUpdate(),
-      ...(unrestricted && {
-        unlockUnrestricted: (on: boolean) => void settingsFlow.applyFromMenu('unrestrictedUnlocked', on),
-      }),
     }
   }
 

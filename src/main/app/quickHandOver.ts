@@ -1,3 +1,5 @@
+import { pendingCapture } from '../../shared/app/quickPending.ts'
+import { CaptureRefused } from '../../shared/capture/refused.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
@@ -25,6 +27,25 @@ export class QuickHandOver {
       this.#application.quickWindow.show(await readFilesIntake(paths))
     } catch (error) {
       log.warn('fichiers vers Kivo : en échec', error)
+    }
+  }
+
+  /** A part of the screen, from whatever program the person is in. */
+  async capture(): Promise<void> {
+    const { captureFlow, context, notifications, onboarding, quickWindow } = this.#application
+    if (captureFlow.busy) return
+    try {
+      const taken = await captureFlow.run('region', { allowText: true })
+      if (!taken) return
+      quickWindow.show(pendingCapture(taken))
+      quickWindow.signal('capture')
+      onboarding.gestureSeen('capture')
+    } catch (error) {
+      const isRefused = error instanceof CaptureRefused
+      log.warn('capture d’écran en échec', isRefused ? error.message : error)
+      if (isRefused && context.settings.get().notifications) {
+        notifications.notice({ title: t(context.lang, 'menu.capture'), body: error.message })
+      }
     }
   }
 

@@ -11,6 +11,8 @@ export async function mayRecordScreen(
   parent: Parameters<Application['platform']['showQuestion']>[0],
 ): Promise<boolean> {
   if (platform.seesScreen()) return true
+  // The system lists an application there only once it has asked for the screen.
+  await platform.askForScreen()
   const question = confirmOptions(
     t(lang, 'capture.permissionTitle'),
     t(lang, 'capture.permissionBody'),

@@ -34,6 +34,7 @@ function desk(answers: boolean[] = []) {
     gestures: { lastAt: () => page.gestureAt, lastInputAt: () => page.inputAt },
     menus: { refresh: () => {} },
     login: { set: (on: boolean) => seen.push(`login ${on}`) },
+    openers: { availableEditors: () => [] },
     pages: { isInMainWindow: (id: number) => id === 1, showsSettings: () => page.shown },
     platform: {
       send: (id: number, channel: string, told: object) => seen.push(`${id} ${channel} ${JSON.stringify(told)}`),

@@ -102,7 +102,7 @@ export class SettingsFlow {
     return {
       ...this.#now(),
       shortcutsTaken: shortcuts.taken,
-      editors: openers?.editors ?? [],
+      editors: openers.availableEditors(),
       trustedFolders: folderTrust.list().length,
       badgeSupported: process.platform !== 'linux',
     }
@@ -210,7 +210,7 @@ export class SettingsFlow {
         camera: patch.camera ? permissionValue(patch.camera) : sitePermissions.camera,
       })
     }
-    if (store('keepAwake', patch.keepAwake)) keepAwake?.refresh()
+    if (store('keepAwake', patch.keepAwake)) keepAwake.refresh()
     const { explorerMenu } = patch
     try {
       if (explorerMenu === undefined || explorerMenu === explorerEntries.value) return
@@ -226,7 +226,7 @@ export class SettingsFlow {
     const { agentUpdates, context } = this.#application
     const was = context.settings.get().kivoCliAutoUpdate
     context.settings.set('kivoCliAutoUpdate', on, { quiet })
-    if (on && !was) void agentUpdates?.check('réglage')
+    if (on && !was) void agentUpdates.check('réglage')
   }
 
   /** The site's own notifications follow the setting at once. */
@@ -243,7 +243,7 @@ export class SettingsFlow {
     const { context, menus, notifications, unrestricted } = this.#application
     const { lang } = context
     if (key === 'unrestrictedUnlocked') {
-      await unrestricted?.toggle(value === true)
+      await unrestricted.toggle(value === true)
       menus.refresh()
       return
     }

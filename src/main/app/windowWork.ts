@@ -15,7 +15,11 @@ export class WindowWork {
   of({ siteContentsId: owner }: MainWindow): LeaveWork {
     const { codeBridge, codePanels } = this.#application
     if (owner === undefined) return NO_WORK
-    return { kivo: codeBridge.workingFor(owner), terminals: codePanels.liveTerminals?.(owner) ?? 0 }
+    return {
+      kivo: codeBridge.workingFor(owner),
+      terminals: codePanels.liveTerminals(owner),
+      unsaved: codePanels.unsavedFiles(owner),
+    }
   }
 
   /** Lets a window finish unseen. */
@@ -61,7 +65,7 @@ export class WindowWork {
     previews.closeOwner(owner)
     codePanels.closeOwner(owner)
     codeBridge.stopOwner(owner)
-    background?.forget(owner)
-    meetings?.pageGone(owner)
+    background.forget(owner)
+    meetings.pageGone(owner)
   }
 }

@@ -310,9 +310,13 @@ export class ApprovalQueue {
 
   /**
    * Asks for what the agent wants to do. `answer` gets the chosen option, empty for none, and the options that were
-   * shown. A withdrawn question calls nothing: whoever withdraws it answers the agent.
+   * shown. A withdrawn question calls only `withdrawn`: without it, whoever withdraws the question answers the agent.
    */
-  permission(request: PermissionQuestion, answer: (optionId: string, offered: string[]) => unknown): void {
+  permission(
+    request: PermissionQuestion,
+    answer: (optionId: string, offered: string[]) => unknown,
+    withdrawn?: () => void,
+  ): void {
     const { owner, connId, requestId, folder, params, unrestricted } = request
     if (!this.#deps.hostOf(owner)) {
       log.warn('autorisation de Kivo CLI sans fenêtre : annulée')
@@ -328,7 +332,14 @@ export class ApprovalQueue {
     }
     const { details } = read
     const offered = details.options.map((option) => option.optionId)
-    this.#push(owner, { connId, requestId, folder, details }, { settle: (optionId) => answer(optionId, offered) })
+    this.#push(
+      owner,
+      { connId, requestId, folder, details },
+      {
+        settle: (optionId) => answer(optionId, offered),
+        ...(withdrawn && { drop: withdrawn }),
+      },
+    )
   }
 
   mode(request: kinds.ModeRequest): Promise<boolean> {

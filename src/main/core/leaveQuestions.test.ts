@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { LeaveWork } from '../../shared/core/leave.ts'
+import { type LeaveWork, NO_WORK } from '../../shared/core/leave.ts'
 import { LeaveQuestions } from './leaveQuestions.ts'
 import type { NativeQuestion } from './native.ts'
 
 function window(work: Partial<LeaveWork> = {}, focused = true) {
   const one = {
-    work: { kivo: 0, terminals: 0, ...work },
+    work: { ...NO_WORK, ...work },
     focused,
     showAndFocus() {
       one.focused = true
@@ -25,6 +25,7 @@ function questions(windows: Fake[], canLiveInBackground = false) {
     lang: 'fr',
     windows: () => windows,
     workOf: ({ work }) => work,
+    unsavedFiles: () => [],
     installsOnQuit: () => false,
     canLiveInBackground: () => canLiveInBackground,
     toBackground: (one) => hidden.push(one),

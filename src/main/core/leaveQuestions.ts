@@ -1,10 +1,10 @@
 import {
   addWork,
-  hasWork,
   type LeaveAction,
   type LeaveQuestion,
   type LeaveWork,
   leaveQuestion,
+  mayLose,
   NO_WORK,
 } from '../../shared/core/leave.ts'
 import type { Lang } from '../../shared/texts/language.ts'
@@ -21,6 +21,8 @@ export interface LeaveQuestionsDeps<Window extends LeavingWindow> {
   readonly lang: Lang
   windows(): readonly Window[]
   workOf(window: Window): LeaveWork
+  /** Of every folder, also where its window is closed. */
+  unsavedFiles(): readonly string[]
   /** A ready update is installed when the application quits, even if the person does not restart now. */
   installsOnQuit(): boolean
   /** The application can be brought back when no window is left to see. */
@@ -46,12 +48,13 @@ export class LeaveQuestions<Window extends LeavingWindow> {
   async confirmLeave(action: LeaveAction, window?: Window): Promise<boolean> {
     const { lang, windows, workOf, installsOnQuit } = this.#deps
     const targets = window ? [window] : windows()
-    const question = leaveQuestion(lang, action, targets.map(workOf).reduce(addWork, NO_WORK), {
+    const work = targets.map(workOf).reduce(addWork, NO_WORK)
+    const question = leaveQuestion(lang, action, window ? work : { ...work, unsaved: this.#deps.unsavedFiles() }, {
       scope: window ? 'window' : 'app',
       installOnQuit: action === 'update' && installsOnQuit(),
     })
     if (!question) return true
-    const shown = window ?? targets.find((target) => hasWork(workOf(target)))
+    const shown = window ?? targets.find((target) => mayLose(workOf(target)))
     const options = confirmOptions(question.message, question.detail, question.yes, question.no)
     const pressed = await this.#ask(window ?? 'app', shown, { ...options, type: 'warning' })
     if (pressed !== undefined) log.info('confirmation avant', action, pressed === 0 ? ': acceptée' : ': annulée')

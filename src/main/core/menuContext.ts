@@ -33,7 +33,6 @@ export interface MenuActions {
   welcome?(): void
   checkUpdates?(): void
   installUpdate?(): void
-  unlockUnrestricted?(on: boolean): void
 }
 
 /** What the menus show, as it is when they are made. Their actions act on what is there when they are chosen. */

@@ -9,10 +9,11 @@ export interface AppPaths {
   readonly welcomeBridgeScript: string
   readonly pickerScript: string
   readonly renderer: string
-  readonly onboarding: string
   readonly panels: string
   readonly ocr: string
   readonly ocrLicenses: string
+  /** The licences of the packages that the application contains. */
+  readonly licenses: string
   readonly searchWorker: string
   readonly reviewWorker: string
   readonly onboardingWorker: string
@@ -36,10 +37,10 @@ export function appPaths(appRoot: string): AppPaths {
     welcomeBridgeScript: dist('bridge', 'welcome.cjs'),
     pickerScript: dist('bridge', 'picker.cjs'),
     renderer: dist('renderer'),
-    onboarding: dist('onboarding'),
     panels: dist('panels'),
     ocr: dist('ocr'),
     ocrLicenses: unpacked(dist('ocr', 'LICENSES.txt')),
+    licenses: unpacked(dist('LICENSES.txt')),
     searchWorker: dist('main', 'searchWorker.js'),
     reviewWorker: dist('main', 'reviewWorker.js'),
     onboardingWorker: dist('main', 'onboarding-worker.js'),

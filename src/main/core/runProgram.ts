@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { messageOf } from '../../shared/core/messageOf.ts'
 import { CHILD_OPTIONS, killTree } from './killTree.ts'
 
 export interface ProgramOptions {
@@ -18,6 +19,8 @@ export interface ProgramResult {
   code: number | null
   stdout: Buffer
   stderr: Buffer
+  /** Why there is no code, when this process knows. */
+  error?: string
 }
 
 /** How long the last output of an ended program may take: something it left behind may hold the streams for ever. */
@@ -32,15 +35,23 @@ export async function runProgram(
   const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
   const { promise: ended, resolve: end } = Promise.withResolvers<number | null>()
   let limit: NodeJS.Timeout | undefined
+  let error: string | undefined
+  const fail = (reason: unknown) => {
+    error ??= messageOf(reason)
+    end(null)
+  }
   try {
     const child = spawn(file, args, { ...CHILD_OPTIONS, cwd, env, stdio: 'pipe' })
-    child.on('error', () => end(null))
+    child.on('error', fail)
     let stopped = false
     const stop = () => {
       if (!stopped) kill(child)
       stopped = true
     }
-    limit = setTimeout(stop, timeoutMs)
+    limit = setTimeout(() => {
+      error ??= 'délai dépassé'
+      stop()
+    }, timeoutMs)
     for (const name of ['stdout', 'stderr'] as const) {
       let room = maxBytes
       child[name].on('data', (chunk: Buffer) => {
@@ -62,11 +73,16 @@ export async function runProgram(
     // It need not read its input, nor live long enough to get it.
     child.stdin.on('error', () => {})
     child.stdin.end(input)
-  } catch {
+  } catch (refusal) {
     // Arguments that are too long, for one, are refused at once.
-    end(null)
+    fail(refusal)
   }
   const code = await ended
   clearTimeout(limit)
-  return { code, stdout: Buffer.concat(output.stdout), stderr: Buffer.concat(output.stderr) }
+  return {
+    code,
+    stdout: Buffer.concat(output.stdout),
+    stderr: Buffer.concat(output.stderr),
+    ...(error !== undefined && { error }),
+  }
 }

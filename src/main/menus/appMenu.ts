@@ -183,8 +183,8 @@ export function settingsItems(context: MenuContext): Item[] {
     click: ({ checked }) => actions.setSetting(setting, checked),
     ...more,
   })
-  const { launchAtLogin, startHidden, unrestrictedUnlocked } = settings
-  const { unlockUnrestricted, capture } = actions
+  const { launchAtLogin, startHidden } = settings
+  const { capture } = actions
   return grouped(
     [
       ...(platform === 'darwin' ? [] : [tick('settings.closeToTray', 'closeToTray')]),
@@ -206,19 +206,7 @@ export function settingsItems(context: MenuContext): Item[] {
     [
       ...entry(context, 'settings.trustedManage', actions.manageTrusted),
       ...(context.explorerMenuOn ? entry(context, 'settings.explorerRemove', actions.removeExplorerMenu) : []),
-      ...(unlockUnrestricted
-        ? [
-            {
-              label: t(lang, 'menu.advanced'),
-              submenu: [
-                tick('settings.unrestricted', 'unrestrictedUnlocked', {
-                  checked: unrestrictedUnlocked,
-                  click: ({ checked }) => unlockUnrestricted(checked),
-                }),
-              ],
-            },
-          ]
-        : []),
+      { label: t(lang, 'menu.advanced'), submenu: [tick('settings.unrestricted', 'unrestrictedUnlocked')] },
       ...entry(context, 'menu.allSettings', actions.allSettings),
     ],
   )

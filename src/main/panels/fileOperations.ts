@@ -1,5 +1,6 @@
 import { PanelError, PERSONAL_INSTRUCTIONS } from '../../shared/panels/contract.ts'
 import type { TextEncoding } from '../../shared/panels/text.ts'
+import { gitBaseline } from './baseline.ts'
 import { gitLetters } from './gitOperations.ts'
 import type { PanelConn } from './host.ts'
 import type { OperationCall, OperationTable } from './operations.ts'
@@ -88,5 +89,10 @@ export const fileOperations: OperationTable = {
       const replaces = typeof expected === 'string' ? expected : undefined
       return shelfOf(call).write(path, text, encoding, replaces, force === true)
     },
+  },
+  baseline: {
+    kinds: ['editor'],
+    // Nothing keeps yet what a file held before the agent changed it.
+    run: async (call) => (call.args.source === 'agent' ? { available: false } : gitBaseline(call)),
   },
 }

@@ -38,6 +38,7 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
     win: {},
     closed: false,
     focused: true,
+    shown: true,
     approvalShown: false,
     site: () => ({ area: { x: 0, y: 36, width: 1200, height: 800 }, zoom: 1 }),
     onLayout: (callback: () => void) => {
@@ -48,6 +49,8 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
   const panels = new CodePanels({
     lang: 'fr',
     dataFolder,
+    resourcesPath: undefined,
+    appVersion: '0.1.0',
     testHooks: false,
     personalInstructions: () => join(folder, '..', 'AGENTS.md'),
     windowOfSite: (owner) => (owner === OWNER ? window : undefined),

@@ -17,6 +17,8 @@ export interface PanelWindow {
   readonly win: object
   readonly closed: boolean
   readonly focused: boolean
+  /** It is on the screen, if only behind others. */
+  readonly shown: boolean
   /** A question to the person lies over the panels. */
   readonly approvalShown: boolean
   /** Where the site stands in the window, and how far it is zoomed; nothing when its page is gone. */
@@ -55,6 +57,10 @@ export interface PanelPage extends TrackedView {
 export interface CodePanelsDeps extends WorkspaceDeps {
   readonly lang: Lang
   readonly dataFolder: string
+  /** The resources folder of an installation; nothing during development. */
+  readonly resourcesPath: string | undefined
+  readonly appPath?: string
+  readonly appVersion: string
   /** Pages tell a test how far they are. */
   readonly testHooks: boolean
   /** The file of the person's own instructions, as the agent would read it now. */

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { AREA, connId, OWNER, type TestPage, testPanels } from './fixture.ts'
@@ -125,10 +126,14 @@ test('a panel does what its kind is for, inside its folder', async (t) => {
 
 test('a panel’s state outlives it; what was never saved stays out of the file', async () => {
   const panels = testPanels()
-  const { page } = panels.mount('editor')
+  const { page, panelId } = panels.mount('editor')
   const tabs = Array.from({ length: 60 }, (_, n) => ({ path: `${n}.ts` }))
   await ask(panels, page, 'setState', { state: { tabs, active: '1.ts', dirty: { '1.ts': 'secret' } } })
-  assert.equal(await ask(panels, page, 'setState', { state: 'a'.repeat(5_000_000) }), 'État trop gros.')
+  assert.equal(
+    await ask(panels, page, 'setState', { state: { active: 'a'.repeat(5_000_000), dirty: { '1.ts': 'secret' } } }),
+    'État trop gros.',
+  )
+  panels.panels.unmount(OWNER, panelId)
   const { page: next } = panels.mount('editor')
   const init = (await ask(panels, next, 'init')) as { state: { tabs: unknown[]; dirty: object } }
   assert.deepEqual([init.state.tabs.length, init.state.dirty], [60, { '1.ts': 'secret' }])
@@ -136,4 +141,52 @@ test('a panel’s state outlives it; what was never saved stays out of the file'
   const file = readFileSync(join(panels.dataFolder, 'code-panels.json'), 'utf8')
   assert.ok(!file.includes('secret'))
   assert.equal(JSON.parse(file).folders[panels.folder].editor.tabs.length, 50)
+})
+
+test('unsaved text goes from an editor that is gone to the next one, and never between two that live', async () => {
+  const panels = testPanels()
+  const textOf = async (page: TestPage) => {
+    const { state } = (await ask(panels, page, 'init')) as { state: { dirty: Record<string, string> } }
+    return state.dirty
+  }
+  const write = (page: TestPage, dirty: object) => ask(panels, page, 'setState', { state: { tabs: [], dirty } })
+  const first = panels.mount('editor')
+  await write(first.page, { 'a.ts': 'A' })
+  const second = panels.mount('editor')
+  assert.deepEqual(await textOf(second.page), {})
+  await write(second.page, { 'b.ts': 'B' })
+  assert.deepEqual(panels.panels.unsavedFiles(OWNER).sort(), ['a.ts', 'b.ts'])
+
+  panels.panels.unmount(OWNER, first.panelId)
+  await write(second.page, {})
+  assert.deepEqual(panels.panels.unsavedFiles(), ['a.ts'])
+  const third = panels.mount('editor')
+  assert.deepEqual(await textOf(third.page), { 'a.ts': 'A' })
+  // It ended before it could say anything.
+  panels.panels.unmount(OWNER, third.panelId)
+  const fourth = panels.mount('editor')
+  assert.deepEqual(await textOf(fourth.page), { 'a.ts': 'A' })
+  await write(fourth.page, {})
+  assert.deepEqual(panels.panels.unsavedFiles(), [])
+})
+
+test('the editor gets a file as the last commit and the index have it', async () => {
+  const panels = testPanels({ 'a.ts': 'first\n', 'b.bin': 'a\0b' })
+  const outside = testPanels({ 'a.ts': '' })
+  const nowhere = await ask(outside, outside.mount('editor').page, 'baseline', { path: 'a.ts', source: 'head' })
+  assert.deepEqual(nowhere, { available: false })
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', panels.folder, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args])
+  const { page } = panels.mount('editor')
+  const baseline = (path: string, source: string) => ask(panels, page, 'baseline', { path, source })
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'a')
+  writeFileSync(join(panels.folder, 'a.ts'), 'second\n')
+  git('add', '.')
+  const there = { available: true, exists: true, binary: false }
+  assert.deepEqual(await baseline('a.ts', 'head'), { ...there, text: 'first\n' })
+  assert.deepEqual(await baseline('a.ts', 'index'), { ...there, text: 'second\n' })
+  assert.deepEqual(await baseline('b.bin', 'head'), { ...there, binary: true, text: '' })
+  assert.deepEqual(await baseline('c.ts', 'index'), { available: true, exists: false, binary: false, text: '' })
 })

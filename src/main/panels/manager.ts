@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { recordOf } from '../../shared/core/json.ts'
+import { readMembers } from '../../shared/core/payload.ts'
 import {
   COMMIT_MESSAGE_WINDOW_MS,
   ConfirmNeeded,
@@ -17,11 +18,20 @@ import { type CodePanelsDeps, type PanelConn, PanelHost, type PanelView } from '
 import { PanelInput } from './input.ts'
 import { type OperationTable, type PanelServices, runOperation } from './operations.ts'
 import { Searches, searchOperations } from './searches.ts'
+import { terminalOperations } from './terminalOperations.ts'
+import { PanelTerminals } from './terminalViews.ts'
+import { UnsavedTexts } from './unsavedTexts.ts'
 import { viewOperations } from './viewOperations.ts'
 import { ViewStates } from './viewState.ts'
 import { PanelViews } from './views.ts'
 
-const OPERATIONS: OperationTable = { ...viewOperations, ...fileOperations, ...gitOperations, ...searchOperations }
+const OPERATIONS: OperationTable = {
+  ...viewOperations,
+  ...fileOperations,
+  ...gitOperations,
+  ...searchOperations,
+  ...terminalOperations,
+}
 
 /** What the system says of a file, as the panels say it. */
 const SYSTEM_FAILURES: Readonly<Partial<Record<string, string>>> = {
@@ -50,7 +60,9 @@ export class CodePanels {
       input,
       connections,
       states: new ViewStates(deps.dataFolder),
+      unsaved: new UnsavedTexts(),
       searches: new Searches(host),
+      terminals: new PanelTerminals(host),
     }
     this.#views = new PanelViews(host, input, connections)
   }
@@ -155,6 +167,13 @@ export class CodePanels {
     }
   }
 
+  /** What a terminal's page has for a shell. */
+  ptyInput(page: number, sent: unknown): void {
+    const view = this.#viewWith(page)
+    const input = readMembers(sent)
+    if (view?.kind === 'terminal' && input) this.#services.terminals.type(view, input.id, input.data)
+  }
+
   // What the application tells
 
   sessionStarted(connId: string): void {
@@ -166,6 +185,7 @@ export class CodePanels {
     const conn = this.#host.conns.get(connId)
     if (!conn) return
     for (const view of [...conn.views]) this.#views.close(view, 'conn_ended')
+    this.#services.terminals.closeConn(connId)
     this.#services.connections.end(conn)
   }
 
@@ -183,8 +203,24 @@ export class CodePanels {
     return this.#host.viewsIn(win).flatMap(({ bounds }) => bounds ?? [])
   }
 
+  /** The files with text that was never saved, in the folders of that page or in all. It ends with the application. */
+  unsavedFiles(owner?: number): string[] {
+    const { unsaved } = this.#services
+    return owner === undefined ? unsaved.files() : unsaved.files(this.#host.connsOf(owner).map(({ folder }) => folder))
+  }
+
   lastInputAt(owner: number, siteAt: number | null): number | null {
     return this.#services.input.lastInputAt(owner, siteAt)
+  }
+
+  /** How many shells would end with that page. */
+  liveTerminals(owner: number): number {
+    return this.#services.terminals.live(owner)
+  }
+
+  /** Settles when nothing runs any more of the terminals that were closed. */
+  terminalsEnded(): Promise<void> {
+    return this.#services.terminals.ended()
   }
 
   trustChanged(): void {
@@ -198,6 +234,7 @@ export class CodePanels {
   shutdown(): void {
     this.#services.states.save()
     this.#services.searches.stopAll()
+    this.#services.terminals.killNow()
     this.#services.connections.shutdown()
   }
 }

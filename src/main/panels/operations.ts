@@ -5,6 +5,8 @@ import type { PanelConnections } from './connections.ts'
 import type { PanelConn, PanelHost, PanelView } from './host.ts'
 import type { PanelInput } from './input.ts'
 import type { Searches } from './searches.ts'
+import type { PanelTerminals } from './terminalViews.ts'
+import type { UnsavedTexts } from './unsavedTexts.ts'
 import type { ViewStates } from './viewState.ts'
 
 export interface PanelServices {
@@ -12,7 +14,9 @@ export interface PanelServices {
   readonly input: PanelInput
   readonly connections: PanelConnections
   readonly states: ViewStates
+  readonly unsaved: UnsavedTexts
   readonly searches: Searches
+  readonly terminals: PanelTerminals
 }
 
 /** One request of a view, and all that serves it. */

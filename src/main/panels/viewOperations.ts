@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { recordOf } from '../../shared/core/json.ts'
 import { PanelError } from '../../shared/panels/contract.ts'
 import { readLines, readOpenFileOptions, terminalTextForPage } from '../../shared/panels/readers.ts'
 import { PANEL_STRINGS } from '../../shared/panels/strings.ts'
@@ -16,10 +17,17 @@ function fileOf({ conn, args }: OperationCall): string {
   return path
 }
 
+/** What the last panel of this kind left for the next one. */
+function keptState({ conn, view, states, unsaved }: OperationCall): unknown {
+  const state = states.get(conn.folder, view.kind)
+  return view.kind === 'editor' ? { ...recordOf(state), ...unsaved.handOver(conn.folder, view) } : state
+}
+
 /** What every panel can do. */
 export const viewOperations: OperationTable = {
   init: {
-    run: ({ host, view, conn, states, trusted }) => {
+    run: (call) => {
+      const { host, view, conn, trusted } = call
       const { lang, colors } = host.deps
       const { dark, background } = colors()
       const scope = view.kind === 'search' ? conn.pendingScope : null
@@ -31,7 +39,7 @@ export const viewOperations: OperationTable = {
         folderName: basename(conn.folder) || conn.folder,
         theme: { dark, background },
         card: view.radius > 0,
-        state: states.get(conn.folder, view.kind),
+        state: keptState(call),
         agentPaths: [],
         strings: PANEL_STRINGS[lang],
         trusted,
@@ -57,8 +65,9 @@ export const viewOperations: OperationTable = {
     },
   },
   setState: {
-    run: ({ states, conn, view, args }) => {
-      states.set(conn.folder, view.kind, args.state)
+    run: ({ states, unsaved, conn, view, args }) => {
+      const state = view.kind === 'editor' ? unsaved.keep(conn.folder, view, args.state) : args.state
+      states.set(conn.folder, view.kind, state)
       return null
     },
   },

@@ -106,6 +106,8 @@ export class PanelViews {
     const held = process.platform === 'darwin' ? meta : control
     if (type === 'keyDown' && key.toLowerCase() === 'w' && held && !alt && !shift) {
       if (view.kind === 'editor' || view.kind === 'terminal') {
+        // The page never gets the key, and what it does for it has to come from the person.
+        this.#host.gestures.mark(view.page.id)
         this.#host.toView(view, { type: 'close-tab' })
         return true
       }

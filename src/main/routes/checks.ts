@@ -7,7 +7,7 @@ import { BridgeError, type Check, refused } from './ipc.ts'
 export type Checks = ReturnType<typeof checksOf>
 
 /** Who may send a request, and what the person must have done for it: the rows of the routes name these. */
-export function checksOf({ context, gestures, pages }: Application) {
+export function checksOf({ captureFlow, context, gestures, pages }: Application) {
   const refuse = (code: string, key: MessageKey) => new BridgeError(code, t(context.lang, key))
   const require = (holds: (sender: number) => boolean, refusal: () => BridgeError): Check => {
     return ({ sender }) => {
@@ -36,6 +36,8 @@ export function checksOf({ context, gestures, pages }: Application) {
       require((sender) => gestures.take(sender, purpose), () => refuse(code, key)),
     /** The page may make something open now. */
     mayOpen: require((sender) => pages.mayOpen(sender), refused),
+    /** One picture of the screen at a time. */
+    noCapture: require(() => !captureFlow.busy, () => refuse('busy', 'capture.busy')),
     mayStartAgent: require((sender) => pages.mayStartAgent(sender), () => {
       log.warn('onglet Code : trop de lancements de Kivo CLI pour cette page, refusé')
       return refuse('busy', 'code.tooManyStarts')

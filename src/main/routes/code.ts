@@ -1,15 +1,17 @@
 import { CODE_IPC } from '../../shared/channels.ts'
 import { readMembers } from '../../shared/core/payload.ts'
+import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import type { Checks } from './checks.ts'
 import { found } from './checks.ts'
-import type { Ipc } from './ipc.ts'
+import { BridgeError, type Ipc } from './ipc.ts'
 
 /** The agent bridge reads the values itself. */
 const read = (payload: unknown) => readMembers(payload) ?? {}
 
 /** What the site's Code page may ask and tell of the agents. */
-export function registerCodeRoutes(ipc: Ipc, { codeBridge, gestures, platform }: Application, checks: Checks): void {
+export function registerCodeRoutes(ipc: Ipc, application: Application, checks: Checks): void {
+  const { codeBridge, context, gestures, openers, platform } = application
   const { clicked, clickedFor, codePage: page, mayStartAgent, pageOfCode } = checks
 
   ipc.handle(CODE_IPC.status, { page, run: () => codeBridge.status() })
@@ -43,6 +45,32 @@ export function registerCodeRoutes(ipc: Ipc, { codeBridge, gestures, platform }:
     },
   })
 
+  ipc.handle(CODE_IPC.revealFolder, {
+    page,
+    read,
+    person: clicked('code.revealGesture'),
+    run: ({ folderId }) => codeBridge.revealFolder(folderId),
+  })
+  ipc.handle(CODE_IPC.openInEditor, {
+    page,
+    read,
+    person: clicked('code.editorGesture'),
+    run: ({ folderId }) => codeBridge.openInEditor(folderId),
+  })
+  ipc.handle(CODE_IPC.openTerminal, {
+    page,
+    read,
+    person: clicked('code.terminalGesture'),
+    run: ({ folderId }) => codeBridge.openTerminal(folderId),
+  })
+  ipc.handle(CODE_IPC.revealTrash, {
+    page,
+    person: clickedFor('trash', 'code.trashGesture'),
+    run: async () => {
+      if (!(await openers.openTrash())) throw new BridgeError('refused', t(context.lang, 'code.trashUnavailable'))
+    },
+  })
+
   ipc.handle(CODE_IPC.start, {
     page,
     read,
@@ -60,6 +88,17 @@ export function registerCodeRoutes(ipc: Ipc, { codeBridge, gestures, platform }:
     page: pageOfCode,
     read,
     run: ({ connId }, { sender }) => codeBridge.stop(sender, connId),
+  })
+  ipc.handle(CODE_IPC.remoteShare, {
+    page,
+    read,
+    run: ({ connId, sessionId }, { sender }) =>
+      codeBridge.shareRemote(sender, connId, sessionId, gestures.take(sender, 'remote-share')),
+  })
+  ipc.handle(CODE_IPC.remoteStop, {
+    page: pageOfCode,
+    read,
+    run: ({ connId }, { sender }) => codeBridge.stopRemote(sender, connId),
   })
   ipc.on(CODE_IPC.send, { page, read, run: ({ connId, text }, { sender }) => codeBridge.send(sender, connId, text) })
   ipc.on(CODE_IPC.connectorRecorded, {

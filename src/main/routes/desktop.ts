@@ -4,6 +4,7 @@ import { readMembers } from '../../shared/core/payload.ts'
 import { readQuietHours } from '../../shared/core/settingsGuard.ts'
 import { RUNTIME_NAME } from '../../shared/site/siteBridge.ts'
 import { appPath } from '../../shared/site/urls.ts'
+import { readActivity } from '../../shared/system/activity.ts'
 import { readPinned } from '../../shared/system/pinned.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
@@ -11,9 +12,23 @@ import { log } from '../core/log.ts'
 import { all, type Checks, found } from './checks.ts'
 import { BridgeError, type Check, type Ipc, refused } from './ipc.ts'
 
+const UPDATE_TEXTS = {
+  up_to_date: 'update.upToDate',
+  // Found, but not downloaded: the person has turned that off.
+  available: 'update.waits',
+  downloading: 'update.downloading',
+  ready: 'update.ready',
+  unavailable: 'update.unavailable',
+} as const
+
 /** The desktop features that the site's pages may ask for. */
 export function registerDesktopRoutes(ipc: Ipc, application: Application, checks: Checks): void {
   const { context, folders, gestures, iconMenu, pages, quietHours, settingsFlow, trustedFolders, windows } = application
+  const { background, lifecycle, updater } = application
+  const { lang } = context
+  const clicked: Check = ({ sender }) => {
+    if (!gestures.recent(sender)) throw refused()
+  }
   const clickedToOpen: Check = ({ sender }) => {
     if (gestures.recent(sender) && pages.mayOpen(sender)) return
     log.warn('nouvelle fenêtre refusée : aucun geste récent de la personne dans la page')
@@ -26,7 +41,7 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
     person: clickedToOpen,
     run: (path) => {
       if (folders.focusWindowOf(path)) return
-      if (windows.isFull) throw new BridgeError('too_many', t(context.lang, 'window.tooMany'))
+      if (windows.isFull) throw new BridgeError('too_many', t(lang, 'window.tooMany'))
       windows.open(path).showAndFocus()
     },
   })
@@ -35,7 +50,7 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
       appVersion: context.appVersion,
       platform: platformName(process.platform),
       [RUNTIME_NAME]: process.versions[RUNTIME_NAME] ?? '',
-      updateReady: application.background?.announcedUpdate ?? null,
+      updateReady: background.announcedUpdate ?? null,
     }),
   })
   ipc.handle(DESKTOP_IPC.settingsGet, { run: () => settingsFlow.view() })
@@ -46,6 +61,25 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
     read: readPinned,
     run: (list, { sender }) => {
       if (pages.isInMainWindow(sender)) iconMenu.setPinned(list)
+    },
+  })
+  ipc.handle(DESKTOP_IPC.setActivity, {
+    read: readActivity,
+    run: (works, { sender }) => background.update(sender, works),
+  })
+  ipc.handle(DESKTOP_IPC.checkUpdates, {
+    run: async () => {
+      const found = await updater.status()
+      const version = 'version' in found ? { version: found.version } : {}
+      const text = 'failed' in found ? 'update.failed' : UPDATE_TEXTS[found.status]
+      return { status: found.status, ...version, message: t(lang, text) }
+    },
+  })
+  ipc.handle(DESKTOP_IPC.installUpdate, {
+    person: clicked,
+    run: () => {
+      if (!background.announcedUpdate) throw new BridgeError('unavailable', t(lang, 'update.upToDate'))
+      return lifecycle.installUpdate()
     },
   })
   ipc.handle(DESKTOP_IPC.setQuietHours, {

@@ -140,6 +140,11 @@ export class Ipc {
     )
   }
 
+  /** A message of a panel's page that nobody answers. */
+  onPanel(channel: string, run: (message: Message) => void): void {
+    this.#on(channel, { run: (_, message) => run(message) }, (message) => this.#isFrom([PANELS_ORIGIN], message))
+  }
+
   #on<Value>(channel: string, steps: Steps<Value>, mayTell: (message: Message) => boolean): void {
     this.#deps.on(channel, (message) => {
       if (mayTell(message)) take(steps, message).catch((error) => this.#drop(channel, error))

@@ -93,4 +93,5 @@ export function registerPanelRoutes(ipc: Ipc, application: Application, checks: 
   })
 
   ipc.handlePanel(PANEL_IPC.call, ({ sender, payload }) => codePanels.call(sender, payload))
+  ipc.onPanel(PANEL_IPC.ptyInput, ({ sender, payload }) => codePanels.ptyInput(sender, payload))
 }

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { DESKTOP_IPC } from '../../shared/channels.ts'
+import type { CaptureAttachment, QuickPending } from '../../shared/site/kivoAI.ts'
 import type { Application } from '../application.ts'
 import { SITE, testIpc } from './fixture.ts'
+import { BridgeError } from './ipc.ts'
 import { registerQuickRoutes } from './quick.ts'
 
 /** Page 1 is in a main window, page 2 in the quick window. */
-function desk(answers: (number | Promise<number>)[] = [], secret = false) {
+function desk(answers: (number | Promise<number>)[] = [], secret = false, taken?: CaptureAttachment) {
   const { askInShort, ask, ipc } = testIpc()
   const seen: string[] = []
   const current = { navigate: async (path: string) => seen.push(`current ${path}`) }
@@ -17,7 +19,18 @@ function desk(answers: (number | Promise<number>)[] = [], secret = false) {
       return { showAndFocus: () => seen.push('front') }
     },
   }
-  registerQuickRoutes(ipc, {
+  const checks = {
+    noCapture: () => {
+      if (seen.includes('capture')) throw new BridgeError('busy', 'Demande refusée.')
+    },
+  }
+  const application = {
+    captureFlow: {
+      run: async () => {
+        seen.push('capture')
+        return taken
+      },
+    },
     context: { lang: 'fr', site: { origin: SITE } },
     dictation: { start: () => seen.push('dictate') },
     pages: { windowFor: () => undefined },
@@ -36,12 +49,13 @@ function desk(answers: (number | Promise<number>)[] = [], secret = false) {
     },
     quickWindow: {
       isQuickSite: (id: number) => id === 2,
-      show: (pending?: { text: string }) => seen.push(`show ${pending?.text}`),
+      show: (pending?: QuickPending) => seen.push(`show ${pending?.captureText?.name ?? pending?.text}`),
       hide: () => seen.push('hide'),
       takePending: () => ({ text: 'a' }),
     },
     windows,
-  } as unknown as Application)
+  } as unknown as Application
+  registerQuickRoutes(ipc, application, checks)
   return { askInShort, ask, seen, windows }
 }
 
@@ -53,7 +67,8 @@ test('the quick window opens with what a page wants, and with the clipboard only
     [1, { dictate: true }, 1, 'ok', ['dictate']],
     [1, { dictate: true, text: 'a' }, 1, 'ok', ['show a']],
     [1, { other: 1 }, 1, 'invalid: Demande invalide.', []],
-    [2, { withCapture: true, withClipboard: true }, 0, 'refused: Demande refusée.', []],
+    [1, { withCapture: true }, 1, 'ok', ['capture', 'show undefined']],
+    [2, { withCapture: true, withClipboard: true }, 0, 'ok', ['ask', 'read', 'capture', 'show copié']],
     [1, pasting, 0, /^refused: Le texte copié se colle depuis la fenêtre rapide/, []],
     [2, pasting, 1, 'refused: Presse-papiers non lu.', ['ask']],
     [2, pasting, 0, 'ok', ['ask', 'read', 'show a\n\ncopié']],
@@ -67,6 +82,11 @@ test('the quick window opens with what a page wants, and with the clipboard only
   const secret = desk([0], true)
   assert.match(await secret.askInShort(DESKTOP_IPC.quickOpen, 2, pasting), /^refused: Le presse-papiers contient/)
   assert.deepEqual(secret.seen, ['ask'])
+
+  const captured = desk([], false, { name: 'Texte', type: 'text/plain', text: 'lu' })
+  assert.equal(await captured.askInShort(DESKTOP_IPC.quickOpen, 1, { withCapture: true }), 'ok')
+  assert.deepEqual(captured.seen, ['capture', 'show Texte'])
+  assert.match(await captured.askInShort(DESKTOP_IPC.quickOpen, 1, { withCapture: true }), /^busy/)
 
   const { promise, resolve } = Promise.withResolvers<number>()
   const twice = desk([promise, 0])

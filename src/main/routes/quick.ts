@@ -1,3 +1,4 @@
+import { pendingCapture } from '../../shared/app/quickPending.ts'
 import { DESKTOP_IPC } from '../../shared/channels.ts'
 import { readMembers } from '../../shared/core/payload.ts'
 import { cleanText, readQuickOpen } from '../../shared/site/desktop.ts'
@@ -7,12 +8,12 @@ import { clipboardConcealed } from '../app/clipboardIntake.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import { confirmOptions } from '../core/native.ts'
-import { found } from './checks.ts'
-import { BridgeError, type Ipc, refused } from './ipc.ts'
+import { type Checks, found } from './checks.ts'
+import { BridgeError, type Ipc } from './ipc.ts'
 
 /** What the site's pages may ask of the quick window. */
-export function registerQuickRoutes(ipc: Ipc, application: Application): void {
-  const { context, dictation, pages, platform, quickWindow, windows } = application
+export function registerQuickRoutes(ipc: Ipc, application: Application, checks: Pick<Checks, 'noCapture'>): void {
+  const { captureFlow, context, dictation, pages, platform, quickWindow, windows } = application
   const { lang, site } = context
   const refuse = (key: MessageKey) => new BridgeError('refused', t(lang, key))
   let asking = false
@@ -45,16 +46,17 @@ export function registerQuickRoutes(ipc: Ipc, application: Application): void {
 
   ipc.handle(DESKTOP_IPC.quickOpen, {
     read: readQuickOpen,
-    run: async ({ text = '', withClipboard, withCapture, dictate }, { sender }) => {
+    run: async ({ text = '', withClipboard, withCapture, dictate }, message) => {
       if (dictate && !text && !withClipboard && !withCapture) {
         dictation.start(false)
         return
       }
-      // Nothing takes pictures of the screen yet.
-      if (withCapture) throw refused()
-      const copied = withClipboard ? await copiedText(sender) : ''
+      const copied = withClipboard ? await copiedText(message.sender) : ''
       const all = cleanText([text, copied].filter((part) => part !== '').join('\n\n'))
-      quickWindow.show(all ? { text: all } : undefined)
+      if (withCapture) checks.noCapture(message)
+      const taken = withCapture ? await captureFlow.run('region', { allowText: true }) : undefined
+      const pending = { ...(all && { text: all }), ...(taken && pendingCapture(taken)) }
+      quickWindow.show(all || taken ? pending : undefined)
     },
   })
   ipc.handle(DESKTOP_IPC.quickHide, { run: () => quickWindow.hide() })

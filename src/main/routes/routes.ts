@@ -1,9 +1,12 @@
 import type { Application } from '../application.ts'
-import { refuseAbsent } from './absent.ts'
+import { registerCaptureRoutes } from './capture.ts'
 import { checksOf } from './checks.ts'
 import { registerCodeRoutes } from './code.ts'
 import { registerDesktopRoutes } from './desktop.ts'
+import { registerDocumentRoutes } from './documents.ts'
 import type { Ipc } from './ipc.ts'
+import { registerKivoBotRoutes } from './kivoBot.ts'
+import { registerOnboardingRoutes } from './onboarding.ts'
 import { registerPanelRoutes } from './panels.ts'
 import { registerPreviewRoutes } from './previews.ts'
 import { registerQuickRoutes } from './quick.ts'
@@ -16,9 +19,12 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerSiteRoutes(ipc, application, checks)
   registerShellRoutes(ipc, application)
   registerCodeRoutes(ipc, application, checks)
+  registerDocumentRoutes(ipc, application, checks)
   registerDesktopRoutes(ipc, application, checks)
-  registerQuickRoutes(ipc, application)
+  registerQuickRoutes(ipc, application, checks)
+  registerCaptureRoutes(ipc, application, checks)
   registerPanelRoutes(ipc, application, checks)
   registerPreviewRoutes(ipc, application, checks)
-  refuseAbsent(ipc)
+  registerKivoBotRoutes(ipc, application, checks)
+  registerOnboardingRoutes(ipc, application, checks)
 }

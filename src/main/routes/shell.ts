@@ -34,9 +34,9 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
     if (!gestures.recent(message.sender)) return
     const click = readTitleClick(message.payload)
     const owner = window.siteContentsId
-    if (click?.kind === 'stopRecording') application.meetings?.stopRecording()
+    if (click?.kind === 'stopRecording') application.meetings.stopRecording()
     else if (click?.kind === 'stopRemote') {
-      if (owner !== undefined) codeBridge.stopRemotesFor?.(owner)
+      if (owner !== undefined) codeBridge.stopRemotesFor(owner)
     } else if (click?.kind === 'kivo') {
       if (!window.pageModal) kivoPlaces.show(window, click.anchor)
     } else if (click) tellPage(window, click)

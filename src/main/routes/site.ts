@@ -11,6 +11,7 @@ import {
 import { appPath, externalUrl } from '../../shared/site/urls.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { readPageTitleBar } from '../../shared/windows/titleBar.ts'
+import { applyTheme } from '../app/theme.ts'
 import type { Application } from '../application.ts'
 import { log, safeUrl } from '../core/log.ts'
 import type { Checks } from './checks.ts'
@@ -38,8 +39,7 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
     const own = windows.windowOf(sender)
     own?.setSiteTheme(theme)
     for (const window of windows.all) if (window !== own) window.setSiteTheme(theme)
-    application.quickWindow.applyTheme()
-    application.codePanels.applyTheme()
+    applyTheme(application)
   }
 
   ipc.handlePlainly(

@@ -7,7 +7,7 @@ import { log } from '../core/log.ts'
 import { cutPage } from './cutPage.ts'
 import type { AppNotice } from './notifications.ts'
 import type { RequestFilter } from './requestFilter.ts'
-import { type ShareChoice, ShareGrants } from './shareGrants.ts'
+import { MEETING_SOUND, type ShareChoice, ShareGrants } from './shareGrants.ts'
 
 const LEGACY_GUARD_MS = 1000
 
@@ -17,6 +17,10 @@ export interface ScreenShareOptions {
   notify(notice: AppNotice): unknown
   /** What the person chooses to show to that page; nothing when they do not want to. */
   pickShare(contents: WebContents, audio: boolean): Promise<ShareChoice | undefined>
+  /** True once after the person agreed to give that page the computer's sound for the notes of a meeting. */
+  takeMeetingAudio(contents: WebContents): boolean
+  /** The person shares the computer's sound with the page. */
+  onSystemAudio(contents: WebContents): void
   /** True once after a click in the page, or after the person allowed it the microphone. */
   takeShareGesture(contents: WebContents): boolean
 }
@@ -42,12 +46,21 @@ export class ScreenShares {
       const isSite = isAppUrl(securityOrigin || frame?.url, this.#options.allowedOrigins)
       const contents = frame && isSite ? webContents.fromFrame(frame) : undefined
       const choice = contents && this.#claim(contents.id)
-      answer(choice ? { video: choice.source, ...(choice.audio && { audio: 'loopback' }) } : null)
+      if (!contents || !choice) answer(null)
+      else if (choice === MEETING_SOUND) answer(frame && !frame.parent ? { video: frame, audio: 'loopback' } : null)
+      else {
+        answer({ video: choice.source, ...(choice.audio && { audio: 'loopback' }) })
+        if (choice.audio) this.#options.onSystemAudio(contents)
+      }
     })
   }
 
   /** Answers a page of the site that asks for the permission, on whichever road. */
   async decide(contents: WebContents, audio: boolean, answer: (granted: boolean) => void): Promise<void> {
+    if (audio && this.#options.takeMeetingAudio(contents)) {
+      this.#grant(contents, MEETING_SOUND, answer)
+      return
+    }
     if (!this.#options.takeShareGesture(contents)) {
       log.info('partage d’écran refusé : sans clic de la personne dans la page')
       answer(false)
@@ -80,7 +93,7 @@ export class ScreenShares {
     return changed ? undefined : choice
   }
 
-  #grant(contents: WebContents, choice: ShareChoice, answer: (granted: boolean) => void): void {
+  #grant(contents: WebContents, choice: ShareChoice | typeof MEETING_SOUND, answer: (granted: boolean) => void): void {
     const page = contents.id
     const { number, displaced } = this.#grants.give(page, choice, Date.now())
     if (displaced) {
@@ -99,7 +112,7 @@ export class ScreenShares {
     look()
   }
 
-  #claim(page: number): ShareChoice | undefined {
+  #claim(page: number): ShareChoice | typeof MEETING_SOUND | undefined {
     const choice = this.#grants.take(page, Date.now())
     if (choice) this.#filter.release(page)
     return choice

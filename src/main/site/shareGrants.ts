@@ -7,8 +7,11 @@ export interface ShareChoice {
   readonly audio: boolean
 }
 
+/** The page may hear the computer, and sees only itself. */
+export const MEETING_SOUND = 'meeting-sound'
+
 interface Grant {
-  readonly choice: ShareChoice
+  readonly choice: ShareChoice | typeof MEETING_SOUND
   readonly at: number
   readonly number: number
 }
@@ -19,7 +22,7 @@ export class ShareGrants {
   #lastNumber = 0
 
   /** `displaced` when the page had not claimed the one before. */
-  give(page: number, choice: ShareChoice, now: number): { number: number; displaced: boolean } {
+  give(page: number, choice: Grant['choice'], now: number): { number: number; displaced: boolean } {
     const displaced = this.#waiting.has(page)
     this.#lastNumber += 1
     this.#waiting.set(page, { choice, at: now, number: this.#lastNumber })
@@ -27,7 +30,7 @@ export class ShareGrants {
   }
 
   /** Gives it once, and not when it is old. */
-  take(page: number, now: number): ShareChoice | undefined {
+  take(page: number, now: number): Grant['choice'] | undefined {
     const grant = this.#waiting.get(page)
     this.#waiting.delete(page)
     return grant && now - grant.at <= SHARE_TAKE_MS ? grant.choice : undefined

@@ -1,5 +1,6 @@
 import type { BaseWindow } from 'electron'
 
+import { systemWindow } from '../../shared/capture/sources.ts'
 import { readMembers } from '../../shared/core/payload.ts'
 import { fitWithin, type Size } from '../../shared/site/desktop.ts'
 import type { Lang } from '../../shared/texts/language.ts'
@@ -55,9 +56,6 @@ interface Request {
 }
 
 const isScreen = ({ id }: PlatformSource) => id.startsWith('screen:')
-
-/** The system's own name of a window in such an id. What follows it tells which part of the application lists it. */
-const systemWindow = (id: string) => id.split(':', 2).join(':')
 
 function thumbOf({ thumbnail }: PlatformSource): string {
   if (thumbnail.isEmpty()) return ''

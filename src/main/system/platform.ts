@@ -3,6 +3,7 @@ import {
   type BaseWindow,
   BrowserWindow,
   clipboard,
+  desktopCapturer,
   dialog,
   globalShortcut,
   Menu,
@@ -55,7 +56,9 @@ export const platform = {
 
   /** Shows the question over that window, or free when the window is gone, and answers with the place of the button. */
   async showQuestion(parent: BaseWindow | undefined, question: NativeQuestion): Promise<number> {
-    if (!parent || parent.isDestroyed()) return (await dialog.showMessageBox(question)).response
+    // On a Mac, a box over a hidden window is as hidden.
+    const isThere = parent && !parent.isDestroyed() && (parent.isVisible() || parent.isMinimized())
+    if (!isThere) return (await dialog.showMessageBox(question)).response
     if (parent.isMinimized()) parent.restore()
     return (await dialog.showMessageBox(parent, question)).response
   },
@@ -84,6 +87,12 @@ export const platform = {
 
   /** Whether pictures of the screen show what other programs draw: on a Mac the person decides that in the system's settings. */
   seesScreen: () => process.platform !== 'darwin' || systemPreferences.getMediaAccessStatus('screen') === 'granted',
+  /** Lets the system know that the application wants to see the screen. What it gives does not matter. */
+  askForScreen: () =>
+    desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 } }).then(
+      () => {},
+      () => {},
+    ),
   /** On a Mac, an installed application that runs from elsewhere than its folder of applications. */
   runsElsewhere: () => process.platform === 'darwin' && app.isPackaged && !app.isInApplicationsFolder(),
   moveToApplications: () => app.moveToApplicationsFolder(),

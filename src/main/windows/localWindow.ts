@@ -2,7 +2,6 @@ import { type BaseWindow, BrowserWindow, type Session } from 'electron'
 
 import { SHELL } from '../../shared/channels.ts'
 import type { Lang } from '../../shared/texts/language.ts'
-import type { LocalPageState } from '../../shared/windows/localPage.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
 import { loadLocalPage, localPagePreferences } from './localView.ts'
 
@@ -29,8 +28,10 @@ export interface LocalWindowOptions {
   parent(): BaseWindow | undefined
   /** Where it has a parent, that one waits for it. */
   readonly modal?: boolean
+  /** The channel of its states; by default that of most pages. */
+  readonly channel?: string
   /** All that the page draws, made anew each time. */
-  state(): LocalPageState
+  state(): object
   onClosed(): void
 }
 
@@ -96,7 +97,22 @@ export class LocalWindow {
   /** Has the page draw what holds now. */
   push(): void {
     const page = this.#window?.webContents
-    if (page && !page.isDestroyed()) page.send(SHELL.state, this.#options.state())
+    if (page && !page.isDestroyed()) page.send(this.#options.channel ?? SHELL.state, this.#options.state())
+  }
+
+  /** Paints the colours of now. */
+  applyTheme(): void {
+    this.#window?.setBackgroundColor(this.#options.colors().background)
+    this.push()
+  }
+
+  get isOpen(): boolean {
+    return this.#window !== undefined
+  }
+
+  /** Out of the way, with all that the page shows; `open` brings it back. */
+  hide(): void {
+    this.#window?.hide()
   }
 
   isPage(id: number): boolean {

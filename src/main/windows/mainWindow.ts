@@ -8,6 +8,7 @@ import type { RecordingLight } from '../../shared/windows/localPage.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
 import { type PageTitleBar, type TitleAction, type TitleClick, titleEventFor } from '../../shared/windows/titleBar.ts'
 import { ApprovalHost } from './approvalHost.ts'
+import { isAside } from './hideWindows.ts'
 import { createLocalView, loadLocalPage } from './localView.ts'
 import type { MainWindowOptions, PreviewHost, RemoteIndicator } from './options.ts'
 import { SiteLoader } from './siteLoader.ts'
@@ -103,7 +104,8 @@ export class MainWindow {
       if (this.#window.approval) options.onApprovalRearm()
     }
     win.on('focus', () => {
-      this.#stack.takeKeyboard()
+      // Another window may have the keyboard by now: two that take it back from each other would never end.
+      if (win.isFocused()) this.#stack.takeKeyboard()
       options.onFocus()
       rearm()
     })
@@ -140,6 +142,11 @@ export class MainWindow {
 
   get visible(): boolean {
     return !this.win.isDestroyed() && this.win.isVisible() && !this.win.isMinimized()
+  }
+
+  /** Gone from the screen with all that runs in it; not for a picture, nor into the taskbar or the Dock. */
+  get closedAway(): boolean {
+    return !this.win.isDestroyed() && !this.win.isVisible() && !this.win.isMinimized() && !isAside(this.win)
   }
 
   get focused(): boolean {

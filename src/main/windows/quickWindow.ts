@@ -255,7 +255,10 @@ export class QuickWindow {
       saveLater()
     })
     win.on('move', saveLater)
-    win.on('focus', () => pageOf(page.view)?.focus())
+    win.on('focus', () => {
+      // It may have gone to another window by now, which would take it back.
+      if (win.isFocused()) pageOf(page.view)?.focus()
+    })
     win.on('closed', () => this.#forget(parts))
     bar.webContents.on('did-finish-load', () => this.pushBar())
     const site = page.view.webContents

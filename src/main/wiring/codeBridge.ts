@@ -8,7 +8,7 @@ import { isAppUrl, isCodePath } from '../../shared/site/urls.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { localizeMessage } from '../../shared/texts/refusals.ts'
 import type { CodeBridgeDeps } from '../agent/connections.ts'
-import { kivoCommand } from '../agent/kivoLauncher.ts'
+import { kivoCommand, kivoLockUnrestricted } from '../agent/kivoLauncher.ts'
 import { AgentNotices } from '../agent/notices.ts'
 import type { Application } from '../application.ts'
 import { askTrustShown } from '../trust/folderTrust.ts'
@@ -19,17 +19,24 @@ import { agentNoticesDeps } from './agentNotices.ts'
 const FOLDER_MENU_MS = 300
 
 export function codeBridgeDeps(application: Application): CodeBridgeDeps {
-  const { agentSignIn, approvals, context, folders, folderTrust, gestures, pages, platform, windows } = application
+  const { agentSignIn, approvals, context, folders, folderTrust, gestures, openers, pages, platform, windows } =
+    application
   const { lang, installed, settings, site } = context
   const notices = new AgentNotices(agentNoticesDeps(application))
   const refreshMenus = () => application.menus.refresh()
   let menuTimer: NodeJS.Timeout | undefined
 
   return {
+    lang,
     localize: (text) => localizeMessage(lang, text),
     findKivo: () => kivoCommand(installed),
     signIn: (cmd) => agentSignIn.run(cmd),
     unrestrictedUnlocked: () => settings.get().unrestrictedUnlocked,
+    lockKeptUnrestricted: kivoLockUnrestricted,
+    unrestrictedCleanup: {
+      pending: () => settings.get().unrestrictedCleanup,
+      done: () => settings.set('unrestrictedCleanup', false),
+    },
 
     trust: folderTrust,
     askTrust: ({ owner, connId, folder }) =>
@@ -78,6 +85,9 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
         if (owner !== undefined) platform.send(owner, CODE_IPC.foldersChanged, undefined, showsCode)
       }
     },
+    revealFolder: (dir) => void openers.revealFolder(dir),
+    openInEditor: (dir) => openers.openInEditor(dir),
+    openTerminal: (dir) => openers.openTerminal(dir),
 
     send: (owner, channel, payload) => {
       if (pages.isSite(owner)) {
@@ -111,5 +121,21 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
     confirmKeep: (question) => approvals.keep(question),
     confirmBlur: (question) => approvals.blur(question),
     confirmSessionDelete: (question) => approvals.sessionDelete(question),
+    confirmShare: (question) => approvals.share(question),
+    confirmAttach: (question) => {
+      tellOfAttach(application, question.owner)
+      return approvals.shareAttach(question)
+    },
   }
+}
+
+/** The question about a page on another device waits in a window that the person may not have before them. */
+function tellOfAttach({ context: { lang }, lifecycle, notifications, windows }: Application, owner: number): void {
+  if (windows.windowOf(owner)?.visible) return
+  notifications.notice({
+    title: t(lang, 'remote.attachNotifyTitle'),
+    body: t(lang, 'remote.attachNotifyBody'),
+    always: true,
+    onClick: () => (windows.windowOf(owner) ?? lifecycle.mainWindow())?.showAndFocus(),
+  })
 }

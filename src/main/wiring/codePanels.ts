@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { clipboard, shell, utilityProcess, webContents } from 'electron'
+import { app, clipboard, shell, utilityProcess, webContents } from 'electron'
 
 import { kivoPersonalInstructions } from '../../shared/agent/kivoFacts.ts'
 import { isAppUrl, isCodePath } from '../../shared/site/urls.ts'
@@ -21,6 +21,9 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
   return {
     lang,
     dataFolder: context.dataFolder,
+    resourcesPath: installed ? process.resourcesPath : undefined,
+    appPath: app.getAppPath(),
+    appVersion: app.getVersion(),
     testHooks: !installed && process.env.KIVOAI_DESKTOP_TEST === '1',
     personalInstructions: () =>
       kivoPersonalInstructions(kivoEnvFor(process.env, installed), process.platform, homedir(), join),
@@ -91,6 +94,9 @@ function panelWindow(window: MainWindow): PanelWindow {
     },
     get focused() {
       return window.focused
+    },
+    get shown() {
+      return !win.isDestroyed() && win.isVisible() && !win.isMinimized()
     },
     get approvalShown() {
       return window.approvalShown()

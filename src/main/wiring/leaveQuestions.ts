@@ -8,6 +8,7 @@ export function leaveQuestionsDeps(application: Application): LeaveQuestionsDeps
     lang: context.lang,
     windows: () => windows.all,
     workOf: (window) => windowWork.of(window),
+    unsavedFiles: () => application.codePanels.unsavedFiles(),
     installsOnQuit: () => application.updater.installsOnQuit,
     canLiveInBackground: () => process.platform === 'darwin' || application.tray.available === true,
     toBackground: (window) => windowWork.toBackground(window),

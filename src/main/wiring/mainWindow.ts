@@ -1,4 +1,4 @@
-import { hasWork } from '../../shared/core/leave.ts'
+import { hasWork, mayLose } from '../../shared/core/leave.ts'
 import { appPath } from '../../shared/site/urls.ts'
 import type { Application } from '../application.ts'
 import { MainWindow } from '../windows/mainWindow.ts'
@@ -26,9 +26,9 @@ export function createMainWindow(application: Application, start: WindowStart): 
       !lifecycle.quitting &&
       windows.all.length <= 1 &&
       (isMac || (settings.get().closeToTray && application.tray.available)),
-    minimizeOnClose: () => !lifecycle.quitting && !isMac && (application.meetings?.light ?? null) !== null,
+    minimizeOnClose: () => !lifecycle.quitting && !isMac && application.meetings.light !== null,
     hasWork: () => hasWork(windowWork.of(window)),
-    beforeClose: () => !hasWork(windowWork.of(window)) || leave.confirmClose(window),
+    beforeClose: () => !mayLose(windowWork.of(window)) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
     onHiddenByClose: () => windowWork.onHidden(window),
     onApprovalRearm: () => {
@@ -58,11 +58,10 @@ export function createMainWindow(application: Application, start: WindowStart): 
 
 /** What the application does with a window beside what the window asks of it. */
 function follow(application: Application, window: MainWindow): void {
-  const { background, context, gestures, meetings, updater, windowKeys } = application
+  const { background, context, gestures, meetings, windowKeys } = application
   const { win, site, title } = window
-  if (meetings?.light) window.setRecording(meetings.light)
-  const update = background ? background.announcedUpdate : updater.readyVersion
-  if (update) window.setUpdateReady(update)
+  if (meetings.light) window.setRecording(meetings.light)
+  if (background.announcedUpdate) window.setUpdateReady(background.announcedUpdate)
 
   gestures.attach(title.webContents)
   keepKeyboardInContent(window, context.devtools, (action) => windowKeys.inMainWindow(window, action))
@@ -78,7 +77,7 @@ function follow(application: Application, window: MainWindow): void {
     context.settings.flush()
     application.folderTrust.flush()
     application.codeBridge.killNow()
-    application.kivoBotPc?.killNow()
+    application.kivoBotPc.killNow()
   })
   setTimeout(() => window.showByItself(), SHOW_ANYWAY_MS)
 }

@@ -17,15 +17,15 @@ export function trayDeps(application: Application): AppTrayDeps {
       newChat: () => void lifecycle.mainWindow()?.navigate('/'),
       meeting: () => meetingNotes.open(),
       quit: () => void lifecycle.quit(),
-      stopRecording: () => application.meetings?.stopRecording(),
+      stopRecording: () => application.meetings.stopRecording(),
       stopRemote: () => {
-        for (const { siteContentsId: page } of windows.all) if (page !== undefined) codeBridge.stopRemotesFor?.(page)
+        for (const { siteContentsId: page } of windows.all) if (page !== undefined) codeBridge.stopRemotesFor(page)
       },
       installUpdate: () => void lifecycle.installUpdate(),
       startItems: () => startItems(menus.context()),
       settingsItems: () => settingsItems(menus.context()),
       codeItems: () => codeFolderItems(menus.context()),
-      kivoBotItems: () => application.kivoBotPc?.menuItems() ?? [],
+      kivoBotItems: () => application.kivoBotPc.trayItems(),
       pinnedItems: () => application.iconMenu.trayItems(),
     },
   }

@@ -16,7 +16,7 @@ function onKey({ quickWindow, dictation, onboarding, pages }: Application, { id 
   }
   const isPalette = (isMac ? press.meta : press.control) && !press.alt && press.key.toLowerCase() === 'k'
   if (isPalette && press.type === 'keyDown' && !press.isAutoRepeat && pages.isInMainWindow(id)) {
-    onboarding?.gestureSeen('palette')
+    onboarding.gestureSeen('palette')
   }
 }
 

@@ -22,6 +22,8 @@ export function siteSessionOptions(application: Application): SiteSessionOptions
     askWhereToSave: () => settings.get().askWhereToSave,
     notify: (notice) => notifications.notice(notice),
     pickShare: ({ id }, audio) => sharePicker.pick(pages.windowFor(id), audio),
+    takeMeetingAudio: ({ id }) => application.meetings.takeSound(id),
+    onSystemAudio: ({ id }) => application.meetings.sharesSound(id),
     takeShareGesture: ({ id }) => devicePermissions.takeShareGesture(id),
   }
 }

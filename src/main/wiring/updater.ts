@@ -3,7 +3,6 @@ import { app, autoUpdater } from 'electron'
 import updateKeys from '../../../update-keys.json' with { type: 'json' }
 import { UPDATE_INTERVAL_MS, UPDATE_URL } from '../../shared/config.ts'
 import { t } from '../../shared/texts/messages.ts'
-import { announceUpdate } from '../app/updateOffer.ts'
 import type { Application } from '../application.ts'
 import { ownAppImage } from '../system/launcher.ts'
 import type { UpdaterDeps } from '../updates/updater.ts'
@@ -37,10 +36,7 @@ export function updaterDeps(application: Application): UpdaterDeps {
         system: autoUpdater,
       }
     },
-    onReady: (version) => {
-      if (application.background) application.background.updateReady(version)
-      else announceUpdate(application, version)
-    },
+    onReady: (version) => application.background.updateReady(version),
     onFailed: () => {
       notifications.notice({
         title: t(lang, 'notify.updateFailed'),

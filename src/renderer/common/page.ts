@@ -9,7 +9,7 @@ export function shellApi(): KivoaiShell | undefined {
   return typeof kivoaiShell === 'object' && kivoaiShell !== null ? (kivoaiShell as KivoaiShell) : undefined
 }
 
-/** The colours that `common/base.css` and the pages draw with. */
+/** The colours that `common/look.css` and the pages draw with. */
 export function applyColors(colors: Palette): void {
   const { classList, style } = document.documentElement
   classList.toggle('dark', colors.dark)

@@ -38,7 +38,7 @@ export function icon(name: Drawing): SVGElement {
   const svg = document.createElementNS(SVG, 'svg')
   svg.setAttribute('viewBox', '0 0 16 16')
   svg.setAttribute('aria-hidden', 'true')
-  svg.classList.add('icon', name)
+  svg.classList.add('icon', `icon-${name}`)
   const path = document.createElementNS(SVG, 'path')
   path.setAttribute('d', DRAWINGS[name])
   svg.append(path)

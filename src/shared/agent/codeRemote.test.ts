@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isRelaySocket, isRemoteMethod, readRemoteAnswer, readRemoteNotice, readRemoteState } from './codeRemote.ts'
+import {
+  isRelaySocket,
+  isRemoteMethod,
+  type RemoteView,
+  readCheck,
+  readRemoteAnswer,
+  readRemoteNotice,
+  readRemoteState,
+  remoteIndicator,
+} from './codeRemote.ts'
 
 test('the state of a shared session is read, and each state has its own facts', () => {
   const all = { sessionId: 's 1', attach: 3, client: ' Firefox\n\u200bsur  Mac ', reason: 'auth', message: 'Adieu' }
@@ -57,5 +66,39 @@ test('a socket to the page of a relay is known in every spelling', () => {
     [null, false],
   ] as const) {
     assert.equal(isRelaySocket(address), known, String(address))
+  }
+})
+
+test('a session whose agent does not say clearly how it stands cannot be shared', () => {
+  const result = { ok: true, mode: 'edits', blur: { mode: 'redact' }, active: { sessionId: 's1' } }
+  for (const [reply, read] of [
+    [{ result }, { ok: true, mode: 'edits', blur: 'redact', active: 's1' }],
+    [{ result: { ok: true, mode: 'ask' } }, { ok: true, mode: 'ask', blur: 'unknown', active: null }],
+    [{ result: { ...result, mode: 'free' } }, { ok: false, reason: 'mode', message: '' }],
+    [{ error: { message: ' Non\n!' } }, { ok: false, reason: 'refused', message: 'Non !' }],
+    [{ error: { data: { reason: 'busy' } } }, { ok: false, reason: 'busy', message: '' }],
+    [{ result: { ...result, ok: 1 } }, undefined],
+    [null, undefined],
+  ] as const) {
+    assert.deepEqual(readCheck(reply), read, JSON.stringify(reply))
+  }
+})
+
+test('a window shows the state that the person should know first, and the newest notice for eight seconds', () => {
+  const view = (state: RemoteView['state'], more: Partial<RemoteView> = {}): RemoteView => {
+    return { connId: 'c', sessionId: 's', state, remoteAnswers: 0, ...more }
+  }
+  const waiting = view('connecting', { notice: { text: 'old', at: 1000 } })
+  const attached = view('attached', { client: 'Firefox', notice: { text: 'new', at: 2000 } })
+  for (const [views, now, shown] of [
+    [[], 0, { state: '' }],
+    [[view('stopped', { notice: { text: 'late', at: 9 } })], 10, { state: '' }],
+    [[waiting], 8999, { state: 'waiting', notice: 'old' }],
+    [[waiting], 9000, { state: 'waiting' }],
+    [[attached, waiting], 2000, { state: 'attached', client: 'Firefox', notice: 'new' }],
+    [[waiting, view('reconnecting')], 9000, { state: 'reconnecting' }],
+    [[attached, view('confirming', { client: 'Safari' })], 10_000, { state: 'confirming', client: 'Safari' }],
+  ] as const) {
+    assert.deepEqual(remoteIndicator(views, now), shown, JSON.stringify(views))
   }
 })

@@ -1,8 +1,21 @@
 import type { RemoteOutcome } from '../approvals/kinds.ts'
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { isRpcId, isSessionId, type RpcId } from './codeBridge.ts'
+import { isPermissionMode, type PermissionMode } from './codeSettings.ts'
 
-/** Steering a session from another device: what the agent tells the application of it. */
+/**
+ * Steering a session from another device: what the application and the agent say to each other about it. Nothing of the
+ * steering itself passes through the application.
+ */
+
+export const REMOTE_CHECK = '_kivo/remote/check'
+export const REMOTE_START = '_kivo/remote/start'
+export const REMOTE_STOP = '_kivo/remote/stop'
+export const REMOTE_ACCEPT = '_kivo/remote/accept'
+export const REMOTE_STATE = '_kivo/remote/state'
+export const REMOTE_NOTICE = '_kivo/remote/notice'
+
+export const MIN_REMOTE_VERSION = '0.7.0'
 
 const STATES = ['connecting', 'waiting', 'confirming', 'attached', 'reconnecting', 'stopped'] as const
 const REASONS = ['stopped', 'bye', 'auth', 'refused', 'agent_exit'] as const
@@ -18,6 +31,14 @@ export interface RemoteState {
   client?: string
   reason?: (typeof REASONS)[number]
   message?: string
+}
+
+/** A connection whose session can be steered. */
+export interface RemoteView extends RemoteState {
+  connId: string
+  /** Permission requests that were answered on the other device. */
+  remoteAnswers: number
+  notice?: { text: string; at: number }
 }
 
 /** Only the application speaks with the agent about this: such a message of a page is refused. */
@@ -70,7 +91,7 @@ function noticeParams(message: JsonRecord, method: string): JsonRecord | undefin
 }
 
 export function readRemoteState(message: JsonRecord): RemoteState | undefined {
-  const params = noticeParams(message, '_kivo/remote/state')
+  const params = noticeParams(message, REMOTE_STATE)
   const state = STATES.find((name) => name === params?.state)
   if (!params || !state) return undefined
 
@@ -94,7 +115,7 @@ export function readRemoteState(message: JsonRecord): RemoteState | undefined {
 }
 
 export function readRemoteNotice(message: JsonRecord): { sessionId: string | null; text: string } | undefined {
-  const params = noticeParams(message, '_kivo/remote/notice')
+  const params = noticeParams(message, REMOTE_NOTICE)
   const text = line(params?.text, MAX_TEXT)
   return params && text ? { sessionId: sessionOf(params), text } : undefined
 }
@@ -111,4 +132,46 @@ export function readRemoteAnswer(message: JsonRecord): { requestId: RpcId; outco
   const { by, outcome } = recordOf(message.params)
   if (requestId === undefined || by !== 'remote') return undefined
   return { requestId, outcome: outcome === 'allowed' || outcome === 'refused' ? outcome : 'cancelled' }
+}
+
+export type RemoteCheck =
+  | { ok: true; mode: PermissionMode; blur: string; active: string | null }
+  | { ok: false; reason: string; message: string }
+
+/** Whether the agent would let a session be steered, and what the person must know of that session. */
+export function readCheck(reply: JsonRecord | null): RemoteCheck | undefined {
+  if (isRecord(reply?.error)) {
+    const { message, data } = reply.error
+    const { reason } = recordOf(data)
+    return { ok: false, message: line(message, MAX_TEXT), reason: typeof reason === 'string' ? reason : 'refused' }
+  }
+  const { ok, mode, blur, active } = recordOf(reply?.result)
+  if (ok !== true) return undefined
+  if (!isPermissionMode(mode)) return { ok: false, message: '', reason: 'mode' }
+  const { mode: level } = recordOf(blur)
+  return { ok: true, mode, blur: typeof level === 'string' ? level : 'unknown', active: sessionOf(recordOf(active)) }
+}
+
+const NOTICE_SHOWN_MS = 8000
+type Shown = 'confirming' | 'attached' | 'reconnecting' | 'waiting'
+
+/** What a window tells of its page's connections: the state that matters most, and the newest notice for a while. */
+export function remoteIndicator(
+  views: readonly RemoteView[],
+  now: number,
+): { state: Shown | ''; client?: string; notice?: string } {
+  const live = views.filter(({ state }) => state !== 'stopped')
+  const notice = live
+    .flatMap((view) => view.notice ?? [])
+    .filter(({ at }) => now - at < NOTICE_SHOWN_MS)
+    .reduce<RemoteView['notice']>((newest, each) => (newest && newest.at > each.at ? newest : each), undefined)
+  const first = (wanted: Shown) => live.find(({ state }) => state === wanted)
+  const telling = first('confirming') ?? first('attached') ?? first('reconnecting') ?? live[0]
+  if (!telling) return { state: '' }
+  const { state, client } = telling
+  return {
+    state: state === 'confirming' || state === 'attached' || state === 'reconnecting' ? state : 'waiting',
+    ...(client && { client }),
+    ...(notice && { notice: notice.text }),
+  }
 }

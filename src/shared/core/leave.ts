@@ -5,9 +5,11 @@ import { t } from '../texts/messages.ts'
 export interface LeaveWork {
   readonly kivo: number
   readonly terminals: number
+  /** The files in the editor with text that was never saved. It outlives a page, but not the application. */
+  readonly unsaved: readonly string[]
 }
 
-export const NO_WORK: LeaveWork = { kivo: 0, terminals: 0 }
+export const NO_WORK: LeaveWork = { kivo: 0, terminals: 0, unsaved: [] }
 
 export type LeaveAction = 'reload' | 'close' | 'quit' | 'update' | 'history'
 
@@ -23,7 +25,11 @@ export const hasWork = ({ kivo, terminals }: LeaveWork): boolean => kivo > 0 || 
 export const addWork = (a: LeaveWork, b: LeaveWork): LeaveWork => ({
   kivo: a.kivo + b.kivo,
   terminals: a.terminals + b.terminals,
+  unsaved: [...new Set([...a.unsaved, ...b.unsaved])],
 })
+
+/** Whether closing a window for good needs a question. */
+export const mayLose = (work: LeaveWork): boolean => hasWork(work) || work.unsaved.length > 0
 
 /** How the texts name what runs; the title speaks of Kivo alone when terminals run beside it. */
 function running({ kivo, terminals }: LeaveWork) {
@@ -33,6 +39,12 @@ function running({ kivo, terminals }: LeaveWork) {
     : ({ title: 'Terminal', what: 'Terminal' } as const)
 }
 
+function unsavedTitle(lang: Lang, paths: readonly string[]): string {
+  const [path = ''] = paths
+  if (paths.length > 1) return t(lang, 'leave.titleUnsavedMany', { n: paths.length })
+  return t(lang, 'leave.titleUnsaved', { name: path.slice(path.lastIndexOf('/') + 1) })
+}
+
 /** What to ask before an action that stops work, or nothing when nothing runs. */
 export function leaveQuestion(
   lang: Lang,
@@ -40,12 +52,18 @@ export function leaveQuestion(
   work: LeaveWork,
   options: { readonly scope: 'window' | 'app'; readonly installOnQuit: boolean },
 ): LeaveQuestion | undefined {
-  if (!hasWork(work)) return undefined
+  // A page that comes again gets the text back.
+  const unsaved = action === 'reload' || action === 'history' ? [] : work.unsaved
+  const works = hasWork(work)
+  if (!works && unsaved.length === 0) return undefined
   const { title, what } = running(work)
-  const detail = [t(lang, `leave.${action}`, { what: t(lang, `leave.what${what}`) }), t(lang, 'leave.kept')]
+  const detail: string[] = []
+  if (works) detail.push(t(lang, `leave.${action}`, { what: t(lang, `leave.what${what}`) }), t(lang, 'leave.kept'))
+  if (unsaved.length > 0) detail.push(t(lang, 'leave.unsaved'))
   if (action === 'update' && options.installOnQuit) detail.push(t(lang, 'leave.updateLater'))
+  const titleOfWork = options.scope === 'app' ? (`leave.appTitle${title}` as const) : (`leave.title${title}` as const)
   return {
-    message: t(lang, options.scope === 'app' ? `leave.appTitle${title}` : `leave.title${title}`),
+    message: works ? t(lang, titleOfWork) : unsavedTitle(lang, unsaved),
     detail: detail.join(' '),
     yes: t(lang, `leave.${action}Yes`),
     no: t(lang, 'common.cancel'),

@@ -65,6 +65,8 @@ export type PanelViewEvent =
   | { readonly type: 'fs-change'; readonly paths: readonly string[]; readonly all: boolean }
   | { readonly type: 'agent-changed'; readonly paths: readonly string[] }
   | { readonly type: 'pty-data'; readonly id: string; readonly data: string }
+  /** Takes the place of all that the terminal showed: the view had fallen behind. */
+  | { readonly type: 'pty-replay'; readonly id: string; readonly data: string }
   | { readonly type: 'pty-exit'; readonly id: string; readonly code: number | null }
   | { readonly type: 'commit-message'; readonly text: string }
   | { readonly type: 'search-results'; readonly searchId: string; readonly batch: readonly FileMatches[] }

@@ -4,6 +4,7 @@ import type { GitCommit, GitLocalBranch, GitState } from './git.ts'
 import type { PrVerdict } from './pr.ts'
 import type { OpenFileOptions } from './readers.ts'
 import type { ReplaceFile, ReplaceOutcome, SearchQuery } from './search.ts'
+import type { TerminalInfo, TerminalList } from './terminal.ts'
 import type { TextEncoding } from './text.ts'
 
 interface Operation<Args extends object, Result> {
@@ -73,6 +74,7 @@ export interface PanelOperations {
     WriteResult
   >
 
+  baseline: Operation<Path & { readonly source: 'agent' | 'index' | 'head' }, EarlierVersion>
   search: Operation<{ readonly query: SearchQuery }, { readonly searchId: string }>
   cancelSearch: Operation<Nothing, null>
   replace: Operation<{ readonly query: SearchQuery; readonly files: readonly ReplaceFile[] }, ReplaceOutcome>
@@ -99,6 +101,13 @@ export interface PanelOperations {
   gitWorktree: Operation<{ readonly branch: string }, { readonly label: string; readonly branch: string }>
   requestCommitMessage: Operation<Nothing, null>
   requestPr: Operation<Nothing, { readonly sent: true }>
+
+  termList: Operation<Nothing, TerminalList>
+  termCreate: Operation<{ readonly cols: number; readonly rows: number }, TerminalInfo>
+  termResize: Operation<{ readonly id: string; readonly cols: number; readonly rows: number }, null>
+  termClose: Operation<{ readonly id: string }, null>
+  /** So many more characters of a terminal's output are drawn. */
+  termDrawn: Operation<{ readonly id: string; readonly length: number }, null>
 }
 
 export type PanelOperation = keyof PanelOperations

@@ -8,6 +8,7 @@ import type { CODE_PANELS_IPC } from '../panels/channels.ts'
 import type { PREVIEW_IPC } from '../previews/channels.ts'
 import type { PickResult } from '../previews/pick.ts'
 import type { PreviewEvent } from '../previews/preview.ts'
+import type { EditorName, TerminalKind } from '../system/openers.ts'
 import type { TitleAction } from '../windows/titleBar.ts'
 import type { CaptureOptions, KivoBotState, QuickOpenRequest, Rect } from './desktop.ts'
 import type { RUNTIME_NAME } from './siteBridge.ts'
@@ -105,8 +106,8 @@ export interface Answers {
   [CODE_IPC.copyFolderPath]: undefined
   [CODE_IPC.relocateFolder]: FolderView | null
   [CODE_IPC.revealFolder]: undefined
-  [CODE_IPC.openInEditor]: { opened: boolean }
-  [CODE_IPC.openTerminal]: { opened: boolean }
+  [CODE_IPC.openInEditor]: { opened: EditorName | 'files' }
+  [CODE_IPC.openTerminal]: { opened: TerminalKind }
   [CODE_IPC.start]: StartedConnection
   [CODE_IPC.stop]: undefined
   [CODE_IPC.requestTrust]: { trusted: boolean }

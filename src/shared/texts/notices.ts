@@ -99,6 +99,12 @@ export const noticeTexts = {
     fr: 'Des terminaux tournent encore dans l’outil de code',
     en: 'Terminals are still running in the code tool',
   },
+  'leave.titleUnsaved': { fr: '« {name} » n’est pas enregistré', en: '“{name}” is not saved' },
+  'leave.titleUnsavedMany': { fr: '{n} fichiers ne sont pas enregistrés', en: '{n} files are not saved' },
+  'leave.unsaved': {
+    fr: 'Ce que vous avez écrit dans l’éditeur sans l’enregistrer sera perdu.',
+    en: 'What you wrote in the editor and did not save will be lost.',
+  },
   'leave.whatKivo': { fr: 'Kivo au milieu de son travail', en: 'Kivo in the middle of its work' },
   'leave.whatTerminal': {
     fr: 'le terminal de l’outil de code et ce qui y tourne',

@@ -1,9 +1,13 @@
 import type { KivoActivity } from '../agent/kivoActivity.ts'
 import type { ApprovalCount, ApprovalViewState } from '../approvals/kinds.ts'
 import { textOf } from '../approvals/visible.ts'
+import { MAX_CAPTURE_TEXT, MAX_EDITS } from '../capture/redact.ts'
+import type { SensitiveKind } from '../capture/sensitive.ts'
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { toNumber } from '../core/payload.ts'
-import type { CaptureMode } from '../site/desktop.ts'
+import type { DocKind } from '../documents/kinds.ts'
+import type { DocLabel } from '../documents/labels.ts'
+import type { CaptureMode, Rect } from '../site/desktop.ts'
 import type { Lang } from '../texts/language.ts'
 import type { Palette } from './palette.ts'
 import type { PageTitleBar } from './titleBar.ts'
@@ -152,12 +156,21 @@ export interface AboutState
     >,
     Coloured {}
 
+export const CAPTURE_LABELS = [
+  'region',
+  'window',
+  'screen',
+  'modes',
+  'cancel',
+  'hint',
+  'screenHint',
+  'windowHint',
+  'noWindows',
+  'loading',
+] as const
+
 /** The choice of what to capture, on one display. */
-export interface CaptureState
-  extends PageState<
-    'capture',
-    'region' | 'window' | 'screen' | 'modes' | 'cancel' | 'hint' | 'screenHint' | 'windowHint' | 'noWindows' | 'loading'
-  > {
+export interface CaptureState extends PageState<'capture', (typeof CAPTURE_LABELS)[number]> {
   readonly active: boolean
   readonly mode: CaptureMode
   readonly image: string
@@ -165,8 +178,44 @@ export interface CaptureState
   readonly scale: number
 }
 
+/** A window of another program that can be captured. */
+export interface CaptureWindowItem {
+  readonly id: string
+  readonly name: string
+  /** A data address. */
+  readonly thumb: string
+}
+
+export const EDIT_LABELS = [
+  'toolbar',
+  'mask',
+  'arrow',
+  'box',
+  'undo',
+  'textOnly',
+  'attach',
+  'attachText',
+  'cancel',
+  'hint',
+  'reading',
+  'found1',
+  'foundN',
+  'maskAll',
+  'email',
+  'phone',
+  'iban',
+  'card',
+  'textNote',
+  'textEmpty',
+  'textFailed',
+  'textLabel',
+  'maskedWord',
+  'textMasked',
+  'textHandMasks',
+] as const
+
 /** The editor that follows in the chosen page. */
-export interface CaptureEditState extends PageState<'capture-edit', string> {
+export interface CaptureEditState extends PageState<'capture-edit', (typeof EDIT_LABELS)[number]> {
   readonly image: string
   readonly width: number
   readonly height: number
@@ -176,11 +225,29 @@ export interface CaptureEditState extends PageState<'capture-edit', string> {
   readonly reading: boolean
 }
 
-export interface DocState extends PageState<'doc', string>, Coloured {
+/** Something in the picture that the person may want to hide. */
+export interface CaptureSuggestion extends Rect {
+  readonly id: string
+  readonly kind: SensitiveKind
+  readonly text: string
+  readonly more: readonly string[]
+}
+
+/** What reading the picture's text has brought. */
+export interface CaptureSuggestUpdate {
+  readonly status: 'done' | 'failed'
+  readonly text: string
+  readonly suggestions: readonly CaptureSuggestion[]
+}
+
+/** A document, or the bar alone above the browser's viewer of a PDF. */
+export interface DocState extends PageState<'doc', DocLabel>, Coloured {
   readonly name: string
-  readonly docKind: string
+  readonly docKind: DocKind
   readonly mode: 'bar' | 'full'
   readonly bytes?: Uint8Array
+  /** The document was too much for the page, which has begun anew without it. */
+  readonly failed?: boolean
 }
 
 export type LocalPageState =
@@ -225,8 +292,7 @@ export interface KivoaiShell {
 }
 
 /** One more than an image may have, so that the main process sees that there were too many. */
-const MAX_SENT_EDITS = 201
-const MAX_SENT_TEXT = 100_000
+const MAX_SENT_EDITS = MAX_EDITS + 1
 const MAX_SENT_ID = 64
 
 function numbersOf<Key extends string>(value: unknown, keys: readonly Key[]): Record<Key, number> | undefined {
@@ -257,7 +323,7 @@ export const shellPayload = {
   captureEditDone(value: unknown) {
     const answer = recordOf(value)
     if (answer.action === 'attach') return { action: 'attach', edits: plainCopy(answer.edits) }
-    if (answer.action === 'text') return { action: 'text', text: textOf(answer.text).slice(0, MAX_SENT_TEXT) }
+    if (answer.action === 'text') return { action: 'text', text: textOf(answer.text).slice(0, MAX_CAPTURE_TEXT) }
     return { action: 'cancel' }
   },
   shareDone(value: unknown) {

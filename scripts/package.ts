@@ -1,0 +1,126 @@
+/**
+ * Makes the package that people install, for the system this runs on, and the list of releases that leads others to it:
+ * `npm run package`. All of it then lies in `packages/`. `KIVOAI_UPDATE_KEY` is the private key that signs the list, or
+ * the path of its file, outside the project; without it no application updates itself to this release.
+ */
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { downloadArtifact } from '@electron/get'
+import { type Configuration, build as pack } from 'electron-builder'
+import { release } from '../release.config.ts'
+import { build } from './build.ts'
+import { releaseKeys } from './releaseKeys.ts'
+import { feedSigner, signFeed } from './updateFeed.ts'
+
+const root = join(import.meta.dirname, '..')
+const packages = join(root, 'packages')
+const entitlements = join(root, 'assets/installer/entitlements.plist')
+
+const configuration: Configuration = {
+  appId: release.appId,
+  productName: release.productName,
+  copyright: `© ${release.publisher}`,
+  // A desktop finds the entry that belongs to a window by this name.
+  extraMetadata: { author: release.publisher, desktopName: 'kivo-desktop.desktop' },
+  directories: { output: packages, buildResources: 'assets/installer' },
+  files: [
+    'dist',
+    'assets/{icons,tray}/**',
+    '!**/*.{map,icns}',
+    // The Node that runs the scripts is an optional dependency, and those would all be packed.
+    '!node_modules/node-{linux,win,bin}-*/**',
+  ],
+  // Native modules cannot be loaded from the archive, and other programs cannot read in it.
+  asarUnpack: ['node_modules/@lydell/**', 'dist/**/LICENSES.txt'],
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: filled in by electron-builder
+  extraResources: [{ from: '.cache/kivo-cli/${os}', to: 'kivo-cli' }],
+  npmRebuild: false,
+  electronLanguages: ['fr', 'en-US'],
+  protocols: { name: release.productName, schemes: [release.protocol] },
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: filled in by electron-builder
+  artifactName: '${name}-${version}-${os}-${arch}.${ext}',
+  publish: { provider: 'generic', url: release.updateUrl },
+  // The older start of an AppImage needs a library that new systems no longer have.
+  toolsets: { appimage: '1.0.3' },
+  linux: {
+    target: 'AppImage',
+    icon: 'assets/icons/linux',
+    category: 'Office',
+    executableName: 'kivo-desktop',
+    syncDesktopName: true,
+  },
+  mac: {
+    // People open the image; updates need the archive.
+    target: ['dmg', 'zip'],
+    icon: 'assets/icons/icon.icns',
+    category: 'public.app-category.productivity',
+    entitlements,
+    entitlementsInherit: entitlements,
+    extendInfo: {
+      // Without these the system hands over no file that is dropped on the application's icon.
+      CFBundleDocumentTypes: [
+        { CFBundleTypeRole: 'Viewer', LSHandlerRank: 'Alternate', LSItemContentTypes: ['public.data'] },
+      ],
+    },
+  },
+  win: { target: 'nsis', icon: 'assets/icons/icon.ico' },
+  nsis: {
+    oneClick: false,
+    allowElevation: false,
+    packElevateHelper: false,
+    differentialPackage: false,
+    createDesktopShortcut: 'always',
+    installerLanguages: ['fr_FR', 'en_US'],
+  },
+}
+
+/** Packs everything but Electron itself, and says where the resources folder of such an installation lies. */
+export async function packResources(output: string): Promise<string> {
+  const electronDist = join(output, 'electron')
+  mkdirSync(electronDist, { recursive: true })
+  writeFileSync(join(electronDist, 'electron'), '')
+  const directories = { ...configuration.directories, output }
+  const config = { ...configuration, electronDist, directories, electronLanguages: [] }
+  await pack({ projectDir: root, config, linux: ['dir'], publish: 'never' })
+  rmSync(electronDist, { recursive: true })
+  return join(output, 'linux-unpacked', 'resources')
+}
+
+/** Why there is no Electron for this system, neither from an earlier download nor from a new one. */
+async function electronProblem(): Promise<string | undefined> {
+  const { version } = JSON.parse(readFileSync(join(root, 'node_modules/electron/package.json'), 'utf8'))
+  const { arch, platform } = process
+  const checksums = JSON.parse(readFileSync(join(root, 'node_modules/electron/checksums.json'), 'utf8'))
+  try {
+    await downloadArtifact({ artifactName: 'electron', version, platform, arch, checksums })
+    return undefined
+  } catch (error) {
+    const { message, cause } = error as Error
+    const reason = cause instanceof Error ? cause.message : message
+    return `Electron ${version} for ${platform}-${arch} is missing and cannot be downloaded (${reason})`
+  }
+}
+
+async function main(): Promise<void> {
+  const { KIVOAI_UPDATE_KEY } = process.env
+  // None of the programs that help here has to know it.
+  delete process.env.KIVOAI_UPDATE_KEY
+  const signer = KIVOAI_UPDATE_KEY ? feedSigner(KIVOAI_UPDATE_KEY, releaseKeys.updates.keys) : undefined
+  rmSync(packages, { recursive: true, force: true })
+  await build({ release: true })
+  const problem = await electronProblem()
+  if (problem) {
+    const resources = await packResources(packages)
+    throw new Error(`${problem}, so there is no package yet, only what goes into it: ${relative(root, resources)}`)
+  }
+  await pack({ projectDir: root, config: configuration, publish: 'never' })
+  if (signer) signFeed(packages, signer)
+  else console.error('The list of releases is not signed: KIVOAI_UPDATE_KEY is not set.')
+}
+
+if (import.meta.main) {
+  await main().catch((error: Error) => {
+    console.error(error.message)
+    process.exit(1)
+  })
+}

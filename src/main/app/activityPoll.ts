@@ -1,0 +1,65 @@
+import type { KivoActivity } from '../../shared/agent/kivoActivity.ts'
+import { trayRemoteRank } from '../../shared/system/activity.ts'
+import { t } from '../../shared/texts/messages.ts'
+import type { Application } from '../application.ts'
+
+const POLL_MS = 700
+
+/**
+ * Asks the agents what they do, and brings that to all who show it or depend on it. It runs as long as the process, so it
+ * only reads what is in memory, and hands it to those who ignore what they know already.
+ */
+export class ActivityPoll {
+  readonly #application: Application
+  /** The pages of closed windows that are still steered from another device: the person knows of these. */
+  #told = new Set<number>()
+
+  constructor(application: Application) {
+    this.#application = application
+  }
+
+  start(): void {
+    setInterval(() => this.#look(), POLL_MS).unref()
+  }
+
+  #look(): void {
+    const { codeBridge, keepAwake, tray, windows } = this.#application
+    keepAwake.refresh()
+    const awake = keepAwake.active
+    const steeredAway = new Set<number>()
+    let mostTelling: keyof typeof trayRemoteRank = ''
+    for (const window of windows.all) {
+      const owner = window.siteContentsId
+      if (owner === undefined) continue
+      window.setKivoActivity(this.#activityOf(owner, awake))
+      const remote = codeBridge.remoteIndicatorFor(owner)
+      window.setRemote(remote)
+      if (trayRemoteRank[remote.state] > trayRemoteRank[mostTelling]) mostTelling = remote.state
+      if (remote.state !== '' && window.closedAway) steeredAway.add(owner)
+    }
+    tray.setRemote(mostTelling)
+    for (const owner of steeredAway) if (!this.#told.has(owner)) this.#tellOfRemote()
+    this.#told = steeredAway
+  }
+
+  #activityOf(owner: number, awake: boolean): KivoActivity {
+    const { codeBridge } = this.#application
+    return {
+      working: codeBridge.workingFor(owner),
+      waiting: codeBridge.pendingFor(owner) + codeBridge.questionsFor(owner),
+      places: codeBridge.placesFor(owner).map(({ name, state }) => ({ name, state })),
+      awake,
+    }
+  }
+
+  /** Whoever closed the window may believe that this ended with it, so nothing holds the notice back. */
+  #tellOfRemote(): void {
+    const { context, lifecycle, notifications } = this.#application
+    notifications.notice({
+      title: t(context.lang, 'remote.hiddenNotifyTitle'),
+      body: t(context.lang, 'remote.hiddenNotifyBody'),
+      always: true,
+      onClick: () => lifecycle.showMain(),
+    })
+  }
+}

@@ -1,0 +1,50 @@
+import type { Lang } from '../../shared/texts/language.ts'
+import { t } from '../../shared/texts/messages.ts'
+import type { RecordingLight } from '../../shared/windows/localPage.ts'
+import { log } from '../core/log.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+
+type LitWindow = Pick<MainWindow, 'setRecording' | 'win'>
+
+export interface MeetingLightDeps {
+  readonly lang: Lang
+  /** The tray draws its own icon for it. */
+  tellTray(light: RecordingLight | null): void
+  windows(): readonly LitWindow[]
+  refreshBadge(): void
+  /** Puts the dot on the window's taskbar button; false where there is none. */
+  showOverlay(window: LitWindow['win'], description: string): boolean
+}
+
+/** The light that is on as long as a page may record, everywhere the person could look for it. */
+export class MeetingLight {
+  readonly #deps: MeetingLightDeps
+  #light: RecordingLight | null = null
+
+  constructor(deps: MeetingLightDeps) {
+    this.#deps = deps
+  }
+
+  get active(): boolean {
+    return this.#light !== null
+  }
+
+  get state(): RecordingLight | null {
+    return this.#light
+  }
+
+  set(light: RecordingLight | null): void {
+    if (light === this.#light) return
+    const wasActive = this.active
+    this.#light = light
+    log.info('notes de réunion : voyant', light ?? 'éteint')
+    this.#deps.tellTray(light)
+    for (const window of this.#deps.windows()) window.setRecording(light)
+    if (this.active !== wasActive) this.#deps.refreshBadge()
+  }
+
+  /** True when the window's taskbar button shows the dot, and so has no place for anything else. */
+  overlay({ win }: Pick<LitWindow, 'win'>): boolean {
+    return this.active && this.#deps.showOverlay(win, t(this.#deps.lang, 'meeting.recording'))
+  }
+}

@@ -1,0 +1,121 @@
+import {
+  MeetingAskPolicy,
+  MeetingAudioGate,
+  RecordingBoard,
+  systemAudioSupported,
+} from '../../shared/capture/meeting.ts'
+import { CodedError } from '../../shared/core/codedError.ts'
+import { t } from '../../shared/texts/messages.ts'
+import type { RecordingLight } from '../../shared/windows/localPage.ts'
+import type { Application } from '../application.ts'
+import { log } from '../core/log.ts'
+import { confirmOptions } from '../core/native.ts'
+import { RateLimit } from '../core/rateLimit.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+import { MeetingLight, type MeetingLightDeps } from './meetingLight.ts'
+
+const RECORDING_CALLS = { withGesture: 12, withoutGesture: 12, windowMs: 10_000 }
+
+/** Gives the site's pages the computer's sound when the person agrees, and keeps the light on while one may have it. */
+export class Meetings {
+  readonly #application: Application
+  readonly #os: NodeJS.Platform
+  readonly #gate = new MeetingAudioGate()
+  readonly #policy = new MeetingAskPolicy()
+  readonly #board = new RecordingBoard()
+  readonly #calls = new RateLimit(RECORDING_CALLS)
+  readonly #light: MeetingLight
+  /** The pages about which the person is being asked. */
+  readonly #asking = new Set<number>()
+
+  constructor(application: Application, light: MeetingLightDeps, os: NodeJS.Platform = process.platform) {
+    this.#application = application
+    this.#light = new MeetingLight(light)
+    this.#os = os
+  }
+
+  get light(): RecordingLight | null {
+    return this.#light.state
+  }
+
+  overlay(window: Pick<MainWindow, 'win'>): boolean {
+    return this.#light.overlay(window)
+  }
+
+  /** Has the person asked whether that page may take the computer's sound. It must do so right after their yes. */
+  async askForSound(page: number): Promise<void> {
+    const { context, gestures, pages, platform } = this.#application
+    const { lang } = context
+    const refuse = (code: string) => new CodedError(code, t(lang, 'meeting.refused'))
+    if (!systemAudioSupported(this.#os)) throw refuse('unavailable')
+    if (this.#asking.has(page)) throw refuse('refused')
+    if (!this.#policy.mayAsk(page, gestures.recent(page), gestures.lastAt(page), Date.now())) throw refuse('refused')
+    const question = confirmOptions(
+      t(lang, 'meeting.confirmTitle'),
+      t(lang, 'meeting.confirmBody'),
+      t(lang, 'meeting.confirmStart'),
+      t(lang, 'common.cancel'),
+    )
+    this.#asking.add(page)
+    const answer = await platform.showQuestion(pages.windowFor(page), question).finally(() => this.#asking.delete(page))
+    const accepted = answer === 0
+    this.#policy.answered(page, accepted, Date.now())
+    if (!accepted) throw refuse('refused')
+    this.#gate.arm(page, Date.now())
+    log.info('notes de réunion : son de l’ordinateur accepté par la personne')
+  }
+
+  /** True once after the person's yes, for the page that they said it to. */
+  takeSound(page: number): boolean {
+    if (!this.#application.pages.isSite(page) || !this.#gate.take(page, Date.now())) return false
+    this.#refreshAfter(this.#board.grant(page))
+    log.info('notes de réunion : son de l’ordinateur donné à la page')
+    return true
+  }
+
+  /** The person shows the page a screen, with the computer's sound. */
+  sharesSound(page: number): void {
+    if (!this.#application.pages.isSite(page)) return
+    this.#refreshAfter(this.#board.grant(page))
+    log.info('partage d’écran : son de l’ordinateur donné à la page')
+  }
+
+  /** Whether the page may tell once more that it records or not. */
+  mayTell(page: number): boolean {
+    return this.#calls.allow(page, false)
+  }
+
+  setRecording(page: number, on: boolean): void {
+    this.#refreshAfter(this.#board.set(page, on))
+  }
+
+  /** The page shows another document now, or nothing any more. */
+  pageGone(page: number): void {
+    this.#gate.forget(page)
+    if (!this.#application.pages.isSite(page)) {
+      this.#policy.forget(page)
+      this.#calls.forget(page)
+    }
+    this.#refreshAfter(this.#board.forget(page))
+  }
+
+  /** Reloads every page that may record: no other way is sure to end it. */
+  stopRecording(): void {
+    const { quickWindow, stopReload, windows } = this.#application
+    for (const page of this.#board.senders) {
+      const window = windows.windowOf(page)
+      const contents =
+        window?.site.webContents ?? (quickWindow.isQuickSite(page) ? quickWindow.siteContents : undefined)
+      if (!contents || contents.isDestroyed()) {
+        this.pageGone(page)
+        continue
+      }
+      log.info('notes de réunion : « Arrêter », page rechargée')
+      stopReload(contents)
+    }
+  }
+
+  #refreshAfter(changed: boolean): void {
+    if (changed) this.#light.set(this.#board.state)
+  }
+}

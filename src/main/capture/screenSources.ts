@@ -1,0 +1,107 @@
+import { systemWindow } from '../../shared/capture/sources.ts'
+import { fitWithin, MAX_CAPTURE_SIDE, type Rect, type Size } from '../../shared/site/desktop.ts'
+import type { CaptureWindowItem } from '../../shared/windows/localPage.ts'
+import { log } from '../core/log.ts'
+import type { PictureMaker, ScreenPicture } from './renderEdited.ts'
+
+const MAX_WINDOWS = 40
+const MAX_NAME_LENGTH = 120
+const MAX_THUMB_SIDE = 360
+
+export interface CaptureDisplay {
+  readonly id: number
+  readonly bounds: Rect
+  readonly scaleFactor: number
+}
+
+/** A screen or a window, as the platform lists them. */
+export interface CaptureSource {
+  readonly id: string
+  readonly name: string
+  /** Of a screen; some systems leave it empty. */
+  readonly display_id: string
+  readonly thumbnail: ScreenPicture
+}
+
+type GetSources = (size: Size) => Promise<readonly CaptureSource[]>
+
+export interface DisplayShot {
+  readonly display: CaptureDisplay
+  /** With all pixels of the display. */
+  readonly image: ScreenPicture
+}
+
+export const jpeg = (image: ScreenPicture, quality: number) =>
+  `data:image/jpeg;base64,${image.toJPEG(quality).toString('base64')}`
+
+const pixelSize = ({ bounds, scaleFactor }: CaptureDisplay): Size => ({
+  width: Math.round(bounds.width * scaleFactor),
+  height: Math.round(bounds.height * scaleFactor),
+})
+
+/** What every display shows now. One that gives no picture is left out. */
+export async function photographDisplays(
+  displays: readonly CaptureDisplay[],
+  getScreens: GetSources,
+): Promise<DisplayShot[]> {
+  const sizes = displays.map(pixelSize)
+  const sources = await getScreens({
+    width: Math.max(...sizes.map(({ width }) => width)),
+    height: Math.max(...sizes.map(({ height }) => height)),
+  })
+  return displays.flatMap((display, at) => {
+    const named = sources.find((source) => source.display_id === String(display.id))
+    const image = (named ?? (sources.length === displays.length ? sources[at] : undefined))?.thumbnail
+    if (!image || image.isEmpty()) return []
+    const real = pixelSize(display)
+    const { width, height } = image.getSize()
+    const isReal = width === real.width && height === real.height
+    return [{ display, image: isReal ? image : image.resize({ ...real, quality: 'best' }) }]
+  })
+}
+
+function itemOf({ id, name, thumbnail }: CaptureSource): CaptureWindowItem {
+  const { width, height } = thumbnail.getSize()
+  const small = thumbnail.resize({ ...fitWithin(width, height, MAX_THUMB_SIDE), quality: 'good' })
+  return { id, name: name.slice(0, MAX_NAME_LENGTH), thumb: jpeg(small, 80) }
+}
+
+/** The windows of other programs, with their pictures, as they are when the person first asks for them in a capture. */
+export class OtherWindows {
+  readonly #getWindows: GetSources
+  readonly #own: () => readonly string[]
+  #listed: Promise<readonly CaptureSource[]> | undefined
+
+  constructor(getWindows: GetSources, own: () => readonly string[]) {
+    this.#getWindows = getWindows
+    this.#own = own
+  }
+
+  async list(): Promise<CaptureWindowItem[]> {
+    const listed = this.#listed ?? this.#find()
+    this.#listed = listed
+    const sources = await listed
+    // One may have been opened when the person asks again.
+    if (sources.length === 0 && this.#listed === listed) this.#listed = undefined
+    return sources.map(itemOf)
+  }
+
+  /** A picture of its own, for the list's ones go with the list. */
+  async pictureOf(id: string, { decode }: PictureMaker): Promise<ScreenPicture | undefined> {
+    const source = (await this.#listed)?.find((one) => one.id === id)
+    return source && decode(source.thumbnail.toPNG())
+  }
+
+  async #find(): Promise<readonly CaptureSource[]> {
+    const own = new Set(this.#own().map(systemWindow))
+    const isOther = ({ id, name, thumbnail }: CaptureSource) =>
+      !own.has(systemWindow(id)) && !thumbnail.isEmpty() && name.trim() !== ''
+    try {
+      const sources = await this.#getWindows({ width: MAX_CAPTURE_SIDE, height: MAX_CAPTURE_SIDE })
+      return sources.filter(isOther).slice(0, MAX_WINDOWS)
+    } catch (error) {
+      log.warn('liste des fenêtres indisponible', error)
+      return []
+    }
+  }
+}

@@ -1,0 +1,251 @@
+import { mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join, sep } from 'node:path'
+import { messageOf } from '../../shared/core/messageOf.ts'
+import {
+  decideKivoAutoUpdate,
+  type FailedCopy,
+  KIVO_AUTO_COPY_RETRY_MS,
+  KIVO_AUTO_EVERY_MS,
+  KIVO_AUTO_FIRST_DELAY_MS,
+  KIVO_AUTO_RETRY_MS,
+  KIVO_AUTO_TICK_MS,
+  KIVO_AUTO_UPDATE_TIMEOUT_MS,
+  type KivoAutoDecision,
+  type KivoAutoState,
+  type KivoLayout,
+  kivoCheckDue,
+  kivoLayout,
+  readKivoAutoState,
+  readKivoRecordChannel,
+  readKivoUpdateSettings,
+  tail,
+  UPDATE_LOCK,
+  UPDATE_LOCK_STALE_MS,
+  upgradedTo,
+  usableCopy,
+} from '../../shared/onboarding/kivoCliAuto.ts'
+import type { Environment } from '../core/findPrograms.ts'
+import { log } from '../core/log.ts'
+import { writeWhole } from '../core/wholeFile.ts'
+import type { InstallOutcome } from './kivoInstall.ts'
+import type { AgentRun } from './welcomeActions.ts'
+
+export interface KivoCliAutoUpdateDeps<Command extends { readonly file: string }> {
+  enabled(): boolean
+  kivoCommand(): Command | null
+  kivoEnv(): Environment
+  readVersion(cmd: Command): Promise<string | null>
+  /** The version that the application carries. */
+  bundledVersion(): string | null
+  installBundled(): Promise<InstallOutcome>
+  runUpdate(cmd: Command, ms: number): Promise<AgentRun>
+  onUpdated(version: string): void
+  readonly stateFile: string
+  readonly appVersion: string
+  readonly now?: () => number
+}
+
+/** Ends a check, with the shipped version that did not install; by default the one that was known. */
+type Finish = (ok: boolean, copyFailed?: FailedCopy | null) => void
+
+/** Holds while another process updates the agent. What a crash left behind does not count. */
+export function kivoUpdateLockHeld(folder: string, now = Date.now()): boolean {
+  try {
+    return now - statSync(join(folder, UPDATE_LOCK)).mtimeMs <= UPDATE_LOCK_STALE_MS
+  } catch {
+    return false
+  }
+}
+
+/** Keeps other processes from updating the agent, until what it returns is called; nothing when one does already. */
+export function takeKivoUpdateLock(folder: string, now = Date.now()): (() => void) | undefined {
+  const file = join(folder, UPDATE_LOCK)
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    if (!kivoUpdateLockHeld(folder, now)) rmSync(file, { force: true })
+    writeFileSync(file, String(process.pid), { flag: 'wx' })
+  } catch {
+    return undefined
+  }
+  let isHeld = true
+  return () => {
+    if (!isHeld) return
+    isHeld = false
+    try {
+      rmSync(file, { force: true })
+    } catch {}
+  }
+}
+
+function textOf(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return null
+  }
+}
+
+function realPath(path: string): string {
+  let real = path
+  try {
+    real = realpathSync(path)
+  } catch {}
+  return process.platform === 'win32' ? real.toLowerCase() : real
+}
+
+/** Whether the agent lies where its own installer puts it. Any other copy is somebody else's business. */
+export function isManagedKivo(file: string, env: Environment, { active, versions }: KivoLayout): boolean {
+  if (env.KIVO_INSTALL_DIR) return true
+  const real = realPath(file)
+  return real === realPath(active) || real.startsWith(realPath(versions) + sep)
+}
+
+/** Keeps the agent up to date without the person's help. */
+export class KivoCliAutoUpdate<Command extends { readonly file: string }> {
+  readonly #deps: KivoCliAutoUpdateDeps<Command>
+  #first: NodeJS.Timeout | undefined
+  #hourly: NodeJS.Timeout | undefined
+  #running: Promise<KivoAutoDecision | undefined> | undefined
+
+  constructor(deps: KivoCliAutoUpdateDeps<Command>) {
+    this.#deps = deps
+  }
+
+  start(firstDelayMs = KIVO_AUTO_FIRST_DELAY_MS): void {
+    this.stop()
+    this.#first = setTimeout(() => void this.check('démarrage'), firstDelayMs).unref()
+    this.#hourly = setInterval(() => void this.check('jour'), KIVO_AUTO_TICK_MS).unref()
+  }
+
+  stop(): void {
+    clearTimeout(this.#first)
+    clearInterval(this.#hourly)
+  }
+
+  /** Never rejects. Whoever asks while a check runs shares it. */
+  check(why: string): Promise<KivoAutoDecision | undefined> {
+    this.#running ??= this.#check(why)
+      .catch((error) => {
+        log.warn('Kivo CLI : mise à jour automatique en échec', messageOf(error))
+        return undefined
+      })
+      .finally(() => {
+        this.#running = undefined
+      })
+    return this.#running
+  }
+
+  async #check(why: string): Promise<KivoAutoDecision> {
+    const { appVersion, bundledVersion, enabled, kivoCommand, kivoEnv, now = Date.now, readVersion } = this.#deps
+    const env = kivoEnv()
+    const layout = kivoLayout(env, process.platform, homedir())
+    const command = kivoCommand()
+    const state = readKivoAutoState(textOf(this.#deps.stateFile))
+    const isStart = why !== 'jour'
+    const isDue = kivoCheckDue(state, now(), isStart, appVersion)
+    const decide = (version: string | null) =>
+      decideKivoAutoUpdate({
+        enabled: enabled(),
+        env,
+        os: process.platform,
+        settings: readKivoUpdateSettings(textOf(layout.settings)),
+        recordChannel: readKivoRecordChannel(textOf(layout.record)),
+        agent: command ? { version, managed: isManagedKivo(command.file, env, layout) } : undefined,
+        copy: usableCopy(bundledVersion(), state, now()),
+        isDue,
+        isStart,
+      })
+    const tellSkip = (decision: KivoAutoDecision) => {
+      if (decision.do !== 'skip' || decision.reason === 'notYet') return
+      log.info('Kivo CLI : mise à jour automatique passée', why, decision.reason)
+    }
+
+    // So the agent is not even started where nothing would come of it.
+    const first = decide('0.0.0')
+    if (first.do === 'skip' || !command) {
+      tellSkip(first)
+      return first
+    }
+    const version = await readVersion(command)
+    const decision = decide(version)
+    const finish: Finish = (ok, copyFailed = state.copyFailed ?? null) => this.#finish(state, isDue, ok, copyFailed)
+    if (decision.do === 'skip') {
+      tellSkip(decision)
+      if (decision.reason !== 'notYet') finish(false)
+      return decision
+    }
+    const stateFolder = dirname(layout.record)
+    const isDone =
+      decision.do === 'copy'
+        ? await this.#installCopy(decision, stateFolder, finish)
+        : await this.#runUpdate(command, version ?? '', stateFolder, finish)
+    if (isDone) return decision
+    log.info('Kivo CLI : une mise à jour est déjà en cours ailleurs, nouvel essai plus tard', why)
+    finish(false)
+    return { do: 'skip', reason: 'locked' }
+  }
+
+  /** False when another process holds the lock. */
+  async #installCopy(
+    { from, to }: { readonly from: string; readonly to: string },
+    stateFolder: string,
+    finish: Finish,
+  ): Promise<boolean> {
+    const { installBundled, now = Date.now, onUpdated } = this.#deps
+    const release = takeKivoUpdateLock(stateFolder, now())
+    if (!release) return false
+    try {
+      log.info('Kivo CLI : copie fournie plus récente, installation', `${from} → ${to}`)
+      const outcome = await installBundled()
+      if (outcome.status === 'installed' || outcome.status === 'kept') {
+        finish(true, null)
+        if (outcome.status === 'kept') return true
+        const { version, previous } = outcome
+        log.info('Kivo CLI : installé depuis la copie fournie', version, previous ? `(précédente : ${previous})` : '')
+        onUpdated(version)
+        return true
+      }
+      const reason = 'reason' in outcome ? outcome.reason : ''
+      log.warn('Kivo CLI : copie fournie non installée', outcome.status, reason)
+      finish(false, { version: to, retryAt: now() + KIVO_AUTO_COPY_RETRY_MS })
+      return true
+    } finally {
+      release()
+    }
+  }
+
+  /** False when another process holds the lock, which the agent's own command takes for itself. */
+  async #runUpdate(command: Command, version: string, stateFolder: string, finish: Finish): Promise<boolean> {
+    const { now = Date.now, onUpdated, readVersion, runUpdate } = this.#deps
+    if (kivoUpdateLockHeld(stateFolder, now())) return false
+    log.info('Kivo CLI : recherche d’une mise à jour (kivo update)', version)
+    const { code, stdout, stderr } = await runUpdate(command, KIVO_AUTO_UPDATE_TIMEOUT_MS)
+    if (code !== 0) {
+      log.warn('Kivo CLI : kivo update en échec', code, tail(`${stdout}\n${stderr}`))
+      finish(false)
+      return true
+    }
+    const newer = upgradedTo(version, await readVersion(command))
+    log.info('Kivo CLI : kivo update fini', newer ?? 'déjà à jour', tail(stdout))
+    finish(true)
+    if (newer) onUpdated(newer)
+    return true
+  }
+
+  #finish(state: KivoAutoState, isDue: boolean, ok: boolean, copyFailed: FailedCopy | null): void {
+    const { appVersion, now = Date.now, stateFile } = this.#deps
+    const isSame =
+      copyFailed?.version === state.copyFailed?.version && copyFailed?.retryAt === state.copyFailed?.retryAt
+    if (!isDue && isSame) return
+    const checkedAt = now()
+    const next = isDue
+      ? { checkedAt, nextAt: checkedAt + (ok ? KIVO_AUTO_EVERY_MS : KIVO_AUTO_RETRY_MS) }
+      : { nextAt: state.nextAt }
+    try {
+      writeWhole(stateFile, `${JSON.stringify({ ...next, ...(copyFailed && { copyFailed }), appVersion })}\n`)
+    } catch (error) {
+      log.warn('Kivo CLI : état de la mise à jour automatique non enregistré', (error as { code?: string }).code ?? '')
+    }
+  }
+}

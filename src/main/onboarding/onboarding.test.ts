@@ -1,0 +1,311 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
+import { defaultSettings } from '../../shared/core/settings.ts'
+import { readInstallerChoices, sanitizeRecord } from '../../shared/onboarding/record.ts'
+import type { StepId, StepView, WelcomeState } from '../../shared/onboarding/welcome.ts'
+import type { CodeStatus } from '../../shared/site/kivoAI.ts'
+import { LIGHT } from '../../shared/windows/palette.ts'
+import type { GitDetection, GitInstallOutcome } from './git.ts'
+import type { DownloadOutcome } from './kivoDownload.ts'
+import { Onboarding, type OnboardingDeps } from './onboarding.ts'
+import type { SetupResult } from './setupActions.ts'
+
+const MISSING: CodeStatus = { installed: false, signedIn: false }
+const agent = (version: string, account?: string): CodeStatus => ({
+  ...{ installed: true, version, updateRequired: false, signedIn: account !== undefined },
+  ...(account && { account }),
+})
+const GIT: GitDetection = { state: 'present', version: '2.50', file: '/usr/bin/git' }
+
+/** A computer that the test changes, and the assistant on it. */
+function assistantOn(change: Partial<OnboardingDeps> = {}, folder = mkdtempSync(join(tmpdir(), 'kivo-welcome-'))) {
+  const computer = {
+    signedIn: false,
+    kivo: MISSING as CodeStatus,
+    git: GIT as GitDetection,
+    bundled: null as string | null,
+    settings: defaultSettings(),
+    setup: { kivo: { status: 'absent' } } as SetupResult,
+    download: { ok: false, reason: 'panne' } as DownloadOutcome,
+    update: { code: 0, stdout: '', stderr: '' },
+    wingetGit: { outcome: 'installed' } as GitInstallOutcome,
+    refused: undefined as string | undefined,
+    quickTaken: false,
+  }
+  const seen: string[] = []
+  let content: { state(): WelcomeState; onClosed(): void } | undefined
+  let isOpen = false
+  let onCookie = () => {}
+  const deps: OnboardingDeps = {
+    lang: 'fr',
+    platform: 'linux',
+    installed: true,
+    dataFolder: folder,
+    installFolder: '/home/marie/.local/bin',
+    autoOpen: true,
+    colors: () => LIGHT,
+    window: (given) => {
+      content = given
+      return {
+        get isOpen() {
+          return isOpen
+        },
+        open: () => {
+          seen.push('shown')
+          const isNew = !isOpen
+          isOpen = true
+          return isNew
+        },
+        hide: () => seen.push('hidden'),
+        push: () => {},
+        applyTheme: () => {},
+        isPage: () => true,
+        close: () => {
+          isOpen = false
+          given.onClosed()
+        },
+      }
+    },
+    main: () => ({
+      visible: true,
+      siteContentsId: 1,
+      currentAppUrl: () => 'https://kivo.example/',
+      showAndFocus: () => {},
+      navigate: (path) => seen.push(path),
+    }),
+    signIn: {
+      isSignedIn: async () => computer.signedIn,
+      onChange: (listener) => {
+        onCookie = listener
+        return () => {
+          onCookie = () => {}
+        }
+      },
+    },
+    code: { status: async () => computer.kivo, signIn: async () => ({ signedIn: false }) },
+    installs: { setup: async () => computer.setup, bundledKivoVersion: () => computer.bundled },
+    download: async () => computer.download,
+    updateAgent: async () => computer.update,
+    detectGit: async () => computer.git,
+    installGit: async () => computer.wingetGit,
+    installAppleTools: async () => ({ outcome: 'started' }),
+    settings: () => computer.settings,
+    applySettings: async (patch: DesktopPatch) => {
+      if (computer.refused) throw new Error(computer.refused)
+      seen.push(JSON.stringify(patch))
+    },
+    quickTaken: () => computer.quickTaken,
+    quickFallback: () => 'Alt+Shift+K',
+    showQuick: () => {},
+    openExternal: (address) => seen.push(address),
+    copyText: (text) => seen.push(text),
+    ...change,
+  }
+  const onboarding = new Onboarding(deps)
+  const settle = async () => {
+    for (let turn = 0; turn < 20; turn++) await new Promise((resolve) => setImmediate(resolve))
+  }
+  const state = () => content?.state() as WelcomeState
+  const step = (id: StepId) => state().steps.find((view) => view.id === id) as StepView
+  return {
+    ...{ computer, seen, onboarding, settle, state, step, folder },
+    signIn: () => {
+      computer.signedIn = true
+      onCookie()
+    },
+    record: () => JSON.parse(readFileSync(join(folder, 'onboarding.json'), 'utf8')),
+  }
+}
+
+type Assistant = ReturnType<typeof assistantOn>
+const run = async (assistant: Assistant, step: StepId, action: string) => {
+  assistant.onboarding.request({ type: 'action', step, action } as never)
+  do await assistant.settle()
+  while (assistant.step(step).status === 'working')
+  return assistant.step(step)
+}
+
+test('what is remembered and what the installer left read in full or not at all', () => {
+  const kept = { seen: 'true', steps: { git: 'done', kivoCli: 'x', other: 'done' }, finishedAt: '5' }
+  const empty = { version: 1, seen: false, finishedAt: null, steps: {}, installerApplied: null }
+  assert.deepEqual(sanitizeRecord(kept), { ...empty, steps: { git: 'done' } })
+  assert.deepEqual(sanitizeRecord([]), empty)
+  const choices = { id: 'a:1', protocol: '0', autostart: 1, git: 'no-winget' }
+  assert.deepEqual(readInstallerChoices(choices), {
+    ...{ id: 'a:1', protocol: false, autostart: true, desktopShortcut: true },
+    ...{ kivoCli: 'unknown', git: 'no-winget' },
+  })
+  assert.equal(readInstallerChoices({ id: 'a b' }), undefined)
+  assert.equal(readInstallerChoices({ id: 'a'.repeat(65) }), undefined)
+})
+
+test('the installer’s choices are applied once', async () => {
+  const change = { platform: 'win32' as const }
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-welcome-'))
+  writeFileSync(join(folder, 'installer.json'), '{"id":"1","protocol":0,"autostart":1}')
+  const first = assistantOn(change, folder)
+  first.onboarding.start()
+  assert.deepEqual([first.onboarding.protocolWanted(), first.seen], [false, ['{"openAtLogin":true}']])
+  const second = assistantOn(change, folder)
+  second.onboarding.start()
+  assert.deepEqual(second.seen, [])
+})
+
+/** The facts of the computer, and what the person is told and offered. */
+const OFFERS: [Partial<Assistant['computer']>, StepId, string, string[]][] = [
+  [{}, 'account', 'todo', ['signIn*', 'recheck']],
+  [{ signedIn: true }, 'account', 'done', []],
+  [{}, 'kivoCli', 'todo', ['downloadKivo*', 'openKivoDocs']],
+  [{ bundled: '0.7.0' }, 'kivoCli', 'todo', ['installKivo*']],
+  [{ kivo: agent('0.2.9') }, 'kivoCli', 'error', ['updateKivo*']],
+  [{ kivo: agent('0.7.0') }, 'kivoCli', 'done', []],
+  [{ kivo: agent('0.7.0') }, 'kivoLink', 'blocked', []],
+  [{ kivo: agent('0.7.0'), signedIn: true }, 'kivoLink', 'todo', ['linkKivo*']],
+  [{ kivo: agent('0.7.0', 'a@b.c') }, 'kivoLink', 'done', []],
+  [{ git: { state: 'missing', install: 'winget', url: 'u' } }, 'git', 'todo', ['installGit*', 'openGitSite']],
+  [{ git: { state: 'missing', install: 'manual', url: 'u' } }, 'git', 'todo', ['openGitSite*']],
+  [{ git: { state: 'missing', install: 'manual', url: 'u', command: 'apt' } }, 'git', 'todo', ['copyCommand']],
+  [{ quickTaken: true }, 'shortcuts', 'todo', ['useQuickFallback*', 'openSettings']],
+]
+
+test('each step tells what is so, and offers what fits', async () => {
+  for (const [facts, id, status, actions] of OFFERS) {
+    const assistant = assistantOn()
+    Object.assign(assistant.computer, facts)
+    assistant.onboarding.open(id)
+    await assistant.settle()
+    const view = assistant.step(id)
+    const offered = view.actions.map((action) => action.id + (action.primary ? '*' : ''))
+    assert.deepEqual([view.status, offered], [status, actions], JSON.stringify([facts, id]))
+  }
+})
+
+test('the person goes through the steps, and finds the first one that is left', async () => {
+  const assistant = assistantOn()
+  const { onboarding, settle, state, folder } = assistant
+  onboarding.open()
+  await settle()
+  assert.equal(state().current, 'account')
+  await run(assistant, 'account', 'signIn')
+  assert.deepEqual(
+    [assistant.seen.slice(-2), assistant.step('account').note?.slice(0, 13)],
+    [['hidden', '/auth'], 'Connectez-vou'],
+  )
+  assistant.signIn()
+  await settle()
+  assert.deepEqual([state().current, assistant.seen.at(-1)], ['kivoCli', 'shown'])
+  onboarding.request({ type: 'skip', step: 'kivoCli' })
+  onboarding.request({ type: 'skip', step: 'git' })
+  assert.deepEqual([state().current, assistant.record().steps], ['shortcuts', { kivoCli: 'skipped' }])
+  onboarding.close()
+
+  // After a kill: nothing but the file is left.
+  const later = assistantOn({}, folder)
+  later.computer.signedIn = true
+  later.onboarding.open()
+  await later.settle()
+  assert.deepEqual([later.onboarding.firstRun, later.state().current], [false, 'kivoLink'])
+})
+
+test('a sign-in during a slow read still brings the assistant back', async () => {
+  const answers: ((status: CodeStatus) => void)[] = []
+  const assistant = assistantOn({
+    code: {
+      status: () => new Promise((resolve) => answers.push(resolve)),
+      signIn: async () => ({ signedIn: true }),
+    },
+  })
+  assistant.onboarding.open()
+  await run(assistant, 'account', 'signIn')
+  assistant.signIn()
+  answers.shift()?.(MISSING)
+  await assistant.settle()
+  answers.shift()?.(MISSING)
+  await assistant.settle()
+  assert.equal(assistant.state().current, 'kivoCli')
+})
+
+test('what goes wrong is told at its step, and can be tried again', async () => {
+  const assistant = assistantOn()
+  const { computer, settle, onboarding } = assistant
+  onboarding.open()
+  await settle()
+  const failed = await run(assistant, 'kivoCli', 'downloadKivo')
+  assert.match(`${failed.status} ${failed.error}`, /^error .*panne/)
+  assert.equal(failed.note, undefined)
+
+  computer.download = { ok: true, version: '1.0.0', target: 't', size: 1 }
+  computer.setup = {
+    kivo: { status: 'installed', version: '1.0.0', target: 't', active: '/home/marie/.local/bin/kivo' },
+    path: { status: 'failed', detail: 'x' },
+  }
+  computer.kivo = agent('0.2.0')
+  const installed = await run(assistant, 'kivoCli', 'downloadKivo')
+  assert.match(installed.note ?? '', /ajoutez \/home\/marie\/\.local\/bin à la main/)
+
+  // The agent's own update fails: that must not read as "the latest version".
+  computer.update = { code: 1, stdout: '', stderr: 'réseau coupé' }
+  assert.match((await run(assistant, 'kivoCli', 'updateKivo')).error ?? '', /réseau coupé/)
+  computer.update = { code: 0, stdout: '', stderr: '' }
+  const current = await run(assistant, 'kivoCli', 'updateKivo')
+  assert.match(current.note ?? '', /0\.2\.0 est la dernière version publiée/)
+
+  computer.git = { state: 'missing', install: 'winget', url: 'u' }
+  computer.wingetGit = { outcome: 'needs-machine' }
+  const forAll = await run(assistant, 'git', 'installGit')
+  assert.deepEqual([forAll.error, forAll.actions[0]?.id], [undefined, 'installGitMachine'])
+  computer.wingetGit = { outcome: 'failed', code: 0x8a150010 }
+  assert.match((await run(assistant, 'git', 'installGitMachine')).error ?? '', /0x8A150010/)
+
+  computer.refused = 'déjà pris'
+  assert.equal((await run(assistant, 'startup', 'startupOn')).error, 'déjà pris')
+  assert.equal(assistant.step('startup').status, 'done')
+})
+
+test('the gestures are ticked wherever they happen, and the last one moves on', async (t: TestContext) => {
+  const assistant = assistantOn()
+  const { onboarding, settle, state, step } = assistant
+  onboarding.gestureSeen('palette')
+  onboarding.open('shortcuts')
+  await settle()
+  assert.deepEqual(
+    step('shortcuts').gestures?.map(({ done, current }) => [done, current]),
+    [
+      ...[
+        [false, true],
+        [false, false],
+      ],
+      [true, false],
+    ],
+  )
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  onboarding.gestureSeen('quick')
+  onboarding.gestureSeen('capture')
+  assert.deepEqual([step('shortcuts').status, state().current], ['done', 'shortcuts'])
+  t.mock.timers.tick(1400)
+  assert.equal(state().current, 'startup')
+})
+
+test('the assistant opens by itself once, when the site shows', (t: TestContext) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  let visible = false
+  const main = () => ({
+    ...{ visible, siteContentsId: 1, showAndFocus: () => {}, navigate: () => {} },
+    currentAppUrl: () => 'x',
+  })
+  const { onboarding, folder, seen } = assistantOn({ main })
+  onboarding.start()
+  for (let second = 0; second < 70; second++) t.mock.timers.tick(1000)
+  assert.deepEqual([seen, existsSync(join(folder, 'onboarding.json'))], [[], false], 'hidden at login: next time, then')
+
+  const next = assistantOn({ main }, folder)
+  next.onboarding.start()
+  t.mock.timers.tick(1200)
+  visible = true
+  t.mock.timers.tick(1000)
+  assert.deepEqual([next.seen, next.onboarding.firstRun], [['shown'], false])
+})

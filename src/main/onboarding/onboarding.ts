@@ -1,0 +1,335 @@
+import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
+import type { Settings } from '../../shared/core/settings.ts'
+import type { InstallerChoices, StepMark } from '../../shared/onboarding/record.ts'
+import {
+  type GestureId,
+  STEP_IDS,
+  type StepId,
+  type WelcomeRequest,
+  type WelcomeState,
+} from '../../shared/onboarding/welcome.ts'
+import type { CodeStatus } from '../../shared/site/kivoAI.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import type { Palette } from '../../shared/windows/palette.ts'
+import { log } from '../core/log.ts'
+import type { GitDetection } from './git.ts'
+import type { InstallQueue } from './installQueue.ts'
+import type { InstallOutcome } from './kivoInstall.ts'
+import { OnboardingStore, readInstallerFile } from './onboardingStore.ts'
+import { type WelcomeActionDeps, WelcomeActions } from './welcomeActions.ts'
+import {
+  gestureList,
+  statusOf,
+  type WelcomeDesk,
+  type WelcomeFacts,
+  welcomeState,
+  welcomeText,
+} from './welcomeViews.ts'
+
+/** The assistant's window, which asks for the state whenever it draws. */
+export interface WelcomeWindow {
+  readonly isOpen: boolean
+  /** True when it is a new one. */
+  open(): boolean
+  hide(): void
+  push(): void
+  /** Paints the colours of now. */
+  applyTheme(): void
+  isPage(id: number): boolean
+  close(): void
+}
+
+/** The main window that the assistant acts on. */
+export interface WelcomeMain {
+  readonly visible: boolean
+  readonly siteContentsId: number | undefined
+  /** Nothing while it shows no page of the site. */
+  currentAppUrl(): string | undefined
+  showAndFocus(): void
+  navigate(path: string): unknown
+}
+
+export interface OnboardingDeps extends WelcomeActionDeps {
+  readonly lang: Lang
+  readonly platform: NodeJS.Platform
+  /** Runs from an installed package. */
+  readonly installed: boolean
+  readonly dataFolder: string
+  /** Where the agent will be installed. */
+  readonly installFolder: string
+  /** The assistant may open without being asked. */
+  readonly autoOpen: boolean
+  colors(): Palette
+  window(content: { state(): WelcomeState; onClosed(): void }): WelcomeWindow
+  main(): WelcomeMain | undefined
+  readonly signIn: {
+    isSignedIn(): Promise<boolean>
+    /** Tells of every change until what it returns is called. */
+    onChange(listener: () => void): () => void
+  }
+  readonly code: { status(): Promise<CodeStatus>; signIn(owner: number): Promise<{ signedIn: boolean }> }
+  readonly installs: Pick<InstallQueue, 'setup' | 'bundledKivoVersion'>
+  detectGit(): Promise<GitDetection>
+  settings(): Settings
+  applySettings(patch: DesktopPatch): Promise<void>
+  /** The system refuses the quick window's shortcut. */
+  quickTaken(): boolean
+  quickFallback(): string | undefined
+}
+
+const FIRST_TRY_MS = 1200
+const NEXT_TRY_MS = 1000
+const FURTHER_TRIES = 60
+/** The person sees the last gesture ticked before the page goes on. */
+const MOVE_ON_MS = 1400
+const POLL_MS = 5000
+
+/** Walks a new person through what makes the application useful, and shows how far this computer is. */
+export class Onboarding {
+  readonly #deps: OnboardingDeps
+  readonly #store: OnboardingStore
+  readonly #installer: InstallerChoices | undefined
+  readonly #window: WelcomeWindow
+  readonly #actions: WelcomeActions
+
+  #current: StepId = 'account'
+  /** The step was chosen since the window opened, so what is read then does not move on. */
+  #chosen = false
+  /** The window opened, and the first read has yet to say at which step. */
+  #unplaced = false
+  #facts: WelcomeFacts = { signedIn: false, kivo: null, git: null, bundled: null }
+  readonly #seenGestures = new Set<GestureId>()
+
+  #refreshing: Promise<void> | undefined
+  #poll: NodeJS.Timeout | undefined
+  #movingOn: NodeJS.Timeout | undefined
+  #endSignInWatch: (() => void) | undefined
+
+  constructor(deps: OnboardingDeps) {
+    this.#deps = deps
+    this.#store = new OnboardingStore(deps.dataFolder)
+    this.#installer = deps.installed && deps.platform === 'win32' ? readInstallerFile(deps.dataFolder) : undefined
+    this.#window = deps.window({
+      state: () => welcomeState(this.#desk(), deps.colors()),
+      onClosed: () => {
+        this.#endSignInWatch?.()
+        this.#endSignInWatch = undefined
+        this.#syncPolling()
+      },
+    })
+    this.#actions = new WelcomeActions(deps, {
+      facts: () => this.#facts,
+      push: () => this.#window.push(),
+      refresh: () => this.#refreshAfter(),
+      show: () => this.#window.isOpen && this.#window.open(),
+      hide: () => this.#window.hide(),
+      mark: (step, mark) => this.#mark(step, mark),
+    })
+  }
+
+  /** It opens by itself at this start, and then tells what others would have to tell. */
+  get firstRun(): boolean {
+    return this.#deps.autoOpen && !this.#store.get().seen
+  }
+
+  /** The person wants the application's links to lead to it. */
+  protocolWanted(): boolean {
+    return this.#installer?.protocol ?? true
+  }
+
+  start(): void {
+    this.#applyInstallerChoices()
+    if (this.firstRun) this.#openWhenReady(FIRST_TRY_MS, FURTHER_TRIES)
+  }
+
+  #applyInstallerChoices(): void {
+    const { settings, applySettings } = this.#deps
+    const { id, autostart } = this.#installer ?? {}
+    if (id === undefined || id === this.#store.get().installerApplied) return
+    this.#store.update((record) => ({ ...record, installerApplied: id }))
+    if (autostart && !settings().launchAtLogin) applySettings({ openAtLogin: true }).catch(() => {})
+  }
+
+  #openWhenReady(ms: number, furtherTries: number): void {
+    const attempt = () => {
+      const main = this.#deps.main()
+      if (!main) return
+      if (main.visible && main.currentAppUrl()) this.open()
+      else if (furtherTries > 0) this.#openWhenReady(NEXT_TRY_MS, furtherTries - 1)
+    }
+    setTimeout(attempt, ms).unref()
+  }
+
+  // The window
+
+  open(step?: StepId): void {
+    if (!this.#store.get().seen) this.#store.update((record) => ({ ...record, seen: true }))
+    if (step) this.#current = step
+    if (this.#window.open()) {
+      this.#chosen = step !== undefined
+      this.#unplaced = true
+      this.#endSignInWatch = this.#deps.signIn.onChange(() => void this.#refreshAfter())
+    }
+    void this.#refresh()
+  }
+
+  close(): void {
+    this.#window.close()
+  }
+
+  push(): void {
+    this.#window.push()
+  }
+
+  applyTheme(): void {
+    this.#window.applyTheme()
+  }
+
+  isPage(id: number): boolean {
+    return this.#window.isPage(id)
+  }
+
+  #desk(): WelcomeDesk {
+    const { lang, platform, installed, installFolder, settings, quickTaken, quickFallback } = this.#deps
+    const taken = quickTaken()
+    return {
+      lang,
+      platform,
+      installed,
+      installFolder,
+      protocolWanted: this.protocolWanted(),
+      facts: this.#facts,
+      marks: this.#store.get().steps,
+      current: this.#current,
+      ...this.#actions.memory,
+      seenGestures: this.#seenGestures,
+      settings: settings(),
+      quickTaken: taken,
+      quickFallback: taken ? quickFallback() : undefined,
+    }
+  }
+
+  /** Brings the agent to the version that the application carries. */
+  async upgradeKivoFromBundle(): Promise<InstallOutcome> {
+    const { kivo } = await this.#deps.installs.setup('upgrade-kivo-cli')
+    if (this.#window.isOpen) void this.#refreshAfter()
+    return kivo
+  }
+
+  // What is so on this computer
+
+  /** Reads everything anew; whoever asks meanwhile shares that. */
+  #refresh(): Promise<void> {
+    this.#refreshing ??= this.#read().finally(() => {
+      this.#refreshing = undefined
+    })
+    return this.#refreshing
+  }
+
+  /** Reads what just changed: a read that was under way may have come too early for it. */
+  async #refreshAfter(): Promise<void> {
+    await this.#refreshing
+    await this.#refresh()
+  }
+
+  async #read(): Promise<void> {
+    const { code, detectGit, installs, signIn } = this.#deps
+    const [signedIn, kivo, git] = await Promise.all([
+      signIn.isSignedIn().catch(() => false),
+      code.status().catch(() => null),
+      detectGit().catch(() => null),
+    ])
+    this.#facts = { signedIn, kivo, git, bundled: installs.bundledKivoVersion() }
+    if (signedIn && this.#actions.signInEnded() && this.#window.isOpen) {
+      if (this.#current === 'account') this.#current = 'kivoCli'
+      this.#window.open()
+    }
+    if (this.#unplaced) this.#place()
+    this.#window.push()
+    this.#syncPolling()
+  }
+
+  /** The first step that is left to do. */
+  #place(): void {
+    this.#unplaced = false
+    if (this.#chosen) return
+    const desk = this.#desk()
+    this.#current = STEP_IDS.find((id) => !['done', 'skipped'].includes(statusOf(desk, id))) ?? 'account'
+  }
+
+  /** Apple's installer tells nobody when it is done. */
+  #syncPolling(): void {
+    const { lang } = this.#deps
+    const waits = this.#actions.memory.notes.get('git') === welcomeText(lang, 'git.xcodeWaiting')
+    if (waits && this.#facts.git?.state !== 'present' && this.#window.isOpen) {
+      this.#poll ??= setInterval(() => void this.#refresh(), POLL_MS).unref()
+    } else {
+      clearInterval(this.#poll)
+      this.#poll = undefined
+    }
+  }
+
+  // What the person does
+
+  #mark(step: StepId, mark: StepMark): void {
+    this.#store.update((record) => ({ ...record, steps: { ...record.steps, [step]: mark } }))
+  }
+
+  /** A step that is done once the person has gone past it. */
+  #markSeen(): void {
+    if (this.#current === 'shortcuts' || this.#current === 'startup') this.#mark(this.#current, 'done')
+  }
+
+  #go(from: StepId, by: 1 | -1): void {
+    this.#current = STEP_IDS[STEP_IDS.indexOf(from) + by] ?? from
+  }
+
+  request(request: WelcomeRequest): void {
+    if (request.type === 'action') {
+      this.#actions.run(request.step, request.action).catch((error) => log.warn('assistant : action en échec', error))
+      return
+    }
+    if (request.type === 'finish') {
+      if (this.#current === 'startup') this.#markSeen()
+      this.#store.update((record) => ({ ...record, finishedAt: Date.now() }))
+      this.close()
+      return
+    }
+    this.#chosen = true
+    switch (request.type) {
+      case 'select':
+        this.#current = request.step
+        break
+      case 'skip':
+        if (statusOf(this.#desk(), request.step) !== 'done') this.#mark(request.step, 'skipped')
+        this.#actions.memory.errors.delete(request.step)
+        this.#go(request.step, 1)
+        break
+      case 'next':
+        this.#markSeen()
+        this.#go(this.#current, 1)
+        break
+      case 'back':
+        this.#go(this.#current, -1)
+    }
+    this.#window.push()
+  }
+
+  /** The person did one of the gestures, wherever that was. */
+  gestureSeen(gesture: GestureId): void {
+    if (this.#seenGestures.has(gesture)) return
+    this.#seenGestures.add(gesture)
+    if (!this.#window.isOpen) return
+    const isAll = gestureList(this.#desk()).every(({ done, off }) => done || off)
+    if (isAll && this.#current === 'shortcuts') {
+      this.#mark('shortcuts', 'done')
+      clearTimeout(this.#movingOn)
+      this.#movingOn = setTimeout(() => {
+        if (this.#current !== 'shortcuts' || !this.#window.isOpen) return
+        this.#current = 'startup'
+        this.#window.push()
+      }, MOVE_ON_MS).unref()
+    }
+    this.#window.push()
+  }
+}

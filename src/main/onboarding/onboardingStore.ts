@@ -1,0 +1,57 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import {
+  type InstallerChoices,
+  type OnboardingRecord,
+  readInstallerChoices,
+  sanitizeRecord,
+} from '../../shared/onboarding/record.ts'
+import { log } from '../core/log.ts'
+import { StateFile } from '../core/wholeFile.ts'
+
+/** What the welcome assistant remembers from one start to the next. */
+export class OnboardingStore {
+  readonly #file: StateFile
+  #record: OnboardingRecord
+
+  constructor(folder: string) {
+    this.#file = new StateFile(join(folder, 'onboarding.json'))
+    const loaded = this.#file.load()
+    if ('error' in loaded) log.warn('assistant : état illisible, valeurs par défaut', loaded.error)
+    this.#record = sanitizeRecord('content' in loaded ? loaded.content : undefined)
+  }
+
+  get(): OnboardingRecord {
+    return this.#record
+  }
+
+  update(change: (record: OnboardingRecord) => OnboardingRecord): void {
+    this.#record = sanitizeRecord(change(this.#record))
+    try {
+      this.#file.save(
+        () => this.#record,
+        // It could not be read at the start: what was done since goes on top.
+        (content) => {
+          const before = sanitizeRecord(content)
+          this.#record = {
+            ...this.#record,
+            finishedAt: this.#record.finishedAt ?? before.finishedAt,
+            installerApplied: this.#record.installerApplied ?? before.installerApplied,
+            steps: { ...before.steps, ...this.#record.steps },
+          }
+        },
+      )
+    } catch (error) {
+      log.warn('assistant : état non enregistré', error)
+    }
+  }
+}
+
+/** What the person chose while installing. */
+export function readInstallerFile(folder: string): InstallerChoices | undefined {
+  try {
+    return readInstallerChoices(JSON.parse(readFileSync(join(folder, 'installer.json'), 'utf8')))
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,318 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { KIVO_INSTALL_URL, launcherMessage, versionAtLeast } from '../../shared/agent/kivoFacts.ts'
+import { DESKTOP_SETTINGS_PATH, GIT_PAGE, KIVO_DESKTOP_TROUBLESHOOTING_URL } from '../../shared/config.ts'
+import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
+import { messageOf } from '../../shared/core/messageOf.ts'
+import type { StepMark } from '../../shared/onboarding/record.ts'
+import type { ActionId, StepId } from '../../shared/onboarding/welcome.ts'
+import type { CodeStatus } from '../../shared/site/kivoAI.ts'
+import type { Lang, Values } from '../../shared/texts/language.ts'
+import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
+import type { WelcomeKey } from '../../shared/texts/welcome.ts'
+import { log } from '../core/log.ts'
+import type { GitInstallOutcome } from './git.ts'
+import type { InstallQueue } from './installQueue.ts'
+import type { DownloadOutcome } from './kivoDownload.ts'
+import type { WelcomeMain } from './onboarding.ts'
+import type { SetupResult } from './setupActions.ts'
+import { SUGGESTED, type WelcomeFacts, welcomeText } from './welcomeViews.ts'
+
+/** The end of a run of the agent. */
+export interface AgentRun {
+  readonly code: number | null
+  readonly stdout: string
+  readonly stderr: string
+  /** Why it has no code. */
+  readonly error?: string
+}
+
+export interface WelcomeActionDeps {
+  readonly lang: Lang
+  readonly platform: NodeJS.Platform
+  main(): WelcomeMain | undefined
+  readonly code: { status(): Promise<CodeStatus>; signIn(owner: number): Promise<{ signedIn: boolean }> }
+  readonly installs: Pick<InstallQueue, 'setup'>
+  /** Fetches the agent's release into that folder. */
+  download(folder: string): Promise<DownloadOutcome>
+  /** Has the agent update itself; nothing when there is none. */
+  updateAgent(): Promise<AgentRun> | undefined
+  installGit(scope: 'user' | 'machine'): Promise<GitInstallOutcome>
+  installAppleTools(): Promise<GitInstallOutcome>
+  applySettings(patch: DesktopPatch): Promise<void>
+  quickFallback(): string | undefined
+  showQuick(): void
+  openExternal(address: string): void
+  copyText(text: string): void
+}
+
+/** What the actions ask of the assistant. */
+interface Assistant {
+  facts(): WelcomeFacts
+  push(): void
+  /** Reads the computer anew, after what was done. */
+  refresh(): Promise<void>
+  show(): void
+  hide(): void
+  mark(step: StepId, mark: StepMark): void
+}
+
+/** Why an action failed, as the person reads it. */
+class ActionFailed extends Error {}
+
+const SIGN_IN_PATH = '/auth'
+
+const SETTINGS: Partial<Record<ActionId, DesktopPatch>> = {
+  startupOn: { openAtLogin: true },
+  startupOff: { openAtLogin: false },
+  startHiddenOn: { startHidden: true },
+  startHiddenOff: { startHidden: false },
+  clipboardOn: { clipboardShortcut: SUGGESTED.clipboard },
+  clipboardOff: { clipboardShortcut: null },
+  dictateOn: { dictateShortcut: SUGGESTED.dictate },
+  dictateOff: { dictateShortcut: null },
+}
+
+function versionOf(status: CodeStatus | null): string | undefined {
+  return status && 'version' in status ? status.version : undefined
+}
+
+/** What the buttons and switches of the assistant do. */
+export class WelcomeActions {
+  readonly memory = {
+    /** The steps whose long action runs. */
+    working: new Set<StepId>(),
+    notes: new Map<StepId, string>(),
+    errors: new Map<StepId, string>(),
+    gitNeedsMachine: false,
+    waitingSignIn: false,
+  }
+  readonly #deps: WelcomeActionDeps
+  readonly #assistant: Assistant
+
+  constructor(deps: WelcomeActionDeps, assistant: Assistant) {
+    this.#deps = deps
+    this.#assistant = assistant
+  }
+
+  #text(key: WelcomeKey, values?: Values): string {
+    return welcomeText(this.#deps.lang, key, values)
+  }
+
+  #note(step: StepId, key: WelcomeKey, values?: Values): void {
+    this.memory.notes.set(step, this.#text(key, values))
+  }
+
+  /** True when the person was sent to sign in, and nobody has to wait for that any more. */
+  signInEnded(): boolean {
+    const { waitingSignIn } = this.memory
+    this.memory.waitingSignIn = false
+    return waitingSignIn
+  }
+
+  async run(step: StepId, action: ActionId): Promise<void> {
+    const { main, openExternal, platform, showQuick } = this.#deps
+    const { facts, push, refresh } = this.#assistant
+    const patch = SETTINGS[action]
+    if (patch) return this.#applyToggle(step, patch)
+    switch (action) {
+      case 'signIn':
+        return this.#signIn()
+      case 'recheck':
+        return refresh()
+      case 'installKivo':
+        return this.#busy(step, async () => this.#noteKivo(await this.#deps.installs.setup('install-kivo-cli')))
+      case 'downloadKivo':
+        return this.#busy(step, () => this.#downloadKivo(step))
+      case 'updateKivo':
+        return this.#busy(step, () => this.#updateKivo())
+      case 'linkKivo':
+        return this.#busy(step, () => this.#linkKivo())
+      case 'installGit':
+        return platform === 'darwin' ? this.#installAppleTools(step) : this.#busy(step, () => this.#wingetGit('user'))
+      case 'installGitMachine':
+        return this.#busy(step, () => this.#wingetGit('machine'))
+      case 'openKivoDocs':
+        return openExternal(KIVO_INSTALL_URL)
+      case 'openTroubleshooting':
+        return openExternal(KIVO_DESKTOP_TROUBLESHOOTING_URL)
+      case 'openGitSite': {
+        const { git } = facts()
+        return openExternal(git?.state === 'missing' ? git.url : GIT_PAGE)
+      }
+      case 'copyCommand': {
+        const { git } = facts()
+        if (git?.state === 'missing' && git.command) this.#deps.copyText(git.command)
+        this.#note(step, 'welcome.copied')
+        return push()
+      }
+      case 'tryQuick':
+        return showQuick()
+      case 'openSettings': {
+        const window = main()
+        window?.showAndFocus()
+        await window?.navigate(DESKTOP_SETTINGS_PATH)
+        return
+      }
+      case 'useQuickFallback':
+        return this.#useQuickFallback(step)
+    }
+  }
+
+  /** Runs what takes a while. One at a time for a step; the page shows it until what it changed was read. */
+  async #busy(step: StepId, work: () => Promise<void>): Promise<void> {
+    const { working, notes, errors } = this.memory
+    if (working.has(step)) return
+    working.add(step)
+    errors.delete(step)
+    notes.delete(step)
+    this.#assistant.push()
+    try {
+      await work()
+    } catch (error) {
+      log.warn('assistant : action en échec', step, error)
+      errors.set(step, messageOf(error))
+      // It told what was being done.
+      notes.delete(step)
+    }
+    working.delete(step)
+    await this.#assistant.refresh()
+  }
+
+  // The account
+
+  async #signIn(): Promise<void> {
+    const main = this.#deps.main()
+    if (!main) return
+    this.memory.waitingSignIn = true
+    this.#assistant.push()
+    main.showAndFocus()
+    this.#assistant.hide()
+    await main.navigate(SIGN_IN_PATH)
+  }
+
+  async #linkKivo(): Promise<void> {
+    const { code, main } = this.#deps
+    const owner = main()?.siteContentsId
+    if (owner === undefined) throw new ActionFailed(this.#text('link.needAccount'))
+    const { signedIn } = await code.signIn(owner).finally(() => this.#assistant.show())
+    if (!signedIn) throw new ActionFailed(this.#text('link.failed'))
+  }
+
+  // The agent
+
+  async #downloadKivo(step: StepId): Promise<void> {
+    const { download, installs } = this.#deps
+    this.#note(step, 'kivo.downloading')
+    this.#assistant.push()
+    const folder = await mkdtemp(join(tmpdir(), 'kivo-desktop-kivo-cli-'))
+    try {
+      const release = await download(folder)
+      if (!release.ok) throw new ActionFailed(this.#text('kivo.downloadFailed', { reason: release.reason }))
+      this.#noteKivo(await installs.setup('install-kivo-cli', folder))
+    } finally {
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+    }
+  }
+
+  #noteKivo({ kivo, path }: SetupResult, isUpdate = false): void {
+    const { platform } = this.#deps
+    switch (kivo.status) {
+      case 'installed':
+        if (path?.status === 'failed') this.#note('kivoCli', 'kivo.pathFailed', { dir: dirname(kivo.active) })
+        else if (isUpdate) this.#note('kivoCli', 'kivo.updated', { version: kivo.version })
+        else this.#note('kivoCli', 'kivo.installedNow')
+        return
+      case 'kept':
+        this.#note('kivoCli', 'kivo.kept', { version: kivo.version })
+        return
+      case 'failed': {
+        const failed = this.#text('kivo.failed', { reason: kivo.reason })
+        throw new ActionFailed(platform === 'win32' ? `${failed} ${this.#text('kivo.failedWindows')}` : failed)
+      }
+      case 'unavailable':
+        throw new ActionFailed(this.#text('kivo.unavailable', { reason: kivo.reason }))
+    }
+  }
+
+  async #updateKivo(): Promise<void> {
+    const { code, installs, updateAgent } = this.#deps
+    const { kivo, bundled } = this.#assistant.facts()
+    const before = versionOf(kivo)
+    if (before && bundled && !versionAtLeast(before, bundled)) {
+      return this.#noteKivo(await installs.setup('upgrade-kivo-cli'), true)
+    }
+    const run = await updateAgent()
+    if (!run) throw new ActionFailed(this.#text('kivo.missing'))
+    const after = versionOf(await code.status().catch(() => null))
+    const isNewer = after !== undefined && after !== before
+    // The agent may have replaced itself and stumbled afterwards.
+    if (run.code !== 0 && !isNewer) {
+      const reason = run.error ?? (launcherMessage(run.stderr || run.stdout) || `code ${run.code}`)
+      throw new ActionFailed(this.#text('kivo.failed', { reason }))
+    }
+    if (isNewer) this.#note('kivoCli', 'kivo.updated', { version: after })
+    else this.#note('kivoCli', 'kivo.upToDate', { version: after ?? before ?? '' })
+  }
+
+  // Git
+
+  async #installAppleTools(step: StepId): Promise<void> {
+    const { outcome } = await this.#deps.installAppleTools()
+    if (outcome === 'failed') this.memory.errors.set(step, this.#text('git.failed', { code: '?' }))
+    else this.#note(step, 'git.xcodeWaiting')
+    await this.#assistant.refresh()
+  }
+
+  async #wingetGit(scope: 'user' | 'machine'): Promise<void> {
+    this.#note('git', 'git.installing')
+    this.#assistant.push()
+    const result = await this.#deps.installGit(scope)
+    this.memory.notes.delete('git')
+    switch (result.outcome) {
+      case 'installed':
+      case 'present':
+        this.memory.gitNeedsMachine = false
+        return this.#note('git', 'git.installed')
+      case 'needs-machine':
+        this.memory.gitNeedsMachine = true
+        return
+      case 'cancelled':
+        return this.#note('git', 'git.cancelled')
+      case 'failed': {
+        const code = result.code === null ? '?' : `0x${(result.code >>> 0).toString(16).toUpperCase()}`
+        throw new ActionFailed(this.#text('git.failed', { code }))
+      }
+    }
+  }
+
+  // Settings
+
+  async #apply(step: StepId, patch: DesktopPatch): Promise<void> {
+    try {
+      await this.#deps.applySettings(patch)
+    } catch (error) {
+      this.memory.errors.set(step, messageOf(error))
+    }
+  }
+
+  async #applyToggle(step: StepId, patch: DesktopPatch): Promise<void> {
+    const isShortcut = 'clipboardShortcut' in patch || 'dictateShortcut' in patch
+    if (isShortcut) this.memory.errors.delete(step)
+    await this.#apply(step, patch)
+    if ('openAtLogin' in patch) this.#assistant.mark('startup', 'done')
+    this.#assistant.push()
+  }
+
+  async #useQuickFallback(step: StepId): Promise<void> {
+    const { lang, platform, quickFallback } = this.#deps
+    const free = quickFallback()
+    if (free === undefined) return
+    await this.#apply(step, { quickShortcut: free })
+    if (!this.memory.errors.has(step)) {
+      this.#note(step, 'shortcuts.fallbackDone', { shortcut: shortcutLabel(free, lang, platform) })
+    }
+    this.#assistant.push()
+  }
+}

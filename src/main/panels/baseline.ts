@@ -1,0 +1,19 @@
+import { MAX_EDITOR_FILE } from '../../shared/panels/contract.ts'
+import type { EarlierVersion } from '../../shared/panels/operations.ts'
+import { decodeText } from '../../shared/panels/text.ts'
+import type { OperationCall } from './operations.ts'
+
+/** An earlier version as the editor compares it; no bytes when there was no such file. */
+export function asText(bytes: Uint8Array | undefined): EarlierVersion {
+  if (!bytes) return { available: true, exists: false, text: '', binary: false }
+  const decoded = bytes.length > MAX_EDITOR_FILE ? undefined : decodeText(bytes)
+  const text = decoded?.kind === 'text' ? decoded.text : undefined
+  return { available: true, exists: true, text: text ?? '', binary: text === undefined }
+}
+
+/** The file as the last commit or the index has it. */
+export async function gitBaseline({ conn, args, trusted }: OperationCall): Promise<EarlierVersion> {
+  const path = conn.ws.rel(args.path)
+  if (!trusted || !(await conn.git.repo().catch(() => undefined))) return { available: false }
+  return asText(await conn.git.blob(args.source === 'head' ? 'HEAD' : '', path))
+}

@@ -1,0 +1,256 @@
+import { randomBytes } from 'node:crypto'
+import type { IPty } from '@lydell/node-pty'
+import { clamp, toNumber } from '../../shared/core/payload.ts'
+import { PanelError } from '../../shared/panels/contract.ts'
+import { type ListedTerminal, MAX_TERMINALS_PER_CONN, type TerminalInfo } from '../../shared/panels/terminal.ts'
+import { log } from '../core/log.ts'
+import { ShellEnds } from './terminalEnd.ts'
+import { isPtyRefused, loadPty, type PtyModule, verifyPtyFiles } from './terminalModule.ts'
+import { defaultShell, freshTerminalEnv, type Shell } from './terminalShell.ts'
+
+export interface TerminalsDeps {
+  /** The resources folder of an installation; nothing during development. */
+  readonly resourcesPath: string | undefined
+  readonly appPath?: string
+  /** Shells are told in which version they run. */
+  readonly appVersion: string
+  onData(connId: string, id: string, text: string): void
+  onExit(connId: string, id: string, code: number | null): void
+}
+
+/** Kept of the output, in characters, for views that are built anew. */
+const MAX_REPLAY = 256 * 1024
+const BATCH_MS = 8
+const MAX_INPUT = 1024 * 1024
+
+const COLS = { least: 2, most: 1000, usual: 80 }
+const ROWS = { least: 1, most: 500, usual: 24 }
+
+const PTY_INTEGRITY_MESSAGE =
+  'Le terminal est coupé : des fichiers du terminal de Kivo Desktop ont été modifiés depuis son installation. Réinstallez Kivo Desktop.'
+const UNAVAILABLE = 'Le terminal n’est pas disponible sur ce système.'
+
+interface TerminalEntry {
+  readonly id: string
+  readonly connId: string
+  readonly pty: IPty
+  readonly title: string
+  readonly replay: string[]
+  replayLength: number
+  exited: boolean
+  exitCode: number | null
+  /** Output that the views do not have yet. */
+  pending: string
+  batch: NodeJS.Timeout | undefined
+  cols: number
+  rows: number
+}
+
+function clampInt(value: unknown, { least, most, usual }: typeof COLS): number {
+  const number = Math.trunc(toNumber(value))
+  return Number.isFinite(number) ? clamp(number, least, most) : usual
+}
+
+const infoOf = ({ id, title, exited, exitCode }: TerminalEntry): TerminalInfo => ({ id, title, exited, exitCode })
+
+/** The shells of all agent connections. They outlive the views that show them. */
+export class Terminals {
+  readonly #deps: TerminalsDeps
+  readonly #entries = new Map<string, TerminalEntry>()
+  /** How many were started in each connection. */
+  readonly #started = new Map<string, number>()
+  readonly #ends = new ShellEnds()
+
+  constructor(deps: TerminalsDeps) {
+    this.#deps = deps
+  }
+
+  available(): { readonly ok: true } | { readonly ok: false; readonly message: string } {
+    if (loadPty(this.#deps.resourcesPath, this.#deps.appPath)) return { ok: true }
+    return { ok: false, message: isPtyRefused() ? PTY_INTEGRITY_MESSAGE : UNAVAILABLE }
+  }
+
+  #of(connId: string): TerminalEntry[] {
+    return [...this.#entries.values()].filter((entry) => entry.connId === connId)
+  }
+
+  #entry(connId: string, id: unknown): TerminalEntry | undefined {
+    const entry = typeof id === 'string' ? this.#entries.get(id) : undefined
+    return entry?.connId === connId ? entry : undefined
+  }
+
+  #live(connId: string, id: unknown): TerminalEntry | undefined {
+    const entry = this.#entry(connId, id)
+    return entry?.exited === false ? entry : undefined
+  }
+
+  list(connId: string): TerminalInfo[] {
+    return this.#of(connId).map(infoOf)
+  }
+
+  /** The same with what each has shown lately. Whoever gets this must get no output that came before it. */
+  listWithReplay(connId: string): ListedTerminal[] {
+    return this.#of(connId).map((entry) => {
+      const { cols, rows } = entry
+      return { ...infoOf(entry), replay: this.replay(connId, entry.id), cols, rows }
+    })
+  }
+
+  replay(connId: string, id: string): string {
+    const entry = this.#entry(connId, id)
+    if (!entry) return ''
+    this.#send(entry)
+    return entry.replay.join('')
+  }
+
+  create(connId: string, folder: string, cols: unknown, rows: unknown): TerminalInfo {
+    const { appPath, appVersion, resourcesPath } = this.#deps
+    const availability = this.available()
+    const pty = loadPty(resourcesPath, appPath)
+    if (!availability.ok || !pty) throw new PanelError(availability.ok ? UNAVAILABLE : availability.message)
+    if (this.#of(connId).filter(({ exited }) => !exited).length >= MAX_TERMINALS_PER_CONN) {
+      throw new PanelError('Trop de terminaux ouverts : fermez-en un.')
+    }
+    const check = resourcesPath === undefined ? undefined : verifyPtyFiles(resourcesPath, appPath)
+    if (check?.ok === false) {
+      log.warn('terminal : shell refusé, les fichiers du module ont changé', check.reason)
+      throw new PanelError(PTY_INTEGRITY_MESSAGE)
+    }
+    const shell = defaultShell()
+    const number = (this.#started.get(connId) ?? 0) + 1
+    this.#started.set(connId, number)
+    const size = { cols: clampInt(cols, COLS), rows: clampInt(rows, ROWS) }
+    const entry: TerminalEntry = {
+      id: `t_${randomBytes(8).toString('hex')}`,
+      connId,
+      pty: start(pty, shell, { ...size, cwd: folder, env: freshTerminalEnv(appVersion) }),
+      title: `${shell.name} ${number}`,
+      replay: [],
+      replayLength: 0,
+      exited: false,
+      exitCode: null,
+      pending: '',
+      batch: undefined,
+      ...size,
+    }
+    this.#entries.set(entry.id, entry)
+    log.info('terminal démarré', entry.id.slice(0, 6), entry.pty.pid)
+    entry.pty.onData((text) => this.#onOutput(entry, text))
+    entry.pty.onExit(({ exitCode }) => this.#onExit(entry, exitCode))
+    return infoOf(entry)
+  }
+
+  #onOutput(entry: TerminalEntry, text: string): void {
+    if (!this.#entries.has(entry.id)) return
+    entry.replay.push(text)
+    entry.replayLength += text.length
+    while (entry.replayLength > MAX_REPLAY && entry.replay.length > 1) {
+      entry.replayLength -= entry.replay.shift()?.length ?? 0
+    }
+    entry.pending += text
+    entry.batch ??= setTimeout(() => this.#send(entry), BATCH_MS)
+  }
+
+  #send(entry: TerminalEntry): void {
+    clearTimeout(entry.batch)
+    entry.batch = undefined
+    const text = entry.pending
+    entry.pending = ''
+    if (text !== '') this.#deps.onData(entry.connId, entry.id, text)
+  }
+
+  #onExit(entry: TerminalEntry, code: unknown): void {
+    entry.exited = true
+    entry.exitCode = typeof code === 'number' ? code : null
+    this.#send(entry)
+    log.info('terminal arrêté', entry.id.slice(0, 6), entry.exitCode)
+    this.#deps.onExit(entry.connId, entry.id, entry.exitCode)
+  }
+
+  write(connId: string, id: unknown, data: unknown): void {
+    if (typeof data !== 'string' || data === '' || data.length > MAX_INPUT) return
+    attempt(() => this.#live(connId, id)?.pty.write(data))
+  }
+
+  resize(connId: string, id: unknown, cols: unknown, rows: unknown): void {
+    const entry = this.#live(connId, id)
+    if (!entry) return
+    entry.cols = clampInt(cols, COLS)
+    entry.rows = clampInt(rows, ROWS)
+    attempt(() => entry.pty.resize(entry.cols, entry.rows))
+  }
+
+  /** Has a shell wait with its output, or go on. */
+  hold(connId: string, id: string, on: boolean): void {
+    const entry = this.#live(connId, id)
+    if (entry) attempt(() => (on ? entry.pty.pause() : entry.pty.resume()))
+  }
+
+  /** Whether the shell's process is there. Its last output is lost when it is held beyond that. */
+  isRunning(connId: string, id: string): boolean {
+    const entry = this.#live(connId, id)
+    if (!entry) return false
+    try {
+      return process.kill(entry.pty.pid, 0)
+    } catch {
+      return false
+    }
+  }
+
+  close(connId: string, id: unknown): void {
+    const entry = this.#entry(connId, id)
+    if (entry) this.#remove(entry)
+  }
+
+  #remove(entry: TerminalEntry): void {
+    this.#entries.delete(entry.id)
+    clearTimeout(entry.batch)
+    entry.batch = undefined
+    entry.pending = ''
+    if (entry.exited) return
+    // What a held shell still has to say would keep it from ending.
+    attempt(() => entry.pty.resume())
+    this.#ends.end(entry.pty)
+  }
+
+  closeConn(connId: string): void {
+    for (const entry of this.#of(connId)) this.#remove(entry)
+    this.#started.delete(connId)
+  }
+
+  closeAll(): void {
+    for (const entry of [...this.#entries.values()]) this.#remove(entry)
+    this.#started.clear()
+  }
+
+  /** Settles when nothing runs any more of what was closed. */
+  ended(): Promise<void> {
+    return this.#ends.settled()
+  }
+
+  /** The application is gone in a moment: what was closed and still runs is killed. */
+  killNow(): void {
+    this.closeAll()
+    this.#ends.killNow()
+  }
+}
+
+/** A failure means that the shell ended a moment ago. */
+function attempt(run: () => void): void {
+  try {
+    run()
+  } catch {}
+}
+
+function start(
+  pty: PtyModule,
+  { file, args }: Shell,
+  options: { cols: number; rows: number; cwd: string; env: Record<string, string> },
+): IPty {
+  try {
+    return pty.spawn(file, [...args], { name: 'xterm-256color', ...options })
+  } catch (error) {
+    log.warn('terminal : shell non démarré', String(error).slice(0, 200))
+    throw new PanelError('Le terminal n’a pas pu démarrer.')
+  }
+}

@@ -1,0 +1,52 @@
+import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
+import { PanelError } from '../../shared/panels/contract.ts'
+import { folderKey, type PanelView } from './host.ts'
+
+const MAX_TEXTS = 64 * 1024 * 1024
+
+/** What one editor left, and the editor that took it over when that one was gone. */
+interface Kept {
+  readonly view: PanelView
+  readonly dirty: JsonRecord
+  readonly bases: JsonRecord
+  heir?: PanelView
+}
+
+/**
+ * What the person wrote in the editors and has not saved. It outlives its editor, and ends with the application: no unsaved
+ * text reaches the disk. Two editors of one folder each have their own, so that neither makes the other's forgotten.
+ */
+export class UnsavedTexts {
+  readonly #folders = new Map<string, readonly Kept[]>()
+
+  /** Takes the texts out of what an editor wants kept, and answers the rest. */
+  keep(folder: string, view: PanelView, state: unknown): JsonRecord {
+    const { dirty, bases, ...rest } = recordOf(state)
+    const texts = recordOf(dirty)
+    if (JSON.stringify([texts, bases]).length > MAX_TEXTS) throw new PanelError('État trop gros.')
+    const others = this.#of(folder).filter((kept) => kept.view !== view && kept.heir !== view)
+    const own = Object.keys(texts).length > 0 ? [{ view, dirty: texts, bases: recordOf(bases) }] : []
+    this.#folders.set(folderKey(folder), [...others, ...own])
+    return rest
+  }
+
+  /** Hands the texts of the editors that are gone to a new one. They stay until that one says what it has. */
+  handOver(folder: string, view: PanelView): { readonly dirty: JsonRecord; readonly bases: JsonRecord } {
+    const left = this.#of(folder).filter((kept) => kept.view.closed)
+    for (const kept of left) kept.heir = view
+    return {
+      dirty: Object.assign({}, ...left.map(({ dirty }) => dirty)),
+      bases: Object.assign({}, ...left.map(({ bases }) => bases)),
+    }
+  }
+
+  #of(folder: string): readonly Kept[] {
+    return this.#folders.get(folderKey(folder)) ?? []
+  }
+
+  /** The paths of the files that are not saved, in these folders or in all. */
+  files(folders: Iterable<string> = this.#folders.keys()): string[] {
+    const keys = new Set([...folders].map(folderKey))
+    return [...keys].flatMap((key) => [...new Set(this.#of(key).flatMap(({ dirty }) => Object.keys(dirty)))])
+  }
+}

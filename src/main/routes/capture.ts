@@ -1,0 +1,63 @@
+import { readRecording } from '../../shared/capture/meeting.ts'
+import { DESKTOP_IPC, SHELL } from '../../shared/channels.ts'
+import { readMembers } from '../../shared/core/payload.ts'
+import { readCaptureOptions } from '../../shared/site/desktop.ts'
+import type { Application } from '../application.ts'
+import type { Checks } from './checks.ts'
+import { type Ipc, type Message, refused } from './ipc.ts'
+
+/** Pictures of the screen and the sound of meetings, for the site's pages; and what the pages of a capture tell. */
+export function registerCaptureRoutes(ipc: Ipc, application: Application, checks: Checks): void {
+  const { captureFlow, meetings, quickWindow, windows } = application
+
+  ipc.handle(DESKTOP_IPC.capture, {
+    read: readCaptureOptions,
+    person: checks.noCapture,
+    run: async ({ mode, text }, { sender }) => {
+      const isQuick = quickWindow.isQuickSite(sender)
+      try {
+        return (await captureFlow.run(mode, { allowText: text })) ?? null
+      } finally {
+        // The page that asked is where the person was.
+        if (isQuick) quickWindow.show()
+        else windows.windowOf(sender)?.showAndFocus()
+      }
+    },
+  })
+  ipc.handle(DESKTOP_IPC.meetingSystemAudio, {
+    run: async (_, { sender }) => {
+      await meetings.askForSound(sender)
+      return { ok: true } as const
+    },
+  })
+  ipc.handle(DESKTOP_IPC.meetingSetRecording, {
+    read: (payload) => readRecording(payload),
+    person: ({ sender }) => {
+      if (!meetings.mayTell(sender)) throw refused()
+    },
+    run: (recording, { sender }) => meetings.setRecording(sender, recording),
+  })
+
+  const fromOverlay = (run: (overlay: number, payload: unknown) => void) => ({
+    run: (_: undefined, { sender, payload }: Message) => {
+      const overlay = captureFlow.isOverlay(sender)
+      if (overlay >= 0) run(overlay, payload)
+    },
+  })
+  ipc.onShell(
+    SHELL.captureShown,
+    fromOverlay((overlay) => captureFlow.shown(overlay)),
+  )
+  ipc.onShell(
+    SHELL.captureMode,
+    fromOverlay((overlay, payload) => captureFlow.setMode(overlay, readMembers(payload)?.mode)),
+  )
+  ipc.onShell(
+    SHELL.captureDone,
+    fromOverlay((overlay, payload) => captureFlow.pick(overlay, payload)),
+  )
+  ipc.onShell(
+    SHELL.captureEditDone,
+    fromOverlay((overlay, payload) => captureFlow.edited(overlay, payload)),
+  )
+}

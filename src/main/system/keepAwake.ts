@@ -1,0 +1,76 @@
+import { type KeepAwakeInput, keepAwakeReasons } from '../../shared/agent/codeActivity.ts'
+import { messageOf } from '../../shared/core/messageOf.ts'
+import { log } from '../core/log.ts'
+
+/** A system that refuses is not asked again before. */
+const RETRY_MS = 60_000
+
+export interface KeepAwakeDeps {
+  /** The platform's way to keep the computer from sleeping. */
+  readonly blocker: {
+    start(kind: 'prevent-app-suspension'): number
+    isStarted(id: number): boolean
+    stop(id: number): unknown
+  }
+  /** What runs now; asked at every turn. */
+  input(): KeepAwakeInput
+}
+
+/** Keeps the computer from sleeping exactly as long as something works for the person. The screen may still turn off. */
+export class KeepAwake {
+  readonly #deps: KeepAwakeDeps
+  #id: number | undefined
+  #reasons = ''
+  #retryAt = 0
+
+  constructor(deps: KeepAwakeDeps) {
+    this.#deps = deps
+  }
+
+  get active(): boolean {
+    return this.#id !== undefined && this.#deps.blocker.isStarted(this.#id)
+  }
+
+  refresh(): void {
+    const reasons = this.#readReasons()
+    if (reasons === '') this.release()
+    else if (this.#id === undefined) this.#hold(reasons)
+    else if (reasons !== this.#reasons) {
+      log.info('veille retenue :', reasons)
+      this.#reasons = reasons
+    }
+  }
+
+  /** What can't be asked keeps nothing awake. */
+  #readReasons(): string {
+    try {
+      return keepAwakeReasons(this.#deps.input()).join(',')
+    } catch {
+      return ''
+    }
+  }
+
+  #hold(reasons: string): void {
+    if (Date.now() < this.#retryAt) return
+    try {
+      this.#id = this.#deps.blocker.start('prevent-app-suspension')
+      this.#reasons = reasons
+      log.info('veille retenue pendant que Kivo travaille :', reasons)
+    } catch (error) {
+      this.#retryAt = Date.now() + RETRY_MS
+      log.warn('veille : blocage impossible', messageOf(error))
+    }
+  }
+
+  release(): void {
+    if (this.#id === undefined) return
+    try {
+      if (this.active) this.#deps.blocker.stop(this.#id)
+    } catch {
+      // The system forgets it with the application at the latest.
+    }
+    this.#id = undefined
+    this.#reasons = ''
+    log.info('veille : plus retenue')
+  }
+}

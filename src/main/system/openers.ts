@@ -1,0 +1,110 @@
+import { lstatSync } from 'node:fs'
+import { extname } from 'node:path'
+import type { PreferredEditor } from '../../shared/core/settings.ts'
+import {
+  type EditorCandidate,
+  type EditorName,
+  editorCandidates,
+  type TerminalKind,
+  terminalCommand,
+  trashOpener,
+} from '../../shared/system/openers.ts'
+import { type Environment, isFile } from '../core/findPrograms.ts'
+import { log } from '../core/log.ts'
+
+/** Whether a program lies there. Those of the Windows Store are links that nobody but Windows can follow. */
+export function isProgram(file: string, platform: NodeJS.Platform): boolean {
+  if (isFile(file)) return true
+  if (platform !== 'win32') return false
+  return lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() === true
+}
+
+export interface OpenersDeps {
+  readonly platform: NodeJS.Platform
+  readonly env: Environment
+  readonly home: string
+  preferredEditor(): PreferredEditor
+  isProgram(file: string): boolean
+  /** Starts a program that lives on by itself, or rejects. */
+  start(file: string, args: readonly string[], cwd: string): Promise<void>
+  /** Opens a folder with the system's file manager. Gives why not, or "". */
+  openPath(path: string): Promise<string>
+  /** Shows the folder among its neighbours, without opening it. */
+  showItemInFolder(path: string): void
+}
+
+/** Opens folders in the person's other programs. Those are looked up on the disk each time, and never waited for. */
+export class Openers {
+  readonly #deps: OpenersDeps
+
+  constructor(deps: OpenersDeps) {
+    this.#deps = deps
+  }
+
+  #editors(): EditorCandidate[] {
+    const { platform, env, home, isProgram } = this.#deps
+    return editorCandidates(platform, env, home).filter(({ file }) => isProgram(file))
+  }
+
+  availableEditors(): EditorName[] {
+    return [...new Set(this.#editors().map(({ name }) => name))]
+  }
+
+  async revealFolder(dir: string): Promise<void> {
+    // A Mac would start a folder that is called like a program.
+    if (this.#deps.platform === 'darwin' && extname(dir) !== '') {
+      this.#deps.showItemInFolder(dir)
+      return
+    }
+    const problem = await this.#deps.openPath(dir)
+    if (problem) log.warn('Code : dossier non ouvert', problem)
+  }
+
+  /** Opens the folder in the editor that the person prefers, or in another one, or else in the file manager. */
+  async openInEditor(dir: string): Promise<EditorName | 'files'> {
+    const found = this.#editors()
+    const preferred = this.#deps.preferredEditor()
+    const editor = found.find(({ name }) => name === preferred) ?? found[0]
+    if (editor && (await this.#started('éditeur', editor.name, editor.file, [dir]))) {
+      log.info('Code : dossier ouvert dans l’éditeur', editor.name)
+      return editor.name
+    }
+    void this.revealFolder(dir)
+    return 'files'
+  }
+
+  async openTerminal(dir: string): Promise<TerminalKind | null> {
+    const { platform, env, isProgram } = this.#deps
+    const terminal = terminalCommand(platform, dir, env, isProgram)
+    if (!terminal) {
+      log.warn('Code : aucun terminal trouvé')
+      return null
+    }
+    const { kind, file, args } = terminal
+    if (!(await this.#started('terminal', kind, file, args, dir))) return null
+    log.info('Code : terminal ouvert', kind)
+    return kind
+  }
+
+  /** Shows the system's trash. False when nothing could. */
+  async openTrash(): Promise<boolean> {
+    const { platform, env, home, openPath } = this.#deps
+    const opener = trashOpener(platform, env, home)
+    if (opener.kind === 'path') return (await openPath(opener.path)) === ''
+    for (const [file, ...args] of opener.commands) {
+      if (await this.#started('corbeille', file, file, args)) return true
+    }
+    return false
+  }
+
+  /** Outside the folder unless it must be there: on Windows nobody can rename a folder that a program was started in. */
+  async #started(what: string, name: string, file: string, args: readonly string[], cwd = this.#deps.home) {
+    try {
+      await this.#deps.start(file, args, cwd)
+      return true
+    } catch (error) {
+      log.warn(`${what} : lancement en échec`, name, (error as NodeJS.ErrnoException).code)
+      return false
+    }
+  }
+}

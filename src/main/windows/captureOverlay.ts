@@ -1,0 +1,72 @@
+import { BrowserWindow, type Rectangle, type Session } from 'electron'
+
+import { SHELL_ORIGIN } from '../../shared/config.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { localPagePreferences } from './localView.ts'
+
+export interface CaptureOverlayOptions {
+  readonly lang: Lang
+  readonly shellSession: Session
+  readonly bridgeScript: string
+  readonly devtools: boolean
+}
+
+interface OverlayEvents {
+  onLoaded(): void
+  onClosed(): void
+}
+
+/** A window that covers one display, above everything, as soon as its page is drawn. */
+export function openCaptureOverlay(
+  { lang, shellSession, bridgeScript, devtools }: CaptureOverlayOptions,
+  bounds: Rectangle,
+  { onLoaded, onClosed }: OverlayEvents,
+) {
+  const window = new BrowserWindow({
+    ...bounds,
+    frame: false,
+    show: false,
+    resizable: false,
+    movable: false,
+    minimizable: false,
+    maximizable: false,
+    fullscreenable: false,
+    skipTaskbar: true,
+    hasShadow: false,
+    alwaysOnTop: true,
+    enableLargerThanScreen: true,
+    backgroundColor: '#000000',
+    webPreferences: localPagePreferences(shellSession, bridgeScript, devtools),
+  })
+  const page = window.webContents
+  // A page that cannot hear Escape must not stay above everything.
+  const giveUp = () => {
+    if (!window.isDestroyed()) window.destroy()
+  }
+  window.setAlwaysOnTop(true, 'screen-saver')
+  // Some systems first move a new window below their menu bar.
+  window.setBounds(bounds)
+  window.on('closed', onClosed)
+  page.on('render-process-gone', giveUp)
+  page.once('did-finish-load', onLoaded)
+  page.loadURL(`${SHELL_ORIGIN}/capture.html?${new URLSearchParams({ lang })}`).catch(giveUp)
+  return {
+    page: page.id,
+    get isAlive() {
+      return !window.isDestroyed()
+    },
+    get isVisible() {
+      return window.isVisible()
+    },
+    send: (channel: string, payload: unknown) => page.send(channel, payload),
+    show() {
+      window.show()
+      window.focus()
+    },
+    focus() {
+      window.focus()
+      page.focus()
+    },
+    destroy: () => window.destroy(),
+  }
+}

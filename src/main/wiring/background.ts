@@ -1,0 +1,25 @@
+import { BaseWindow } from 'electron'
+
+import { announceUpdate } from '../app/updateOffer.ts'
+import type { Application } from '../application.ts'
+import type { BackgroundWorkDeps } from '../system/background.ts'
+
+export function backgroundWorkDeps(application: Application): BackgroundWorkDeps {
+  const { codeBridge, context, lifecycle, notifications, windows } = application
+  return {
+    lang: context.lang,
+    platform: process.platform,
+    windows: () => windows.all.map(({ win }) => win),
+    showLine: (line) => application.tray.setActivity(line),
+    appFocused: () => BaseWindow.getFocusedWindow() !== null,
+    codeBusy: () =>
+      windows.all.some(({ siteContentsId: owner }) => {
+        return owner !== undefined && (codeBridge.workingFor(owner) > 0 || codeBridge.pendingFor(owner) > 0)
+      }),
+    notificationsOn: () => context.settings.get().notifications,
+    notify: (notice) => notifications.notice(notice),
+    siteNotified: (path) => notifications.siteNotified(path),
+    openPage: (path) => lifecycle.mainWindow()?.navigate(path),
+    announceUpdate: (version) => announceUpdate(application, version),
+  }
+}

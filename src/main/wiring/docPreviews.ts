@@ -1,0 +1,57 @@
+import { type Session, shell } from 'electron'
+
+import type { Application } from '../application.ts'
+import { log } from '../core/log.ts'
+import { windowIconPath } from '../core/paths.ts'
+import type { FolderDisk } from '../documents/docFile.ts'
+import type { DocPreviewsDeps } from '../documents/docPreviews.ts'
+import { mayViewerLoad, PdfFiles } from '../documents/pdfFiles.ts'
+import { readUpTo, Workspace } from '../panels/workspace.ts'
+import { docPageSession, pdfSession } from '../system/docPages.ts'
+import { openDocWindow } from '../windows/docWindow.ts'
+import { paletteOf } from '../windows/windowColors.ts'
+
+/** Nothing is changed or watched there: only the rules for paths are needed. */
+const disk: FolderDisk = {
+  paths: (folder) => new Workspace(folder, { trashItem: async () => {}, showItemInFolder() {}, gitOutside: () => [] }),
+  read: readUpTo,
+}
+
+export function docPreviewsDeps({ context, gestures, windows }: Application): DocPreviewsDeps {
+  const { devtools, lang, paths, settings } = context
+  const pdfs = new PdfFiles()
+  const refused = () => log.warn('aperçu PDF : requête bloquée')
+  // Most people never open a document, and a start waits for no session that it does not need.
+  let pages: Session | undefined
+  let viewer: Session | undefined
+  const pdfAt = (address: string) => {
+    viewer ??= pdfSession((request) => pdfs.answer(request), mayViewerLoad, refused)
+    return { address, session: viewer }
+  }
+  const parentOf = (owner: number) => {
+    const win = windows.windowOf(owner)?.win
+    return win?.isDestroyed() ? undefined : win
+  }
+  return {
+    lang,
+    pdfs,
+    disk,
+    colors: () => paletteOf(settings.get()),
+    boundsOf: (owner) => parentOf(owner)?.getBounds(),
+    openWindow: ({ owner, pdf, ...content }) => {
+      pages ??= docPageSession(paths.renderer)
+      return openDocWindow({
+        ...content,
+        parent: parentOf(owner),
+        shellSession: pages,
+        bridgeScript: paths.shellBridgeScript,
+        devtools,
+        icon: windowIconPath(paths, process.platform),
+        pdf: pdf === undefined ? undefined : pdfAt(pdf),
+        onTrustedView: (contents) => gestures.attach(contents),
+      })
+    },
+    takeGesture: (page, purpose) => gestures.take(page, purpose),
+    showItemInFolder: (path) => shell.showItemInFolder(path),
+  }
+}

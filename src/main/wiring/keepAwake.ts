@@ -1,0 +1,17 @@
+import { powerSaveBlocker } from 'electron'
+
+import type { Application } from '../application.ts'
+import type { KeepAwakeDeps } from '../system/keepAwake.ts'
+
+export function keepAwakeDeps(application: Application): KeepAwakeDeps {
+  const { codeBridge, context } = application
+  return {
+    blocker: powerSaveBlocker,
+    input: () => ({
+      enabled: context.settings.get().keepAwake,
+      codeWorking: codeBridge.awakeFor(),
+      recording: (application.meetings?.light ?? null) !== null,
+      kivoBot: application.kivoBotPc.offers.active !== undefined,
+    }),
+  }
+}

@@ -1,0 +1,128 @@
+import { realpath, stat } from 'node:fs/promises'
+import { hostname } from 'node:os'
+import { join, parse } from 'node:path'
+import { net } from 'electron'
+
+import { platformName } from '../../shared/core/desktopSettings.ts'
+import { t } from '../../shared/texts/messages.ts'
+import {
+  canPinFolder,
+  kivoCommand,
+  type LauncherCommand,
+  readKivoStatus,
+  readKivoVersion,
+  spawnAgent,
+} from '../agent/kivoLauncher.ts'
+import type { Application } from '../application.ts'
+import { killTree } from '../core/killTree.ts'
+import type { KivoBotPcDeps } from '../node/kivoBot.ts'
+import type { NodeSocket, SocketListeners } from '../node/kivoBotNode.ts'
+import { sitePost } from '../site/sitePost.ts'
+import { keychainVault } from '../system/keychain.ts'
+import { askTrustShown } from '../trust/folderTrust.ts'
+
+/** A silent peer never confirms a close: after that time the connection counts as closed, with the code we gave. */
+const CLOSE_MS = 3000
+
+function openSocket(url: string, { onOpen, onMessage, onClose }: SocketListeners): NodeSocket {
+  const socket = new net.WebSocket(url)
+  let isOver = false
+  const end = (code: number | undefined) => {
+    if (isOver) return
+    isOver = true
+    onClose(code)
+  }
+  socket.addEventListener('open', () => onOpen())
+  socket.addEventListener('message', (event) => onMessage((event as MessageEvent).data))
+  socket.addEventListener('close', (event) => end((event as CloseEvent).code))
+  return {
+    get isOpen() {
+      return socket.readyState === 1
+    },
+    send: (text) => socket.send(text),
+    close: (code, reason) => {
+      socket.close(code, reason)
+      setTimeout(() => end(code), CLOSE_MS).unref()
+    },
+  }
+}
+
+/** The real path of a folder; nothing for a file, a whole disk or what is gone. */
+async function checkFolder(path: string): Promise<string | undefined> {
+  try {
+    const folder = await realpath(path)
+    const isFolder = (await stat(folder)).isDirectory() && parse(folder).root !== folder
+    return isFolder ? folder : undefined
+  } catch {
+    return undefined
+  }
+}
+
+export function kivoBotDeps(application: Application): KivoBotPcDeps<LauncherCommand> {
+  const { approvals, context, folderTrust, lifecycle, notifications, platform, windows } = application
+  const { appVersion, dataFolder, installed, lang, site, siteSession } = context
+  return {
+    lang,
+    origin: site.origin,
+    appVersion,
+    file: join(dataFolder, 'kivobot-node.json'),
+    vault: keychainVault,
+    openSocket,
+    postJson: (url, body) => sitePost(siteSession, url, body),
+    hostname,
+    system: platformName(process.platform),
+    approvals,
+    offers: {
+      owner: () => windows.current()?.siteContentsId,
+      reveal: () => lifecycle.showMain(),
+      windowFocused: () => windows.current()?.focused === true,
+      pickFolder: (owner) =>
+        platform.chooseFolder(windows.windowOf(owner)?.win, {
+          title: t(lang, 'code.chooseFolder'),
+          buttonLabel: t(lang, 'code.chooseFolderButton'),
+        }),
+      checkFolder,
+      ensureTrust: async (owner, folder) =>
+        folderTrust.isTrusted(folder) ||
+        askTrustShown(folderTrust, folder, (shown) =>
+          approvals.trust({
+            owner,
+            connId: 'kivobot-offer',
+            folder: shown.folder,
+            outside: shown.outside,
+            blocked: shown.blocked,
+            broad: folderTrust.onlyItself(shown.folder),
+          }),
+        ),
+      notify: () => {
+        notifications.notice({
+          title: t(lang, 'kivobot.notice.title'),
+          body: t(lang, 'kivobot.notice.body'),
+          onClick: () => {
+            lifecycle.showMain()
+            void application.kivoBotPc.offers.openNext()
+          },
+        })
+      },
+    },
+    runner: {
+      findKivo: () => kivoCommand(installed),
+      readVersion: readKivoVersion,
+      readStatus: readKivoStatus,
+      canPinFolder,
+      // No key of the application and no unrestricted mode: every step of a task is the person's.
+      spawnAgent: (cmd, folder, workspaceId) => spawnAgent(cmd, folder, workspaceId),
+      killTree,
+      requestApproval: (question, answer, withdrawn) => approvals.permission(question, answer, withdrawn),
+      dropApprovals: (connId) => approvals.dropConn(connId),
+    },
+    notice: (body) => {
+      notifications.notice({ title: t(lang, 'kivobot.title'), body, always: true })
+    },
+    openPage: (path) => {
+      lifecycle.showMain()
+      void windows.current()?.navigate(path)
+    },
+    onChange: () => application.tray.rebuild(),
+  }
+}

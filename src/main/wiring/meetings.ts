@@ -1,0 +1,16 @@
+import type { MeetingLightDeps } from '../app/meetingLight.ts'
+import type { Application } from '../application.ts'
+import { trayIconPath } from '../core/paths.ts'
+import { dottedTrayIcon, showOverlayDot } from '../system/recordingDot.ts'
+
+export function meetingLightDeps(application: Application): MeetingLightDeps {
+  const { lang, paths } = application.context
+  return {
+    lang,
+    tellTray: (light) =>
+      application.tray.setRecording(light, light && dottedTrayIcon(trayIconPath(paths, process.platform))),
+    windows: () => application.windows.all,
+    refreshBadge: () => application.badge.refresh(),
+    showOverlay: showOverlayDot,
+  }
+}

@@ -1,0 +1,96 @@
+import { homedir } from 'node:os'
+import { net } from 'electron'
+
+import { KIVO_DL_BASE, PRODUCT_NAME } from '../../shared/config.ts'
+import { WELCOME_IPC, WELCOME_PAGE } from '../../shared/onboarding/welcome.ts'
+import { wt } from '../../shared/texts/welcome.ts'
+import { kivoCommand, kivoUpdate } from '../agent/kivoLauncher.ts'
+import type { Application } from '../application.ts'
+import { windowIconPath } from '../core/paths.ts'
+import { detectGit, installGitWithWinget, startXcodeToolsInstall } from '../onboarding/git.ts'
+import { downloadKivoCli } from '../onboarding/kivoDownload.ts'
+import { kivoPaths } from '../onboarding/kivoInstall.ts'
+import { KIVO_RELEASE_KEYS } from '../onboarding/kivoRelease.ts'
+import type { OnboardingDeps } from '../onboarding/onboarding.ts'
+import { LocalWindow } from '../windows/localWindow.ts'
+import { paletteOf } from '../windows/windowColors.ts'
+
+/** The cookie that the site has for a person who signed in. */
+const SIGNED_IN = 'token'
+const UPDATE_TIMEOUT_MS = 300_000
+
+function watchSignIn({ context }: Application): OnboardingDeps['signIn'] {
+  const { cookies } = context.siteSession
+  return {
+    isSignedIn: async () => (await cookies.get({ url: context.site.origin, name: SIGNED_IN })).length > 0,
+    onChange: (listener) => {
+      const onCookie = (_event: unknown, { name }: { name: string }) => {
+        if (name === SIGNED_IN) listener()
+      }
+      cookies.on('changed', onCookie)
+      return () => cookies.off('changed', onCookie)
+    },
+  }
+}
+
+/** A run for tests opens nothing by itself, unless that is what it tests. */
+function opensByItself({ KIVOAI_DESKTOP_TEST, KIVOAI_DESKTOP_ONBOARDING }: NodeJS.ProcessEnv): boolean {
+  return KIVOAI_DESKTOP_TEST !== '1' || KIVOAI_DESKTOP_ONBOARDING === '1'
+}
+
+export function onboardingDeps(application: Application): OnboardingDeps {
+  const { codeBridge, context, installQueue, platform, quickWindow, settingsFlow, shortcuts, windows } = application
+  const { dataFolder, devtools, installed, lang, paths, settings, shellSession } = context
+  const colors = () => paletteOf(settings.get())
+  return {
+    lang,
+    platform: process.platform,
+    installed,
+    dataFolder,
+    installFolder: kivoPaths(process.platform, process.env, homedir()).bin,
+    autoOpen: opensByItself(process.env),
+    colors,
+    window: (content) =>
+      new LocalWindow({
+        ...content,
+        lang,
+        shellSession,
+        devtools,
+        bridgeScript: paths.welcomeBridgeScript,
+        icon: windowIconPath(paths, process.platform),
+        page: WELCOME_PAGE,
+        channel: WELCOME_IPC.state,
+        title: wt(lang, 'welcome.window', { product: PRODUCT_NAME }),
+        size: { width: 880, height: 640, minWidth: 780, minHeight: 600 },
+        colors,
+        parent: () => windows.current()?.win,
+      }),
+    main: () => windows.current(),
+    signIn: watchSignIn(application),
+    code: codeBridge,
+    installs: installQueue,
+    download: (dir) =>
+      downloadKivoCli({
+        dlBase: KIVO_DL_BASE,
+        keys: KIVO_RELEASE_KEYS,
+        platform: process.platform,
+        arch: process.arch,
+        dir,
+        fetch: (url, init) => net.fetch(url, { ...init, cache: 'no-store' }),
+      }),
+    updateAgent: () => {
+      const command = kivoCommand(installed)
+      return command ? kivoUpdate(command, UPDATE_TIMEOUT_MS) : undefined
+    },
+    detectGit: () => detectGit(),
+    installGit: (scope) => installGitWithWinget(scope),
+    installAppleTools: () => startXcodeToolsInstall(),
+    settings: () => settings.get(),
+    applySettings: (patch) => settingsFlow.apply(patch),
+    quickTaken: () => shortcuts.taken.includes('quickShortcut'),
+    quickFallback: () => shortcuts.quickFallback(),
+    showQuick: () => quickWindow.show(),
+    openExternal: platform.openExternal,
+    copyText: platform.copyText,
+  }
+}

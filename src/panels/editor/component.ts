@@ -1,0 +1,154 @@
+import 'monaco-editor/features/register.all'
+import 'monaco-editor/languages/definitions/register.all'
+import 'monaco-editor/languages/features/css/register'
+import 'monaco-editor/languages/features/html/register'
+import { editor, languages } from 'monaco-editor/editor'
+import { jsonDefaults } from 'monaco-editor/languages/features/json/register'
+import { panelBridge } from '../common/bridge.ts'
+import { onThemeChange } from '../common/theme.ts'
+import { withErrorToast } from '../common/toast.ts'
+import { currentTheme, defineEditorThemes } from './themes.ts'
+import { workerFor } from './workers.ts'
+
+/** The code editor component, set up as the editor page wants it. */
+
+const FONT = "'JetBrains Mono', ui-monospace, 'SF Mono', Menlo, Consolas, monospace"
+/** Narrower, the code needs the room. */
+const MINIMAP_FROM_PX = 560
+
+function sharedOptions(): editor.IEditorOptions & editor.IGlobalEditorOptions {
+  const moves = !matchMedia('(prefers-reduced-motion: reduce)').matches
+  return {
+    fontFamily: FONT,
+    fontSize: 13,
+    lineHeight: 21,
+    fontLigatures: false,
+    automaticLayout: true,
+    minimap: { enabled: true, renderCharacters: false, maxColumn: 100, showSlider: 'mouseover' },
+    scrollBeyondLastLine: false,
+    smoothScrolling: moves,
+    cursorBlinking: moves ? 'smooth' : 'solid',
+    cursorSmoothCaretAnimation: moves ? 'on' : 'off',
+    renderWhitespace: 'selection',
+    bracketPairColorization: { enabled: true },
+    guides: { indentation: true, bracketPairs: 'active' },
+    stickyScroll: { enabled: true },
+    padding: { top: 8, bottom: 8 },
+    fixedOverflowWidgets: true,
+    contextmenu: true,
+    links: true,
+    unicodeHighlight: { ambiguousCharacters: true, invisibleCharacters: true },
+    scrollbar: {
+      verticalScrollbarSize: 10,
+      horizontalScrollbarSize: 10,
+      verticalSliderSize: 6,
+      horizontalSliderSize: 6,
+      useShadows: false,
+    },
+    // Otherwise a file with such a character opens a question of the browser's, which offers to change the file.
+    unusualLineTerminators: 'off',
+  }
+}
+
+/** Pages may not read the clipboard themselves: without this, "Paste" in the menu does nothing. */
+const clipboard = {
+  triggerPaste: () => undefined,
+  readText: async () => (await withErrorToast(() => panelBridge.call('clipboardRead'))) ?? '',
+  writeText: async (text: string) => {
+    await withErrorToast(() => panelBridge.call('clipboardWrite', { text }))
+  },
+  readFindText: async () => '',
+  writeFindText: async () => {},
+  readResources: async () => [],
+  writeResources: async () => {},
+  hasResources: async () => false,
+  readImage: async () => new Uint8Array(),
+  clearInternalState: () => {},
+}
+
+export interface Editors {
+  readonly code: editor.IStandaloneCodeEditor
+  readonly diff: editor.IStandaloneDiffEditor
+}
+
+export async function createEditors(codeHost: HTMLElement, diffHost: HTMLElement): Promise<Editors> {
+  Object.assign(globalThis, { MonacoEnvironment: { getWorker: (_: string, label: string) => workerFor(label) } })
+  jsonDefaults.setDiagnosticsOptions({
+    validate: true,
+    allowComments: true,
+    comments: 'ignore',
+    schemas: [],
+    enableSchemaRequest: false,
+  })
+  // Whatever is measured before that has the widths of another font.
+  await document.fonts.load(`13px ${FONT}`).catch(() => [])
+
+  const options = sharedOptions()
+  // Before anything else of the component: the first call alone may bring services.
+  const code = editor.create(codeHost, { ...options, model: null }, { clipboardService: clipboard })
+  defineEditorThemes()
+  editor.setTheme(currentTheme())
+  const diff = editor.createDiffEditor(diffHost, {
+    ...options,
+    originalEditable: false,
+    renderSideBySide: true,
+    // Most panels are narrower than the component finds fit for two sides.
+    useInlineViewWhenSpaceIsLimited: false,
+    enableSplitViewResizing: true,
+    ignoreTrimWhitespace: false,
+    renderMarginRevertIcon: true,
+    renderOverviewRuler: true,
+    hideUnchangedRegions: { enabled: true, contextLineCount: 3, minimumLineCount: 6 },
+  })
+  onThemeChange(() => {
+    defineEditorThemes()
+    editor.setTheme(currentTheme())
+  })
+  code.onDidLayoutChange(({ width }) => {
+    const { minimap } = code.getRawOptions()
+    const enabled = width >= MINIMAP_FROM_PX
+    if (minimap?.enabled !== enabled) code.updateOptions({ minimap: { ...minimap, enabled } })
+  })
+  editor.registerLinkOpener({
+    open: async (address) => {
+      const url = address.toString(true)
+      if (!/^https?:/i.test(url)) return false
+      await withErrorToast(() => panelBridge.call('openExternal', { url }))
+      return true
+    },
+  })
+  styleShadowParts()
+  return { code, diff }
+}
+
+/** The component's menus lie in shadow trees, which its style sheet reaches only under its own class. */
+function styleShadowParts(): void {
+  const hosts = document.getElementsByClassName('shadow-root-host')
+  const style = () => {
+    for (const host of hosts) if (!host.classList.contains('monaco-editor')) host.classList.add('monaco-editor')
+  }
+  style()
+  new MutationObserver(style).observe(document.body, { childList: true, subtree: true })
+}
+
+/** The language of a file, by its name or its ending; nothing for plain text. */
+export function languageForPath(path: string): string | undefined {
+  const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
+  const ending = name.includes('.') ? name.slice(name.lastIndexOf('.')) : undefined
+  const lists = (names: readonly string[] | undefined, wanted: string | undefined) =>
+    wanted !== undefined && names?.some((one) => one.toLowerCase() === wanted)
+  return languages
+    .getLanguages()
+    .find(({ filenames, extensions }) => lists(filenames, name) || lists(extensions, ending))?.id
+}
+
+/** What people call a language. */
+export function languageName(id: string): string {
+  return languages.getLanguages().find((one) => one.id === id)?.aliases?.[0] ?? id
+}
+
+export function toggleWordWrap({ code, diff }: Editors): void {
+  const wordWrap = code.getRawOptions().wordWrap === 'on' ? 'off' : 'on'
+  code.updateOptions({ wordWrap })
+  diff.updateOptions({ wordWrap, diffWordWrap: wordWrap })
+}

@@ -1,0 +1,71 @@
+import type { TabKind } from '../../shared/panels/tabs.ts'
+import { panelBridge } from '../common/bridge.ts'
+import { t } from '../common/texts.ts'
+import { showToast, withErrorToast } from '../common/toast.ts'
+import { createSideModel, type EditorDocument } from './documents.ts'
+import type { EditorBar, Workbench } from './workbench.ts'
+
+type Comparison = Exclude<TabKind, 'file' | 'disk'>
+
+/** Which version stands on the left. */
+const SOURCES = { agent: 'agent', git: 'index', gitStaged: 'head' } as const
+
+/** Compares a file with an earlier version of it, anew when it is compared already. */
+export async function openDiffTab(bench: Workbench, path: string, kind: Comparison, focus = true): Promise<void> {
+  const older = bench.findTab({ kind, path })
+  const place = older && bench.removeTab(older)
+  const tab = await makeTab(bench, path, kind)
+  if (!tab) {
+    bench.settle(place, path)
+    return
+  }
+  const { opened, ...shown } = tab
+  // Two requests at once make one tab.
+  const twin = bench.findTab(shown)
+  if (twin) bench.removeTab(twin)
+  bench.insertTab(shown)
+  if (kind === 'agent') await bench.review.opened?.(shown, opened)
+  else bench.setTabBar(shown, info(bench, path, t(kind === 'git' ? 'editor.gitBar' : 'editor.gitStagedBar')))
+  bench.activateTab(shown, focus)
+}
+
+async function makeTab(bench: Workbench, path: string, kind: Comparison) {
+  const version = (source: 'agent' | 'index' | 'head') =>
+    withErrorToast(() => panelBridge.call('baseline', { path, source }))
+  const opened = await version(SOURCES[kind])
+  if (!opened?.available) {
+    if (opened) showToast(t(kind === 'agent' ? 'editor.noBaseline' : 'editor.noGitBase'), 'error')
+    return undefined
+  }
+  const index = kind === 'gitStaged' ? await version('index') : undefined
+  const document = await withErrorToast(() => bench.documents.ensure(path))
+  if (!document) return undefined
+  if (opened.binary || document.problem === 'binary') {
+    showToast(t('editor.binaryDiff'))
+    return undefined
+  }
+  const before = createSideModel(path, 'base', opened.text)
+  const after =
+    kind === 'gitStaged'
+      ? createSideModel(path, 'index', index?.available ? index.text : '')
+      : (document.model ?? createSideModel(path, 'gone', ''))
+  return { kind, path, before, after, opened }
+}
+
+/** Shows what the disk holds beside the person's version. */
+export async function compareWithDisk(bench: Workbench, document: EditorDocument, text?: string): Promise<void> {
+  const { path, model } = document
+  if (!model) return
+  const reply = text === undefined ? await withErrorToast(() => panelBridge.call('read', { path })) : undefined
+  const onDisk = text ?? (reply?.kind === 'text' ? reply.text : '')
+  if (model.isDisposed()) return
+  const older = bench.findTab({ kind: 'disk', path })
+  if (older) bench.removeTab(older)
+  const tab = bench.insertTab({ kind: 'disk', path, before: createSideModel(path, 'disk', onDisk), after: model })
+  bench.setTabBar(tab, info(bench, path, t('editor.compareBar')))
+  bench.activateTab(tab)
+}
+
+function info(bench: Workbench, path: string, text: string): EditorBar {
+  return { kind: 'info', text, actions: [{ label: t('editor.openFile'), run: () => void bench.openFile(path) }] }
+}

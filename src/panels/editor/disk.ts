@@ -1,0 +1,139 @@
+import type { ReadResult } from '../../shared/panels/contract.ts'
+import { mergeWithDisk } from '../../shared/panels/merge.ts'
+import { panelBridge } from '../common/bridge.ts'
+import { t } from '../common/texts.ts'
+import { type Changes, dirName } from '../common/tools.ts'
+import { compareWithDisk } from './diffs.ts'
+import { type EditorDocument, isDirty, markClean, replaceText, type TextOnDisk } from './documents.ts'
+import type { Workbench } from './workbench.ts'
+
+/** Keeps the open documents in step with the disk. What the person wrote is replaced only when they say so. */
+
+/** Looks at the documents whose file changed, or a folder around it. */
+export async function checkDisk(bench: Workbench, { paths, all }: Changes): Promise<void> {
+  const isConcerned = (path: string) => {
+    for (let place = path; place !== ''; place = dirName(place)) if (paths.has(place)) return true
+    return all
+  }
+  for (const document of bench.documents.all.filter(({ path }) => isConcerned(path))) {
+    await bench.saved(document)
+    const { path } = document
+    const stamp = await panelBridge.call('stamp', { path }).catch(() => undefined)
+    if (stamp === undefined) continue
+    if (stamp !== document.fingerprint || (stamp === null && !document.missing)) await syncFromDisk(bench, path)
+    else if (bench.hasWarning(document) && !document.missing) bench.setDocumentBar(document)
+  }
+}
+
+/** What the disk holds, read while no save was changing it. */
+async function readStill(bench: Workbench, document: EditorDocument): Promise<ReadResult | undefined> {
+  for (;;) {
+    await bench.saved(document)
+    const { saves, path } = document
+    const reply = await panelBridge.call('read', { path }).catch(() => undefined)
+    if (document.saves === saves && document.path === path) return reply
+  }
+}
+
+/** Brings a document in step with the disk; with `force`, whatever the person wrote. */
+export async function syncFromDisk(bench: Workbench, path: string, force = false): Promise<void> {
+  const document = bench.documents.get(path)
+  const reply = document && (await readStill(bench, document))
+  if (!reply || bench.documents.get(document.path) !== document) return
+  if (reply.kind === 'missing') onMissing(bench, document)
+  else if (!document.model) await reload(bench, document)
+  else if (reply.kind === 'text') onText(bench, document, reply, force)
+}
+
+function onMissing(bench: Workbench, document: EditorDocument): void {
+  if (document.missing) return
+  document.missing = true
+  const again = { label: t('editor.recreate'), run: () => void bench.saveDocument(document.path, true) }
+  bench.setDocumentBar(document, {
+    kind: 'warn',
+    text: t('editor.deletedOnDisk'),
+    actions: document.model ? [again] : [],
+  })
+}
+
+/** A file that could not be shown may be another one now. */
+async function reload(bench: Workbench, document: EditorDocument): Promise<void> {
+  const { path } = document
+  bench.setDocumentBar(document)
+  await bench.documents.reload(path).catch(() => undefined)
+  bench.refresh(path)
+}
+
+function onText(bench: Workbench, document: EditorDocument, reply: TextOnDisk, force: boolean): void {
+  const { model } = document
+  if (!model) return
+  const wasMissing = document.missing
+  document.missing = false
+  if (reply.fingerprint === document.fingerprint && !force) {
+    if (wasMissing) bench.setDocumentBar(document)
+    return
+  }
+  if (force || !isDirty(document)) {
+    take(bench, document, reply)
+    return
+  }
+  const merged = mergeWithDisk(document.synced, model.getValue(), reply.text)
+  if (merged === undefined) {
+    askWhich(bench, document, reply, wasMissing)
+    return
+  }
+  acknowledge(document, reply)
+  replaceText(model, merged)
+  if (merged === reply.text) markClean(document)
+  bench.setDocumentBar(
+    document,
+    isDirty(document)
+      ? {
+          kind: 'info',
+          text: t('editor.merged'),
+          actions: [{ label: t('editor.save'), primary: true, run: () => void bench.saveDocument(document.path) }],
+        }
+      : undefined,
+  )
+  bench.onDocumentState()
+}
+
+/** From now on a save replaces this version of the file. */
+function acknowledge(document: EditorDocument, { text, fingerprint }: Pick<TextOnDisk, 'text' | 'fingerprint'>): void {
+  document.synced = text
+  document.fingerprint = fingerprint
+  document.theirs = undefined
+}
+
+function take(bench: Workbench, document: EditorDocument, reply: TextOnDisk): void {
+  acknowledge(document, reply)
+  document.encoding = reply.encoding
+  const { readOnly } = document
+  document.readOnly = reply.readOnly
+  if (document.model) replaceText(document.model, reply.text)
+  markClean(document)
+  bench.setDocumentBar(document)
+  bench.onDocumentState()
+  if (readOnly !== reply.readOnly) bench.refresh(document.path)
+}
+
+/** Both changed the same lines. Until the person chooses, no save replaces what the disk holds. */
+function askWhich(bench: Workbench, document: EditorDocument, reply: TextOnDisk, isNew: boolean): void {
+  document.theirs = reply
+  // A question that is on screen holds for every version, and no other button may come under the pointer.
+  if (!isNew && bench.hasWarning(document)) return
+  const keepMine = () => {
+    if (document.theirs) acknowledge(document, document.theirs)
+    bench.setDocumentBar(document)
+    bench.onDocumentState()
+  }
+  bench.setDocumentBar(document, {
+    kind: 'warn',
+    text: t('editor.conflict'),
+    actions: [
+      { label: t('editor.compare'), run: () => void compareWithDisk(bench, document, document.theirs?.text) },
+      { label: t('editor.keepMine'), run: keepMine },
+      { label: t('editor.takeDisk'), primary: true, run: () => void syncFromDisk(bench, document.path, true) },
+    ],
+  })
+}

@@ -1,0 +1,191 @@
+import { editor, Uri } from 'monaco-editor/editor'
+import type { ReadResult } from '../../shared/panels/contract.ts'
+import { changedLines, lineEndOf } from '../../shared/panels/merge.ts'
+import type { TextEncoding } from '../../shared/panels/text.ts'
+import { type Unsaved, withCommon } from '../../shared/panels/unsaved.ts'
+import { panelBridge } from '../common/bridge.ts'
+import { t } from '../common/texts.ts'
+import { languageForPath } from './component.ts'
+
+/** A file as the page has it; one for each path, whatever shows it. */
+export interface EditorDocument {
+  path: string
+  /** None for a file that can't be shown as text. */
+  model: editor.ITextModel | undefined
+  encoding: TextEncoding
+  readOnly: boolean
+  /** The version on the disk that the text goes back to. A save replaces no other; null when there was no file. */
+  fingerprint: string | null
+  /** That version's text. */
+  synced: string
+  /** The text is what the disk holds as long as the model stands at this version. */
+  savedVersion: number
+  missing: boolean
+  problem: Exclude<ReadResult['kind'], 'text'> | null
+  size: number
+  /** How many saves were begun: what was read meanwhile may be what was there before. */
+  saves: number
+  /** The version on the disk that can't be merged, as long as the person has not chosen. */
+  theirs?: Pick<TextOnDisk, 'text' | 'fingerprint'> | undefined
+}
+
+export type TextOnDisk = Extract<ReadResult, { kind: 'text' }>
+
+/** Undoing every change makes it clean again. */
+export function isDirty({ model, savedVersion }: EditorDocument): boolean {
+  return model !== undefined && model.getAlternativeVersionId() !== savedVersion
+}
+
+export function markClean(document: EditorDocument): void {
+  document.savedVersion = document.model?.getAlternativeVersionId() ?? 0
+}
+
+const NO_MODEL = { model: undefined, encoding: 'utf8', readOnly: true, fingerprint: null, synced: '' } as const
+
+export interface DocumentEvents {
+  onText(document: EditorDocument): void
+  /** It has text that an earlier editor left, upon the version of the disk that it was written on. */
+  onRevived(document: EditorDocument): void
+}
+
+export class Documents {
+  readonly #events: DocumentEvents
+  readonly #all = new Map<string, EditorDocument>()
+  readonly #loads = new Map<string, Promise<EditorDocument>>()
+  #models = 0
+  /** What earlier editors left unsaved, until the file is opened again. */
+  readonly left = new Map<string, Unsaved>()
+
+  constructor(events: DocumentEvents) {
+    this.#events = events
+  }
+
+  get all(): EditorDocument[] {
+    return [...this.#all.values()]
+  }
+
+  /** By path, for tests. */
+  get map(): ReadonlyMap<string, EditorDocument> {
+    return this.#all
+  }
+
+  get(path: string): EditorDocument | undefined {
+    return this.#all.get(path)
+  }
+
+  /** The document of a path, read once however many ask. With `create` the file may be a new one. */
+  async ensure(path: string, create = false): Promise<EditorDocument> {
+    const known = this.#all.get(path)
+    return known && !(create && known.problem === 'missing') ? known : this.reload(path, create)
+  }
+
+  /** Reads a file that could not be shown, or not yet. */
+  async reload(path: string, create = false): Promise<EditorDocument> {
+    let load = this.#loads.get(path)
+    if (!load) {
+      load = this.#load(path, create).finally(() => this.#loads.delete(path))
+      this.#loads.set(path, load)
+    }
+    return load
+  }
+
+  async #load(path: string, create: boolean): Promise<EditorDocument> {
+    const reply = await panelBridge.call('read', { path })
+    const known = this.#all.get(path)
+    if (known?.model) return known
+    const left = this.left.get(path)
+    const document = left ? this.#revive(path, left) : this.#read(path, reply, create)
+    this.#all.set(path, document)
+    this.left.delete(path)
+    if (left) this.#events.onRevived(document)
+    return document
+  }
+
+  #read(path: string, reply: ReadResult, create: boolean): EditorDocument {
+    const plain = { path, savedVersion: 0, missing: reply.kind === 'missing', problem: null, size: 0, saves: 0 }
+    if (reply.kind === 'text') {
+      const { text, encoding, readOnly, fingerprint, size } = reply
+      return this.#withModel({ ...plain, encoding, readOnly, fingerprint, size, synced: text, model: undefined })
+    }
+    if (reply.kind === 'missing' && create) return this.#withModel({ ...plain, ...NO_MODEL, readOnly: false })
+    return { ...plain, ...NO_MODEL, problem: reply.kind, size: 'size' in reply ? reply.size : 0 }
+  }
+
+  /** As it was in the editor that is gone; how the disk stands now is looked at afterwards. */
+  #revive(path: string, { text, base }: Unsaved): EditorDocument {
+    const { fingerprint, encoding, missing } = base
+    const synced = withCommon(base, text)
+    const rest = { savedVersion: 0, problem: null, size: 0, saves: 0, readOnly: false, model: undefined }
+    const document = this.#withModel({ path, fingerprint, encoding, missing, synced, ...rest })
+    if (document.model) replaceText(document.model, text)
+    return document
+  }
+
+  #withModel(document: EditorDocument): EditorDocument {
+    this.#models += 1
+    const model = createModel(`file-${this.#models}`, document.path, document.synced)
+    document.model = model
+    markClean(document)
+    model.onDidChangeContent(() => this.#events.onText(document))
+    return document
+  }
+
+  release(path: string): void {
+    const document = this.#all.get(path)
+    this.#all.delete(path)
+    document?.model?.dispose()
+  }
+
+  move(document: EditorDocument, path: string): void {
+    this.#all.delete(document.path)
+    document.path = path
+    this.#all.set(path, document)
+    if (document.model) editor.setModelLanguage(document.model, languageForPath(path) ?? 'plaintext')
+  }
+}
+
+function createModel(authority: string, path: string, text: string): editor.ITextModel {
+  try {
+    return editor.createModel(text, languageForPath(path), Uri.from({ scheme: 'kivo', authority, path: `/${path}` }))
+  } catch {
+    throw new Error(t('editor.openFailed'))
+  }
+}
+
+/** A side of a comparison that is no document. */
+export function createSideModel(path: string, side: 'base' | 'index' | 'gone' | 'disk', text: string) {
+  const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0')
+  return createModel(`${side}-${random}`, path, text)
+}
+
+/**
+ * Gives a document another text, as one change that can be undone. Only the lines that differ are touched, so that the
+ * cursor stays with its text while somebody types.
+ */
+export function replaceText(model: editor.ITextModel, text: string): void {
+  const old = model.getLinesContent()
+  const edits = changedLines(old, text.split(/\r\n|\r|\n/)).map(({ start, end, lines }) => {
+    // Whole lines go with the break after them, or with the one before them at the end of the text.
+    if (end < old.length) return edit(start + 1, 1, end + 1, 1, lines.map((line) => `${line}\n`).join(''))
+    const last = old.at(-1)?.length ?? 0
+    if (start === 0) return edit(1, 1, old.length, last + 1, lines.join('\n'))
+    return edit(
+      start,
+      (old[start - 1]?.length ?? 0) + 1,
+      old.length,
+      last + 1,
+      lines.map((line) => `\n${line}`).join(''),
+    )
+  })
+  model.pushStackElement()
+  if (edits.length > 0) model.pushEditOperations([], edits, () => null)
+  const lineEnd = lineEndOf(text)
+  if (text.includes('\n') && model.getEOL() !== lineEnd) {
+    model.pushEOL(lineEnd === '\n' ? editor.EndOfLineSequence.LF : editor.EndOfLineSequence.CRLF)
+  }
+  model.pushStackElement()
+}
+
+function edit(startLineNumber: number, startColumn: number, endLineNumber: number, endColumn: number, text: string) {
+  return { range: { startLineNumber, startColumn, endLineNumber, endColumn }, text, forceMoveMarkers: false }
+}

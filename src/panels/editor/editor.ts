@@ -1,0 +1,175 @@
+import { KeyCode, KeyMod } from 'monaco-editor/editor'
+import { tabKey } from '../../shared/panels/tabs.ts'
+import { panelBridge } from '../common/bridge.ts'
+import { makeElement, makeIcon } from '../common/elements.ts'
+import { primaryModifier, shortcutPrefix } from '../common/keys.ts'
+import { emptyState, onPanelEvents, startPanelPage } from '../common/start.ts'
+import { t } from '../common/texts.ts'
+import { showToast, withErrorToast } from '../common/toast.ts'
+import { baseName, gatherChanges } from '../common/tools.ts'
+import { drawStatus, MessageBar } from './bars.ts'
+import { createEditors, type Editors, toggleWordWrap } from './component.ts'
+import { openDiffTab } from './diffs.ts'
+import { checkDisk } from './disk.ts'
+import type { EditorDocument } from './documents.ts'
+import { restoreState, StateKeeper } from './pageState.ts'
+import { TabBar } from './tabBar.ts'
+import { type Surfaces, Workbench } from './workbench.ts'
+
+/** A save or an agent at work changes many files in a row. */
+const CHANGES_MS = 150
+
+/** The page's areas, one under the other, and what draws them. */
+async function buildPage(agentPaths: readonly string[]): Promise<{ bench: Workbench; keeper: StateKeeper }> {
+  const codeHost = makeElement('div', { class: 'host', hidden: true })
+  const diffHost = makeElement('div', { class: 'host', hidden: true })
+  const instead = makeElement('div', { class: 'host instead' })
+  const area = makeElement('main', { class: 'editor-area' }, codeHost, diffHost, instead)
+  const status = makeElement('footer', { class: 'status', hidden: true })
+  document.body.append(area, status)
+  const editors = await createEditors(codeHost, diffHost)
+
+  const surfaces: Surfaces = {
+    drawTabs: () => tabBar.draw(),
+    drawBar: () => messageBar.draw(bench.bar),
+    drawStatus: () => drawStatus(status, bench),
+    keepSoon: () => keeper.soon(),
+    show: (what) => {
+      codeHost.hidden = what !== 'code'
+      diffHost.hidden = what !== 'diff'
+      instead.hidden = what === 'code' || what === 'diff'
+      if (!instead.hidden) instead.replaceChildren(what === 'empty' ? noTab() : noText(what as EditorDocument))
+    },
+  }
+  const bench: Workbench = new Workbench(editors, agentPaths, surfaces)
+  const keeper = new StateKeeper(bench)
+  const tabBar = new TabBar(bench)
+  const messageBar = new MessageBar()
+  document.body.prepend(tabBar.element, messageBar.element)
+  for (const editor of textEditors(editors)) {
+    editor.onDidChangeCursorSelection(() => surfaces.drawStatus())
+    addActions(editor, bench)
+  }
+  return { bench, keeper }
+}
+
+const textEditors = ({ code, diff }: Editors) => [code, diff.getModifiedEditor()]
+
+function noTab(): HTMLElement {
+  const text = t('editor.empty', { kbd: `${shortcutPrefix()}P` })
+  return emptyState(makeIcon('file'), makeElement('b', { text: t('editor.emptyTitle') }), text)
+}
+
+function noText({ path, problem, size }: EditorDocument): HTMLElement {
+  const mb = Math.round(size / 1024 / 1024)
+  const texts = { binary: t('editor.binary'), too_big: t('editor.tooBig', { mb }), missing: t('editor.missing') }
+  return emptyState(makeIcon('warning'), makeElement('b', { text: baseName(path) }), texts[problem ?? 'missing'])
+}
+
+function addActions(editor: ReturnType<typeof textEditors>[number], bench: Workbench): void {
+  editor.addAction({
+    id: 'kivo.ask',
+    label: t('editor.ask'),
+    contextMenuGroupId: '0_kivo',
+    contextMenuOrder: 0,
+    keybindings: [KeyMod.CtrlCmd | KeyCode.KeyL],
+    run: () => askKivo(bench),
+  })
+  editor.addAction({
+    id: 'kivo.save',
+    label: t('editor.save'),
+    keybindings: [KeyMod.CtrlCmd | KeyCode.KeyS],
+    run: () => bench.saveActive(),
+  })
+  editor.addAction({
+    id: 'kivo.wrap',
+    label: t('editor.wrap'),
+    keybindings: [KeyMod.Alt | KeyCode.KeyZ],
+    run: () => toggleWordWrap(bench.editors),
+  })
+}
+
+/** Puts the file, and the lines that are selected, into the person's next message. */
+async function askKivo({ active, shownEditor }: Workbench): Promise<void> {
+  if (!active) return
+  const selection = shownEditor.getSelection()
+  const request = { type: 'ask', path: active.path } as const
+  const lines = selection && !selection.isEmpty() ? linesOf(selection) : {}
+  const sent = await withErrorToast(() => panelBridge.call('emit', { ...request, ...lines }))
+  if (sent !== undefined) showToast(t('editor.asked'))
+}
+
+/** Whole lines are selected up to the beginning of the next one. */
+function linesOf({
+  startLineNumber,
+  endLineNumber,
+  endColumn,
+}: {
+  readonly startLineNumber: number
+  readonly endLineNumber: number
+  readonly endColumn: number
+}) {
+  const isWhole = endColumn === 1 && endLineNumber > startLineNumber
+  return { startLine: startLineNumber, endLine: isWhole ? endLineNumber - 1 : endLineNumber }
+}
+
+/** Keys that work wherever the keyboard is in the page. The component hears those that it has first. */
+function listenToKeys(bench: Workbench): void {
+  window.addEventListener('focus', () => {
+    if (document.activeElement === document.body) bench.focus()
+  })
+  window.addEventListener('keydown', (event) => {
+    if (document.querySelector('[role="dialog"]')) return
+    const saves = event.key.toLowerCase() === 's' && primaryModifier(event) && !event.altKey && !event.shiftKey
+    const steps = event.key === 'Tab' && event.ctrlKey
+    if (!saves && !steps) return
+    event.preventDefault()
+    if (steps) bench.step(event.shiftKey ? -1 : 1)
+    else void bench.saveActive()
+  })
+}
+
+function listenToApplication(bench: Workbench): void {
+  const onChanges = gatherChanges((changes) => {
+    void checkDisk(bench, changes)
+    bench.review.changed?.(changes)
+  }, CHANGES_MS)
+  onPanelEvents({
+    'open-file': ({ path, line, create, diff, staged }) => {
+      if (path === '') return
+      if (diff === 'agent') void openDiffTab(bench, path, 'agent')
+      else if (diff === 'git') void openDiffTab(bench, path, staged ? 'gitStaged' : 'git')
+      else void bench.openFile(path, { line, create })
+    },
+    'fs-change': onChanges,
+    deleted: ({ path }) => onChanges({ paths: [path] }),
+    'agent-changed': ({ paths }) => bench.setAgentPaths(paths),
+    renamed: ({ from, to }) => bench.rename(from, to),
+    'close-tab': () => {
+      if (bench.active) void bench.closeTab(bench.active)
+    },
+  })
+}
+
+void startPanelPage('editor', async ({ agentPaths, state }) => {
+  const { bench, keeper } = await buildPage(agentPaths)
+  listenToKeys(bench)
+  listenToApplication(bench)
+  await restoreState(bench, state)
+  if (!bench.active) bench.activateTab(undefined)
+  keeper.begin()
+  if (new URLSearchParams(location.search).get('test') === '1') exposeToTests(bench)
+})
+
+function exposeToTests(bench: Workbench): void {
+  const { code, diff } = bench.editors
+  Object.assign(globalThis, {
+    __kivoEditor: {
+      code,
+      diff,
+      documents: bench.documents.map,
+      tabs: () => bench.tabs.map(tabKey),
+      active: () => (bench.active ? tabKey(bench.active) : null),
+    },
+  })
+}

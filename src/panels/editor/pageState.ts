@@ -1,0 +1,104 @@
+import { isRecord, recordOf } from '../../shared/core/json.ts'
+import { tabKey } from '../../shared/panels/tabs.ts'
+import { type EditorPageState, readUnsaved, type UnsavedBase, withoutCommon } from '../../shared/panels/unsaved.ts'
+import { panelBridge } from '../common/bridge.ts'
+import { openDiffTab } from './diffs.ts'
+import { isDirty } from './documents.ts'
+import type { Workbench } from './workbench.ts'
+
+const SAVE_MS = 700
+/** Who types without a pause loses no more than this with a page that fails. */
+const LONGEST_MS = 3000
+const MAX_RESTORED_TABS = 30
+
+/** What the next editor of this folder begins with. */
+function stateOf({ tabs, active, documents }: Workbench): EditorPageState {
+  const dirty: Record<string, string> = {}
+  const bases: Record<string, UnsavedBase> = {}
+  for (const [path, { text, base }] of documents.left) {
+    dirty[path] = text
+    bases[path] = base
+  }
+  for (const document of documents.all) {
+    if (!document.model || !isDirty(document)) continue
+    const { path, fingerprint, encoding, missing, synced } = document
+    const text = document.model.getValue()
+    dirty[path] = text
+    bases[path] = { fingerprint, encoding, missing, ...withoutCommon(synced, text) }
+  }
+  return {
+    tabs: tabs.flatMap(({ kind, path }) =>
+      kind === 'file' ? [{ path }] : kind === 'agent' ? [{ path, diff: 'agent' as const }] : [],
+    ),
+    ...(active && { active: tabKey(active) }),
+    dirty,
+    bases,
+  }
+}
+
+/** Hands the application what must outlive the page. */
+export class StateKeeper {
+  readonly #bench: Workbench
+  #timer: number | undefined
+  #since = 0
+  /** The unsaved files that the application knows of. */
+  #told = ''
+  #isOn = false
+
+  constructor(bench: Workbench) {
+    this.#bench = bench
+    // Whoever goes elsewhere, or holds a key for a command, may end the page with it.
+    window.addEventListener('blur', () => this.flush())
+    window.addEventListener(
+      'keydown',
+      ({ key }) => {
+        if (key === 'Control' || key === 'Meta' || key === 'Alt') this.flush()
+      },
+      { capture: true },
+    )
+  }
+
+  /** What is restored is kept only when all of it is there again. */
+  begin(): void {
+    this.#isOn = true
+    this.soon()
+  }
+
+  soon(): void {
+    if (!this.#isOn) return
+    const now = performance.now()
+    if (this.#timer === undefined) this.#since = now
+    clearTimeout(this.#timer)
+    this.#timer = window.setTimeout(() => this.flush(), Math.min(SAVE_MS, this.#since + LONGEST_MS - now))
+    // Before the application ends it has to know at once that something would be lost.
+    if (this.#unsaved() !== this.#told) this.flush()
+  }
+
+  #unsaved(): string {
+    const { all, left } = this.#bench.documents
+    return JSON.stringify([...left.keys(), ...all.filter(isDirty).map(({ path }) => path)])
+  }
+
+  flush(): void {
+    if (this.#timer === undefined) return
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#told = this.#unsaved()
+    panelBridge.call('setState', { state: stateOf(this.#bench) }).catch(() => {})
+  }
+}
+
+/** Opens again what the last editor of this folder had open, with what was not saved there. */
+export async function restoreState(bench: Workbench, state: unknown): Promise<void> {
+  const { tabs, active } = recordOf(state)
+  for (const [path, unsaved] of readUnsaved(state)) bench.documents.left.set(path, unsaved)
+  for (const tab of Array.isArray(tabs) ? tabs.slice(0, MAX_RESTORED_TABS) : []) {
+    if (!isRecord(tab) || typeof tab.path !== 'string') continue
+    const { path, diff } = tab
+    if (diff !== 'agent') await bench.openFile(path, { focus: false, create: bench.documents.left.has(path) })
+    else if (bench.agentPaths.has(path)) await openDiffTab(bench, path, 'agent', false)
+  }
+  for (const path of [...bench.documents.left.keys()]) await bench.openFile(path, { focus: false, create: true })
+  const last = bench.tabs.find((tab) => tabKey(tab) === active) ?? bench.tabs.at(-1)
+  if (last !== bench.active) bench.activateTab(last, false)
+}

@@ -1,0 +1,455 @@
+import type { editor } from 'monaco-editor/editor'
+import type { EarlierVersion } from '../../shared/panels/operations.ts'
+import { isEditable, renamedPath, type TabPlace, tabKey } from '../../shared/panels/tabs.ts'
+import { panelBridge } from '../common/bridge.ts'
+import { chooseDialog } from '../common/dialogs.ts'
+import { t } from '../common/texts.ts'
+import { errorText, showToast, withErrorToast } from '../common/toast.ts'
+import { baseName, type Changes } from '../common/tools.ts'
+import type { Editors } from './component.ts'
+import { compareWithDisk } from './diffs.ts'
+import { syncFromDisk } from './disk.ts'
+import { Documents, type EditorDocument, isDirty, markClean, replaceText } from './documents.ts'
+
+export interface EditorTab extends TabPlace {
+  path: string
+  /** The two sides of a comparison. The second one mostly is the document's own. */
+  readonly before?: editor.ITextModel
+  readonly after?: editor.ITextModel
+  viewState?: editor.ICodeEditorViewState | editor.IDiffEditorViewState | null
+}
+
+/** The line under the tabs that says what is special about what is shown. */
+export interface EditorBar {
+  readonly kind: 'info' | 'warn' | 'kivo'
+  readonly text: string
+  /** For narrow panels. */
+  readonly short?: string
+  readonly steps?: { readonly at: number; readonly total: number; previous(): void; next(): void }
+  readonly actions: readonly { readonly label: string; readonly primary?: boolean; run(): void }[]
+}
+
+/** What the review of the agent's changes does when something happens to its tabs. */
+export interface ReviewHooks {
+  /** The tab is there and about to be shown. */
+  opened?(tab: EditorTab, before: Extract<EarlierVersion, { available: true }>): Promise<void>
+  /** Another tab is shown, or the same one anew. */
+  shown?(): void
+  changed?(changes: Changes): void
+}
+
+/** What shows the workbench, drawn anew when it says so. */
+export interface Surfaces {
+  drawTabs(): void
+  drawBar(): void
+  drawStatus(): void
+  /** One of the two editors, or a message in their place. */
+  show(what: 'code' | 'diff' | 'empty' | EditorDocument): void
+  /** Something changed that the next editor of this folder is to find. */
+  keepSoon(): void
+}
+
+const docKey = (path: string) => `doc:${path}`
+
+/** The open documents and their tabs. */
+export class Workbench {
+  readonly editors: Editors
+  readonly documents: Documents
+  readonly review: ReviewHooks = {}
+  agentPaths: ReadonlySet<string>
+  /** Comparisons in one column. */
+  inline = false
+  readonly #surfaces: Surfaces
+  readonly #tabs: EditorTab[] = []
+  readonly #bars = new Map<string, EditorBar>()
+  readonly #saves = new Map<EditorDocument, { readonly now: Promise<boolean>; next?: Promise<boolean> }>()
+  /** The documents whose question is on screen. */
+  readonly #asking = new Set<EditorDocument>()
+  #active: EditorTab | undefined
+
+  constructor(editors: Editors, agentPaths: readonly string[], surfaces: Surfaces) {
+    this.editors = editors
+    this.agentPaths = new Set(agentPaths)
+    this.#surfaces = surfaces
+    this.documents = new Documents({
+      onText: () => this.onDocumentState(),
+      onRevived: ({ path }) => void syncFromDisk(this, path),
+    })
+  }
+
+  get tabs(): readonly EditorTab[] {
+    return this.#tabs
+  }
+
+  get active(): EditorTab | undefined {
+    return this.#active
+  }
+
+  /** The editor that shows the active tab; the right side of a comparison. */
+  get shownEditor(): editor.IStandaloneCodeEditor {
+    const { code, diff } = this.editors
+    return this.#active && this.#active.kind !== 'file' ? diff.getModifiedEditor() : code
+  }
+
+  findTab(place: TabPlace): EditorTab | undefined {
+    const key = tabKey(place)
+    return this.#tabs.find((tab) => tabKey(tab) === key)
+  }
+
+  // Bars
+
+  /** The bar of the active tab. A document's own bar stands over its file tab alone. */
+  get bar(): EditorBar | undefined {
+    const tab = this.#active
+    return tab && (this.#bars.get(tabKey(tab)) ?? (tab.kind === 'file' ? this.#bars.get(docKey(tab.path)) : undefined))
+  }
+
+  setTabBar(tab: TabPlace, bar: EditorBar | undefined): void {
+    this.#setBar(tabKey(tab), bar)
+  }
+
+  setDocumentBar({ path }: EditorDocument, bar?: EditorBar): void {
+    this.#setBar(docKey(path), bar)
+  }
+
+  /** The person is told that the disk holds something else than they may think. */
+  hasWarning({ path }: EditorDocument): boolean {
+    return this.#bars.get(docKey(path))?.kind === 'warn'
+  }
+
+  #setBar(key: string, bar: EditorBar | undefined): void {
+    if (bar) this.#bars.set(key, bar)
+    else this.#bars.delete(key)
+    this.#surfaces.drawBar()
+  }
+
+  // Opening and showing
+
+  async openFile(path: string, { line, create = false, focus = true }: OpenOptions = {}): Promise<void> {
+    let document: EditorDocument
+    try {
+      document = await this.documents.ensure(path, create)
+    } catch (error) {
+      showToast(errorText(error) || t('editor.openFailed'), 'error')
+      return
+    }
+    const tab = this.findTab({ kind: 'file', path }) ?? this.insertTab({ kind: 'file', path })
+    this.activateTab(tab, focus)
+    if (line !== undefined && document.model) {
+      const { code } = this.editors
+      code.revealLineInCenter(line)
+      code.setPosition({ lineNumber: line, column: 1 })
+    }
+  }
+
+  /** Puts a new tab after the active one. */
+  insertTab<Tab extends EditorTab>(tab: Tab): Tab {
+    const at = this.#active ? this.#tabs.indexOf(this.#active) + 1 : this.#tabs.length
+    this.#tabs.splice(at, 0, tab)
+    return tab
+  }
+
+  activateTab(tab: EditorTab | undefined, focus = true): void {
+    this.#keepView()
+    this.#active = tab
+    this.#surfaces.drawTabs()
+    this.#surfaces.drawBar()
+    if (!tab) this.#surfaces.show('empty')
+    else if (tab.kind === 'file') this.#showFile(tab, focus)
+    else this.#showComparison(tab, focus)
+    this.review.shown?.()
+    this.#surfaces.drawStatus()
+    this.#surfaces.keepSoon()
+  }
+
+  /** Remembers where the person was in the tab that is shown. */
+  #keepView(): void {
+    const tab = this.#active
+    const { code, diff } = this.editors
+    if (tab) tab.viewState = tab.kind === 'file' ? code.saveViewState() : diff.saveViewState()
+  }
+
+  #showFile(tab: EditorTab, focus: boolean): void {
+    const { code } = this.editors
+    const document = this.documents.get(tab.path)
+    if (!document?.model) {
+      code.setModel(null)
+      if (document) this.#surfaces.show(document)
+      return
+    }
+    this.#surfaces.show('code')
+    if (code.getModel() !== document.model) code.setModel(document.model)
+    code.updateOptions({ readOnly: document.readOnly, readOnlyMessage: { value: readOnlyText(document) } })
+    if (tab.viewState) code.restoreViewState(tab.viewState as editor.ICodeEditorViewState)
+    code.layout()
+    if (focus) this.focus()
+  }
+
+  #showComparison(tab: EditorTab, focus: boolean): void {
+    const { before, after } = tab
+    if (!before || !after) return
+    const { diff } = this.editors
+    const document = this.documents.get(tab.path)
+    this.#surfaces.show('diff')
+    const shown = diff.getModel()
+    if (shown?.original !== before || shown.modified !== after) diff.setModel({ original: before, modified: after })
+    const readOnly = !isEditable(tab) || !document?.model || document.readOnly
+    diff.updateOptions({ readOnly, renderSideBySide: !this.inline })
+    if (tab.viewState) diff.restoreViewState(tab.viewState as editor.IDiffEditorViewState)
+    diff.layout()
+    if (focus) this.focus()
+  }
+
+  /**
+   * Gives the keyboard to the active tab, if the panel has it. An editor that takes it before is not told when another one
+   * gets it, and what is typed there ends up in the first.
+   */
+  focus(): void {
+    if (document.hasFocus()) this.shownEditor.focus()
+  }
+
+  /** Shows the active tab anew when its document became another one. */
+  refresh(path: string): void {
+    if (this.#active?.path === path) this.activateTab(this.#active, false)
+  }
+
+  toggleInline(): void {
+    this.inline = !this.inline
+    this.editors.diff.updateOptions({ renderSideBySide: !this.inline })
+    this.#surfaces.drawTabs()
+  }
+
+  step(by: number): void {
+    if (!this.#active || this.#tabs.length < 2) return
+    this.activateTab(this.#tabs.at((this.#tabs.indexOf(this.#active) + by) % this.#tabs.length))
+  }
+
+  // Closing
+
+  /**
+   * Closes a tab. The last one in which an unsaved document can be saved asks first; where nobody may be asked, the document
+   * gets a tab of its own instead.
+   */
+  async closeTab(tab: EditorTab, force = false): Promise<void> {
+    const document = this.documents.get(tab.path)
+    if (document && isDirty(document) && !this.#isEditableElsewhere(tab)) {
+      if (force) this.#tabs.splice(this.#tabs.indexOf(tab) + 1, 0, { kind: 'file', path: tab.path })
+      else if (!(await this.#mayForget(document))) return
+    }
+    if (this.#tabs.includes(tab)) this.#handOn(this.removeTab(tab), tab.path)
+  }
+
+  async closeTabs(tabs: readonly EditorTab[]): Promise<void> {
+    for (const tab of tabs) if (this.#tabs.includes(tab)) await this.closeTab(tab)
+  }
+
+  #isEditableElsewhere(tab: EditorTab): boolean {
+    return this.#tabs.some((other) => other !== tab && other.path === tab.path && isEditable(other))
+  }
+
+  async #mayForget(document: EditorDocument): Promise<boolean> {
+    if (this.#asking.has(document)) return false
+    this.#asking.add(document)
+    const answer = await chooseDialog(
+      t('editor.unsavedTitle'),
+      t('editor.unsaved', { name: baseName(document.path) }),
+      [
+        { label: t('editor.dontSave'), value: 'forget' },
+        { label: t('editor.save'), value: 'save', primary: true },
+      ],
+    )
+    this.#asking.delete(document)
+    if (answer === 'save') return this.#saveSeen(document.path)
+    if (answer !== 'forget') return false
+    if (document.model) replaceText(document.model, document.synced)
+    markClean(document)
+    return true
+  }
+
+  /** Takes a tab out without a word, and with it what nothing else shows. Answers where it was, if it was the active one. */
+  removeTab(tab: EditorTab): number | undefined {
+    const at = this.#tabs.indexOf(tab)
+    const wasActive = this.#active === tab
+    // The component must let go of a text before it is gone.
+    if (wasActive && tab.kind !== 'file') this.editors.diff.setModel(null)
+    if (wasActive) this.#active = undefined
+    this.#tabs.splice(at, 1)
+    this.#bars.delete(tabKey(tab))
+    tab.before?.dispose()
+    if (tab.after !== this.documents.get(tab.path)?.model) tab.after?.dispose()
+    return wasActive ? at : undefined
+  }
+
+  /** After a tab is gone: the one in its place is shown, if it was the active one. */
+  #handOn(at: number | undefined, path: string): void {
+    this.#release(path)
+    if (at !== undefined) this.activateTab(this.#tabs[at] ?? this.#tabs[at - 1])
+    else this.#surfaces.drawTabs()
+    this.#surfaces.keepSoon()
+  }
+
+  /** The same after a comparison that could not be made anew. What it showed unsaved stays in sight. */
+  settle(at: number | undefined, path: string): void {
+    const document = this.documents.get(path)
+    const isSeen = this.#tabs.some((tab) => tab.path === path && isEditable(tab))
+    if (document && isDirty(document) && !isSeen) this.#tabs.splice(at ?? this.#tabs.length, 0, { kind: 'file', path })
+    this.#handOn(at, path)
+  }
+
+  /** Lets go of a document that no tab shows any more. */
+  #release(path: string): void {
+    if (this.#tabs.some((tab) => tab.path === path)) return
+    this.#bars.delete(docKey(path))
+    this.documents.release(path)
+  }
+
+  // Saving
+
+  /** Saves what the active tab shows, where it can be written in. */
+  async saveActive(): Promise<void> {
+    const tab = this.#active
+    if (tab && isEditable(tab)) await this.#saveSeen(tab.path)
+  }
+
+  /** Why a document can't be saved stands over its file, which is shown then. */
+  async #saveSeen(path: string): Promise<boolean> {
+    const saved = await this.saveDocument(path)
+    const document = this.documents.get(path)
+    if (!saved && document && this.hasWarning(document) && this.#active?.kind !== 'file') await this.openFile(path)
+    return saved
+  }
+
+  /** One save at a time; what was typed meanwhile is saved by one more. */
+  saveDocument(path: string, force = false): Promise<boolean> {
+    const document = this.documents.get(path)
+    if (!document?.model) return Promise.resolve(false)
+    const running = this.#saves.get(document)
+    if (running) {
+      running.next ??= running.now.then((saved) =>
+        saved && isDirty(document) ? this.saveDocument(document.path) : saved,
+      )
+      return running.next
+    }
+    const now = this.#save(document, document.model, force).finally(() => this.#saves.delete(document))
+    this.#saves.set(document, { now })
+    return now
+  }
+
+  /** Resolves when no save of the document is under way. */
+  async saved(document: EditorDocument): Promise<void> {
+    for (let save = this.#saves.get(document); save; save = this.#saves.get(document)) await save.now
+  }
+
+  async #save(document: EditorDocument, model: editor.ITextModel, force: boolean): Promise<boolean> {
+    if (document.readOnly) {
+      showToast(readOnlyText(document), 'error')
+      return false
+    }
+    document.saves += 1
+    const result = await withErrorToast(async () => {
+      // Another program may have made the file that is new here.
+      const isTaken = document.missing && !force && (await panelBridge.call('stamp', { path: document.path })) !== null
+      if (isTaken) return { ok: false, conflict: 'changed' } as const
+      const text = model.getValue()
+      const version = model.getAlternativeVersionId()
+      const { path, encoding, missing, fingerprint } = document
+      // Without a version that could be expected no file on the disk is the right one.
+      const expected = missing ? null : (fingerprint ?? '')
+      const reply = await panelBridge.call('write', { path, text, encoding, expected, force })
+      return reply.ok ? { ...reply, text, version } : reply
+    })
+    if (!result) return false
+    if (!result.ok) {
+      this.#showSaveConflict(document, result.conflict)
+      return false
+    }
+    document.fingerprint = result.fingerprint
+    document.synced = result.text
+    document.savedVersion = result.version
+    document.missing = false
+    document.theirs = undefined
+    this.setDocumentBar(document)
+    this.onDocumentState()
+    return true
+  }
+
+  #showSaveConflict(document: EditorDocument, conflict: 'deleted' | 'changed'): void {
+    const isGone = conflict === 'deleted'
+    document.missing = isGone
+    this.setDocumentBar(document, {
+      kind: 'warn',
+      text: t(isGone ? 'editor.saveDeleted' : 'editor.saveConflict'),
+      actions: [
+        { label: t('editor.compare'), run: () => void compareWithDisk(this, document) },
+        {
+          label: t(isGone ? 'editor.recreate' : 'editor.overwrite'),
+          primary: true,
+          run: () => void this.saveDocument(document.path, true),
+        },
+      ],
+    })
+  }
+
+  /** Its text, or what the disk holds, is another one now. */
+  onDocumentState(): void {
+    this.#surfaces.drawTabs()
+    this.#surfaces.keepSoon()
+  }
+
+  // What the application tells
+
+  setAgentPaths(paths: readonly string[]): void {
+    this.agentPaths = new Set(paths)
+    this.#surfaces.drawTabs()
+    this.review.changed?.({ paths: new Set(), all: true })
+  }
+
+  /** A file or folder has another name: what is open of it follows. */
+  rename(from: string, to: string): void {
+    for (const document of this.documents.all) {
+      const path = renamedPath(document.path, from, to)
+      if (path !== document.path) this.#move(document, path)
+    }
+    if (!this.#active) this.activateTab(this.#tabs[0], false)
+    this.#surfaces.drawTabs()
+    this.#surfaces.drawBar()
+    this.#surfaces.drawStatus()
+    this.#surfaces.keepSoon()
+  }
+
+  #move(document: EditorDocument, path: string): void {
+    const old = document.path
+    const other = this.documents.get(path)
+    if (other) {
+      // A file took the place of one that was gone from the disk. Its unsaved text stays, and meets the file's there.
+      const stays = isDirty(other) && !isDirty(document)
+      this.#drop(stays ? document : other)
+      if (stays) return
+    }
+    const bar = this.#bars.get(docKey(old))
+    this.#bars.delete(docKey(old))
+    if (bar) this.#bars.set(docKey(path), bar)
+    this.documents.move(document, path)
+    for (const tab of this.#tabs.filter((one) => one.path === old)) {
+      const own = this.#bars.get(tabKey(tab))
+      this.#bars.delete(tabKey(tab))
+      tab.path = path
+      if (own) this.#bars.set(tabKey(tab), own)
+    }
+  }
+
+  #drop({ path }: EditorDocument): void {
+    for (const tab of this.#tabs.filter((one) => one.path === path)) this.removeTab(tab)
+    this.#bars.delete(docKey(path))
+    this.documents.release(path)
+  }
+}
+
+export interface OpenOptions {
+  readonly line?: number | undefined
+  readonly create?: boolean | undefined
+  readonly focus?: boolean
+}
+
+/** Why a document can't be written in. */
+const readOnlyText = ({ encoding }: EditorDocument) => t(encoding === 'latin1' ? 'editor.notUtf8' : 'editor.readOnly')

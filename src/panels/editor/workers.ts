@@ -1,0 +1,27 @@
+import { program as any } from 'worker:monaco-editor/editor/editor.worker'
+import { program as css } from 'worker:monaco-editor/languages/features/css/css.worker'
+import { program as html } from 'worker:monaco-editor/languages/features/html/html.worker'
+import { program as json } from 'worker:monaco-editor/languages/features/json/json.worker'
+
+const PROGRAMS: Readonly<Record<string, string>> = {
+  json,
+  css,
+  scss: css,
+  less: css,
+  html,
+  handlebars: html,
+  razor: html,
+}
+
+const addresses = new Map<string, string>()
+
+/** A new worker of the component, started from memory: the page may load none from an address. */
+export function workerFor(label: string): Worker {
+  const program = PROGRAMS[label] ?? any
+  let address = addresses.get(program)
+  if (!address) {
+    address = URL.createObjectURL(new Blob([program], { type: 'text/javascript' }))
+    addresses.set(program, address)
+  }
+  return new Worker(address, { name: label })
+}

@@ -1,0 +1,189 @@
+import { FitAddon } from '@xterm/addon-fit'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { WebLinksAddon } from '@xterm/addon-web-links'
+import { Terminal } from '@xterm/xterm'
+import { DRAWN_STEP, type ListedTerminal, type TerminalInfo } from '../../shared/panels/terminal.ts'
+import { panelBridge } from '../common/bridge.ts'
+import { makeElement } from '../common/elements.ts'
+import { primaryModifier } from '../common/keys.ts'
+import { t } from '../common/texts.ts'
+import { errorText, withErrorToast } from '../common/toast.ts'
+import { terminalTheme } from './terminalTheme.ts'
+
+const FONT = '"JetBrains Mono", ui-monospace, "SF Mono", Menlo, Consolas, monospace'
+const FONT_PX = 13
+const LINE_HEIGHT = 1.25
+const SCROLLBACK = 8000
+
+const HIDE_CURSOR = '\x1b[?25l'
+const START_ANEW = '\x1bc'
+
+/** Widths are measured with the font that is there when the emulator is made. */
+export async function loadTerminalFont(): Promise<void> {
+  await document.fonts.load(`${FONT_PX}px "JetBrains Mono"`).catch(() => {})
+}
+
+function openLink(event: MouseEvent, url: string): void {
+  if (primaryModifier(event)) void withErrorToast(() => panelBridge.call('openExternal', { url }))
+}
+
+/** One tab: an emulator, and the shell behind it once the person started one. */
+export class TerminalTab {
+  /** The host's name for the shell; none before it was started. */
+  id: string | undefined
+  title: string
+  exited = false
+  #exitCode: number | null = null
+  /** Opened by the page. A click in it starts the shell. */
+  waiting: boolean
+  closed = false
+  readonly emulator: Terminal
+  readonly area: HTMLElement
+  readonly #fitting = new FitAddon()
+  readonly #hint: HTMLElement
+  /** Old output is being drawn, in the size that it had: what the emulator answers to it was answered before. */
+  #isReplaying: boolean
+  #drawn = 0
+
+  constructor(parent: HTMLElement, title: string, listed?: ListedTerminal) {
+    this.title = title
+    this.waiting = listed === undefined
+    this.#isReplaying = listed !== undefined
+    this.emulator = new Terminal({
+      allowProposedApi: true,
+      cursorBlink: !matchMedia('(prefers-reduced-motion: reduce)').matches,
+      cursorStyle: 'bar',
+      drawBoldTextInBrightColors: false,
+      fontFamily: FONT,
+      fontSize: FONT_PX,
+      lineHeight: LINE_HEIGHT,
+      macOptionIsMeta: true,
+      rightClickSelectsWord: false,
+      scrollback: SCROLLBACK,
+      theme: terminalTheme(),
+      linkHandler: { activate: openLink },
+      ...(listed && { cols: listed.cols, rows: listed.rows }),
+    })
+    this.emulator.loadAddon(this.#fitting)
+    this.emulator.loadAddon(new Unicode11Addon())
+    this.emulator.unicode.activeVersion = '11'
+    this.emulator.loadAddon(new WebLinksAddon(openLink))
+    this.area = makeElement('div', { class: 'area' })
+    this.#hint = makeElement('span', { class: 'start-hint', text: t('terminal.startHint') })
+    parent.append(this.area)
+    this.emulator.open(this.area)
+    this.emulator.textarea?.setAttribute('aria-label', title)
+    this.emulator.onData((data) => this.#input(data))
+    this.emulator.onBinary((data) => this.#input(data))
+    this.emulator.onResize(() => this.#tellSize())
+    if (listed) {
+      this.id = listed.id
+      this.exited = listed.exited
+      this.#exitCode = listed.exitCode
+      this.replay(listed.replay)
+    } else this.#wait()
+  }
+
+  /** The name of its shell while that runs. */
+  get liveId(): string | undefined {
+    return this.exited || this.closed ? undefined : this.id
+  }
+
+  #tellSize(): void {
+    const id = this.liveId
+    const { cols, rows } = this.emulator
+    if (id !== undefined) panelBridge.call('termResize', { id, cols, rows }).catch(() => {})
+  }
+
+  #input(data: string): void {
+    const id = this.liveId
+    if (id !== undefined && !this.#isReplaying) panelBridge.ptyInput(id, data)
+  }
+
+  #wait(): void {
+    this.waiting = true
+    this.area.append(this.#hint)
+    this.emulator.write(HIDE_CURSOR)
+  }
+
+  /** Starts the shell. Resolves with it, or with nothing when the host refused. */
+  async start(): Promise<TerminalInfo | undefined> {
+    this.waiting = false
+    this.#hint.remove()
+    // In turn, for the cursor may be about to be hidden.
+    this.emulator.write(START_ANEW)
+    this.fit()
+    const { cols, rows } = this.emulator
+    try {
+      return await panelBridge.call('termCreate', { cols, rows })
+    } catch (error) {
+      if (this.closed) return undefined
+      this.emulator.write(`\r\n\x1b[31m${errorText(error)}\x1b[0m\r\n`)
+      this.#wait()
+      return undefined
+    }
+  }
+
+  /** Takes over its shell, which may have started for another size than the tab has by now. */
+  adopt({ id, title }: TerminalInfo): void {
+    this.id = id
+    this.title = title
+    this.emulator.textarea?.setAttribute('aria-label', title)
+    this.#tellSize()
+  }
+
+  /** Draws output, and tells the host when it is done: the shell waits for that when there is much of it. */
+  write(data: string): void {
+    this.emulator.write(data, () => this.#onDrawn(data.length))
+  }
+
+  #onDrawn(length: number): void {
+    this.#drawn += length
+    if (this.#drawn < DRAWN_STEP || this.id === undefined) return
+    panelBridge.call('termDrawn', { id: this.id, length: this.#drawn }).catch(() => {})
+    this.#drawn = 0
+  }
+
+  /** Shows this alone: the host's latest output, where the view has missed some or all of it. */
+  replay(data: string): void {
+    // In turn: what waits to be drawn may still have something to answer.
+    this.emulator.write(START_ANEW, () => {
+      this.#isReplaying = true
+    })
+    this.write(data)
+    this.emulator.write('', () => {
+      this.#isReplaying = false
+      this.fit()
+    })
+    if (this.exited) this.#writeEnd()
+  }
+
+  end(code: number | null): void {
+    this.exited = true
+    this.#exitCode = code
+    this.#writeEnd()
+  }
+
+  #writeEnd(): void {
+    this.emulator.write(`\r\n\x1b[2m${t('terminal.exitedLine', { code: this.#exitCode ?? '?' })}\x1b[0m\r\n`)
+  }
+
+  /** Gives the emulator as many columns and rows as there is room for. */
+  fit(): void {
+    const { clientWidth, clientHeight } = this.area
+    if (this.closed || this.#isReplaying || clientWidth === 0 || clientHeight === 0) return
+    try {
+      this.#fitting.fit()
+    } catch {}
+  }
+
+  applyTheme(): void {
+    this.emulator.options.theme = terminalTheme()
+  }
+
+  dispose(): void {
+    this.closed = true
+    this.emulator.dispose()
+    this.area.remove()
+  }
+}

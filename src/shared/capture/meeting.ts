@@ -1,0 +1,136 @@
+import { readOnlyMembers } from '../core/payload.ts'
+import type { RecordingLight } from '../windows/localPage.ts'
+
+/** What a page of the site may have of the computer's sound, and what the person sees of it. A page is known by its number. */
+
+export const MEETING_ARM_MS = 20_000
+export const ASK_WITHOUT_GESTURE_MS = 10 * 60_000
+export const ASK_WITHOUT_GESTURE_GLOBAL = 2
+
+/** The only system that gives an application the sound of all others. */
+export function systemAudioSupported(platform: NodeJS.Platform): boolean {
+  return platform === 'win32'
+}
+
+export function readRecording(payload: unknown): boolean | null {
+  const recording = readOnlyMembers(payload, ['recording'])?.recording
+  return typeof recording === 'boolean' ? recording : null
+}
+
+/** The person's yes opens one capture of the computer's sound, for a short while. */
+export class MeetingAudioGate {
+  readonly #until = new Map<number, number>()
+
+  arm(page: number, now: number): void {
+    this.#until.set(page, now + MEETING_ARM_MS)
+  }
+
+  /** A yes is spent by the first look, whatever comes of it. */
+  take(page: number, now: number): boolean {
+    const until = this.#until.get(page)
+    this.#until.delete(page)
+    return until !== undefined && now <= until
+  }
+
+  forget(page: number): void {
+    this.#until.delete(page)
+  }
+}
+
+/** Which pages record, and which were given the computer's sound. Those keep it until they go: nobody can see them give it back. */
+export class RecordingBoard {
+  readonly #recording = new Set<number>()
+  readonly #hearing = new Set<number>()
+
+  get state(): RecordingLight | null {
+    if (this.#recording.size > 0) return 'recording'
+    return this.#hearing.size > 0 ? 'sound' : null
+  }
+
+  get active(): boolean {
+    return this.state !== null
+  }
+
+  get senders(): number[] {
+    return [...new Set([...this.#recording, ...this.#hearing])]
+  }
+
+  /** These three tell whether the light changes. */
+  set(page: number, on: boolean): boolean {
+    return this.#change(() => (on ? this.#recording.add(page) : this.#recording.delete(page)))
+  }
+
+  grant(page: number): boolean {
+    return this.#change(() => this.#hearing.add(page))
+  }
+
+  forget(page: number): boolean {
+    return this.#change(() => {
+      this.#recording.delete(page)
+      this.#hearing.delete(page)
+    })
+  }
+
+  #change(change: () => unknown): boolean {
+    const before = this.state
+    change()
+    return this.state !== before
+  }
+}
+
+/** When a page may have the person asked for the computer's sound. */
+export class MeetingAskPolicy {
+  readonly #askedAt = new Map<number, number>()
+  readonly #refusedAt = new Map<number, number>()
+  /** Of all pages, when nobody had just acted there. */
+  #unprompted: readonly number[] = []
+
+  /** A question that comes without a gesture is counted by this. */
+  mayAsk(page: number, recentGesture: boolean, lastGestureAt: number | null, now: number): boolean {
+    const refusedAt = this.#refusedAt.get(page)
+    if (refusedAt !== undefined) return recentGesture && lastGestureAt !== null && lastGestureAt > refusedAt
+    if (recentGesture) return true
+    const askedAt = this.#askedAt.get(page)
+    if (askedAt !== undefined && now - askedAt < ASK_WITHOUT_GESTURE_MS) return false
+    this.#unprompted = this.#unprompted.filter((at) => now - at < ASK_WITHOUT_GESTURE_MS)
+    if (this.#unprompted.length >= ASK_WITHOUT_GESTURE_GLOBAL) return false
+    this.#askedAt.set(page, now)
+    this.#unprompted = [...this.#unprompted, now]
+    return true
+  }
+
+  answered(page: number, accepted: boolean, now: number): void {
+    if (accepted) this.#refusedAt.delete(page)
+    else this.#refusedAt.set(page, now)
+  }
+
+  forget(page: number): void {
+    this.#askedAt.delete(page)
+    this.#refusedAt.delete(page)
+  }
+}
+
+const RED = [229, 72, 77]
+const WHITE = [255, 255, 255]
+
+/** The dot of a recording, red in a white ring, over what the bitmap shows there. */
+export function paintDot(
+  pixels: Uint8Array,
+  width: number,
+  height: number,
+  cx: number,
+  cy: number,
+  r: number,
+  redFirst: boolean,
+): void {
+  const [left, right] = [Math.max(0, Math.floor(cx - r - 1)), Math.min(width, Math.ceil(cx + r + 1))]
+  const [top, bottom] = [Math.max(0, Math.floor(cy - r - 1)), Math.min(height, Math.ceil(cy + r + 1))]
+  for (let y = top; y < bottom; y++) {
+    for (let x = left; x < right; x++) {
+      const distance = Math.hypot(x + 0.5 - cx, y + 0.5 - cy)
+      if (distance > r + 1) continue
+      const colour = distance > r - Math.max(1, r * 0.25) ? WHITE : RED
+      pixels.set([...(redFirst ? colour : colour.toReversed()), 255], (y * width + x) * 4)
+    }
+  }
+}

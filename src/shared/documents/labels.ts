@@ -1,0 +1,20 @@
+/** The texts that the page with a document shows; each is `doc.` and its name among the messages. */
+export const DOC_LABELS = [
+  'reveal',
+  'close',
+  'readOnly',
+  'partial',
+  'unreadable',
+  'empty',
+  'sheet',
+  'kind.pdf',
+  'kind.docx',
+  'kind.xlsx',
+  'kind.csv',
+  'kind.image',
+  'kind.markdown',
+  'kind.text',
+  'boolTrue',
+  'boolFalse',
+] as const
+export type DocLabel = (typeof DOC_LABELS)[number]

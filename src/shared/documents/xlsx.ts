@@ -1,0 +1,201 @@
+import { type Budget, readParts } from './archive.ts'
+import { cut, DOC_LIMITS, type DocModel, type DocSheet, padRows } from './model.ts'
+import { type Attributes, walkXml, type XmlHandler } from './xml.ts'
+
+const WORKBOOK = 'xl/workbook.xml'
+const RELATIONS = 'xl/_rels/workbook.xml.rels'
+const STRINGS = 'xl/sharedStrings.xml'
+const MAX_SHEET_NAME = 120
+const REFERENCE = /^([a-z]{1,3})([0-9]+)$/i
+
+/** What a cell says for false and for true. */
+export type Bools = readonly [no: string, yes: string]
+
+/** Some programs give every element a prefix, others none. */
+const plain = (name: string) => name.slice(name.indexOf(':') + 1)
+
+/** The column of a cell such as `B7`, from 0; −1 when it has none. */
+export function columnOf(reference: string): number {
+  const letters = REFERENCE.exec(reference)?.[1]?.toUpperCase()
+  if (!letters) return -1
+  return [...letters].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1
+}
+
+export function rowOf(reference: string): number {
+  const digits = /[0-9]+$/.exec(reference)?.[0]
+  return digits ? Number(digits) - 1 : -1
+}
+
+/** The cells of a workbook as they are stored: dates are numbers, and formulas what they last came to. */
+export function readXlsx(bytes: Uint8Array, bools: Bools = ['FAUX', 'VRAI']): DocModel {
+  const budget: Budget = { left: DOC_LIMITS.unzipped }
+  const parts = readParts(bytes, (name) => [WORKBOOK, RELATIONS, STRINGS].includes(name), budget)
+  const workbook = parts.get(WORKBOOK)
+  if (workbook === undefined) throw new Error('The archive has no workbook')
+  const named = sheetsOf(workbook)
+  const shown = named.slice(0, DOC_LIMITS.sheets)
+  const targets = targetsOf(parts.get(RELATIONS) ?? '')
+  const wanted = new Set(shown.map(({ id }) => targets.get(id)))
+  const contents = readParts(bytes, (name) => wanted.has(name), budget)
+  const strings = stringsOf(parts.get(STRINGS) ?? '')
+
+  const sheets = shown.map(({ name, id }): DocSheet => {
+    const content = contents.get(targets.get(id) ?? '')
+    const reader = new SheetReader(strings, bools)
+    if (content !== undefined) walkXml(content, reader)
+    return { name: cut(name, MAX_SHEET_NAME), rows: reader.finish(), truncated: reader.truncated }
+  })
+  return { kind: 'sheets', sheets, truncated: named.length > shown.length || sheets.some((sheet) => sheet.truncated) }
+}
+
+const nothing = () => {}
+
+function eachElement(xml: string, wanted: string, tell: (attributes: Attributes) => void): void {
+  const open = (name: string, attributes: Attributes) => {
+    if (plain(name) === wanted) tell(attributes)
+  }
+  walkXml(xml, { open, close: nothing, text: nothing })
+}
+
+function sheetsOf(workbook: string): { name: string; id: string }[] {
+  const sheets: { name: string; id: string }[] = []
+  eachElement(workbook, 'sheet', (attributes) => {
+    const id = attributes.get('r:id') ?? [...attributes].find(([name]) => name.endsWith(':id'))?.[1]
+    sheets.push({ name: attributes.get('name') ?? '', id: id ?? '' })
+  })
+  return sheets
+}
+
+/** The parts that the workbook names, by the ids under which it does. */
+function targetsOf(relations: string): Map<string, string> {
+  const targets = new Map<string, string>()
+  eachElement(relations, 'Relationship', (attributes) => {
+    const id = attributes.get('Id')
+    const target = attributes.get('Target')?.replaceAll('\\', '/')
+    if (!id || !target) return
+    targets.set(id, target.startsWith('/') ? target.slice(1) : `xl/${target}`.replaceAll('/./', '/'))
+  })
+  return targets
+}
+
+/** The texts that cells refer to by their number. */
+function stringsOf(xml: string): string[] {
+  const strings: string[] = []
+  let text = ''
+  let inText = 0
+  /** How a name is pronounced, which Japanese workbooks tell beside it. */
+  let inPhonetic = 0
+  walkXml(xml, {
+    open(name) {
+      const element = plain(name)
+      if (element === 'si') text = ''
+      else if (element === 't') inText++
+      else if (element === 'rPh') inPhonetic++
+    },
+    text(part) {
+      if (inText > 0 && inPhonetic === 0) text += part
+    },
+    close(name) {
+      const element = plain(name)
+      if (element === 'si') strings.push(cut(text, DOC_LIMITS.cell))
+      else if (element === 't') inText--
+      else if (element === 'rPh') inPhonetic--
+    },
+  })
+  return strings
+}
+
+interface Cell {
+  readonly row: number
+  readonly column: number
+  readonly type: string
+  value: string
+  inline: string
+}
+
+class SheetReader implements XmlHandler {
+  truncated = false
+  readonly #strings: readonly string[]
+  readonly #bools: Bools
+  readonly #grid: string[][] = []
+  /** The last row, counted from 0, and whether its cells have a place: its number may be nonsense. */
+  #row = -1
+  #placed = true
+  #cell: Cell | undefined
+  #inValue = false
+  #inInline = false
+  #inText = false
+
+  constructor(strings: readonly string[], bools: Bools) {
+    this.#strings = strings
+    this.#bools = bools
+  }
+
+  open(name: string, attributes: Attributes): void {
+    const element = plain(name)
+    if (element === 'row') this.#openRow(attributes.get('r'))
+    else if (element === 'c') this.#openCell(attributes)
+    else if (element === 'v') this.#inValue = true
+    else if (element === 'is') this.#inInline = true
+    else if (element === 't') this.#inText = true
+  }
+
+  #openRow(number: string | undefined): void {
+    const row = number === undefined ? this.#row + 1 : Number(number) - 1
+    this.#placed = Number.isInteger(row) && row >= 0
+    this.#row = this.#placed ? row : this.#row + 1
+  }
+
+  #openCell(attributes: Attributes): void {
+    const reference = attributes.get('r')
+    const here = this.#placed ? this.#row : -1
+    this.#cell = {
+      row: reference === undefined ? here : rowOf(reference),
+      column: reference === undefined ? (this.#grid[here]?.length ?? 0) : columnOf(reference),
+      type: attributes.get('t') ?? 'n',
+      value: '',
+      inline: '',
+    }
+  }
+
+  text(text: string): void {
+    if (!this.#cell) return
+    if (this.#inValue) this.#cell.value += text
+    else if (this.#inInline && this.#inText) this.#cell.inline += text
+  }
+
+  close(name: string): void {
+    const element = plain(name)
+    if (element === 'c') this.#closeCell()
+    else if (element === 'v') this.#inValue = false
+    else if (element === 'is') this.#inInline = false
+    else if (element === 't') this.#inText = false
+  }
+
+  #closeCell(): void {
+    const cell = this.#cell
+    this.#cell = undefined
+    if (!cell || cell.row < 0 || cell.column < 0) return
+    if (cell.row >= DOC_LIMITS.rows || cell.column >= DOC_LIMITS.cols) {
+      this.truncated = true
+      return
+    }
+    while (this.#grid.length <= cell.row) this.#grid.push([])
+    const row = this.#grid[cell.row] ?? []
+    while (row.length <= cell.column) row.push('')
+    row[cell.column] = cut(this.#textOf(cell), DOC_LIMITS.cell)
+  }
+
+  #textOf({ type, value, inline }: Cell): string {
+    const stored = value.trim()
+    if (type === 's') return stored === '' ? '' : (this.#strings[Number(stored)] ?? '')
+    if (type === 'inlineStr') return inline
+    if (type === 'b') return this.#bools[stored === '1' ? 1 : 0]
+    return stored
+  }
+
+  finish(): DocSheet['rows'] {
+    while (this.#grid.at(-1)?.every((text) => text === '')) this.#grid.pop()
+    return padRows(this.#grid)
+  }
+}

@@ -1,0 +1,160 @@
+import { isRecord } from '../core/json.ts'
+import type { Lang } from '../texts/language.ts'
+import type { Palette } from '../windows/palette.ts'
+
+/** What the welcome assistant and its page tell each other. */
+
+export const STEP_IDS = ['account', 'kivoCli', 'kivoLink', 'git', 'shortcuts', 'startup'] as const
+export type StepId = (typeof STEP_IDS)[number]
+export const isStep = (value: unknown): value is StepId => STEP_IDS.some((id) => id === value)
+
+export type StepStatus = 'done' | 'todo' | 'skipped' | 'working' | 'error' | 'blocked'
+
+export const GESTURE_IDS = ['quick', 'capture', 'palette'] as const
+export type GestureId = (typeof GESTURE_IDS)[number]
+
+export const ACTION_IDS = [
+  'signIn',
+  'recheck',
+  'installKivo',
+  'updateKivo',
+  'linkKivo',
+  'installGit',
+  'installGitMachine',
+  'openGitSite',
+  'copyCommand',
+  'tryQuick',
+  'openSettings',
+  'openKivoDocs',
+  'downloadKivo',
+  'openTroubleshooting',
+  'startupOn',
+  'startupOff',
+  'startHiddenOn',
+  'startHiddenOff',
+  'clipboardOn',
+  'clipboardOff',
+  'dictateOn',
+  'dictateOff',
+  'useQuickFallback',
+] as const
+export type ActionId = (typeof ACTION_IDS)[number]
+
+/** The assistant pushes; the page tells. Nothing is ever answered. */
+export const WELCOME_IPC = {
+  state: 'kivoai-welcome:state',
+  ready: 'kivoai-welcome:ready',
+  request: 'kivoai-welcome:request',
+} as const
+
+/** The page's name among the application's own. */
+export const WELCOME_PAGE = 'welcome'
+
+export interface StepAction {
+  readonly id: ActionId
+  readonly label: string
+  readonly primary?: true
+}
+
+/** A switch: its change is the action called after it, with "On" or "Off". */
+export interface StepToggle {
+  readonly action: 'startup' | 'startHidden' | 'clipboard' | 'dictate'
+  readonly label: string
+  readonly on: boolean
+  readonly disabled?: boolean
+  readonly keys?: readonly string[]
+}
+
+export interface GestureView {
+  readonly id: GestureId
+  readonly label: string
+  readonly keys: readonly string[]
+  readonly done: boolean
+  /** The one to do next. */
+  readonly current: boolean
+  /** It has no shortcut. */
+  readonly off?: true
+}
+
+/** A line, with a detail for whoever points at it. */
+export type Fact = string | { readonly text: string; readonly hint: string }
+
+export interface StepView {
+  readonly id: StepId
+  readonly status: StepStatus
+  readonly title: string
+  readonly body: string
+  readonly facts: readonly Fact[]
+  readonly actions: readonly StepAction[]
+  readonly note?: string
+  readonly error?: string
+  /** No fact stands for the state of the step. */
+  readonly factsPlain?: true
+  readonly gestures?: readonly GestureView[]
+  readonly toggles?: readonly StepToggle[]
+  /** What the person types in a terminal. */
+  readonly command?: string
+}
+
+export type WelcomeLabel =
+  | 'title'
+  | 'subtitle'
+  | 'stepOf'
+  | 'skip'
+  | 'next'
+  | 'back'
+  | 'finish'
+  | 'statusDone'
+  | 'statusTodo'
+  | 'statusSkipped'
+  | 'statusWorking'
+  | 'statusError'
+  | 'statusBlocked'
+  | 'copy'
+  | 'copied'
+  | 'gestureDone'
+  | 'gestureNow'
+  | 'gestureOff'
+  | 'footnote'
+
+/** All that the page draws. */
+export interface WelcomeState {
+  readonly kind: 'welcome'
+  readonly lang: Lang
+  readonly colors: Palette
+  readonly current: StepId
+  readonly steps: readonly StepView[]
+  readonly labels: Readonly<Record<WelcomeLabel, string>>
+}
+
+export type WelcomeRequest =
+  | { readonly type: 'select' | 'skip'; readonly step: StepId }
+  | { readonly type: 'action'; readonly step: StepId; readonly action: ActionId }
+  | { readonly type: 'next' | 'back' | 'finish' }
+
+export function readWelcomeRequest(payload: unknown): WelcomeRequest | undefined {
+  if (!isRecord(payload)) return undefined
+  const { type, step } = payload
+  switch (type) {
+    case 'next':
+    case 'back':
+    case 'finish':
+      return { type }
+    case 'select':
+    case 'skip':
+      return isStep(step) ? { type, step } : undefined
+    case 'action': {
+      const action = ACTION_IDS.find((id) => id === payload.action)
+      return isStep(step) && action ? { type, step, action } : undefined
+    }
+    default:
+      return undefined
+  }
+}
+
+/** The one object of the welcome page. */
+export interface KivoaiWelcome {
+  onState(listener: (state: WelcomeState) => void): void
+  ready(): void
+  request(request: WelcomeRequest): void
+}

@@ -1,0 +1,174 @@
+import { CHAT_ID } from '../core/deepLink.ts'
+import { isRecord } from '../core/json.ts'
+import type { Lang } from '../texts/language.ts'
+import { t } from '../texts/messages.ts'
+
+/** What the site works on while nobody looks, and what the application shows of it. */
+
+export const ACTIVITY_KINDS = ['answer', 'research', 'image', 'video', 'call'] as const
+export type ActivityKind = (typeof ACTIVITY_KINDS)[number]
+
+export const MAX_ACTIVITY_ITEMS = 20
+
+/** The shortest work whose end is news. A call ends because the person wants it to. */
+const FINISH_NOTICE_AFTER_MS: Readonly<Record<ActivityKind, number>> = {
+  answer: 15_000,
+  research: 5000,
+  image: 5000,
+  video: 5000,
+  call: Number.POSITIVE_INFINITY,
+}
+
+const UPDATE_QUIET_MS = 20_000
+const UPDATE_MAX_WAIT_MS = 2 * 3_600_000
+
+/** A work that a page follows, under the id of its conversation. */
+export interface ActivityItem {
+  readonly id: string
+  readonly kind: ActivityKind
+}
+
+export interface FinishedWork extends ActivityItem {
+  readonly durationMs: number
+}
+
+export interface ActivitySummary {
+  readonly answers: number
+  readonly research: number
+  /** Images and videos. */
+  readonly media: number
+  readonly call: boolean
+  readonly total: number
+}
+
+function readItem(entry: unknown): ActivityItem | undefined {
+  if (!isRecord(entry) || Object.keys(entry).some((key) => key !== 'id' && key !== 'kind')) return undefined
+  const { id } = entry
+  const kind = ACTIVITY_KINDS.find((known) => known === entry.kind)
+  return typeof id === 'string' && CHAT_ID.test(id) && kind ? { id, kind } : undefined
+}
+
+/** All that a page works on now. One bad entry makes the whole list worthless. */
+export function readActivity(payload: unknown): ActivityItem[] | undefined {
+  if (!Array.isArray(payload) || payload.length > MAX_ACTIVITY_ITEMS) return undefined
+  const items = new Map<string, ActivityItem>()
+  for (const entry of payload) {
+    const item = readItem(entry)
+    if (!item) return undefined
+    if (!items.has(item.id)) items.set(item.id, item)
+  }
+  return [...items.values()]
+}
+
+/** Everything that works now, whichever pages follow it. */
+export class ActivityBoard {
+  /** What each page last reported, in the order in which they began to. */
+  readonly #bySender = new Map<number, readonly ActivityItem[]>()
+  readonly #live = new Map<string, { kind: ActivityKind; readonly since: number }>()
+
+  /** Takes a page's new list, and answers with what no page works on any more. */
+  update(sender: number, items: readonly ActivityItem[], now: number): FinishedWork[] {
+    this.#bySender.set(sender, items)
+    return this.#merge(now)
+  }
+
+  /** The page is gone. Nobody says that its work is done, so it only ends. */
+  forget(sender: number, now: number): void {
+    if (this.#bySender.delete(sender)) this.#merge(now)
+  }
+
+  #merge(now: number): FinishedWork[] {
+    // A page may see no more than an answer where another knows what it is about.
+    const kinds = new Map<string, ActivityKind>()
+    for (const { id, kind } of [...this.#bySender.values()].flat()) {
+      if ((kinds.get(id) ?? 'answer') === 'answer') kinds.set(id, kind)
+    }
+
+    const finished: FinishedWork[] = []
+    for (const [id, { kind, since }] of this.#live) {
+      if (kinds.has(id)) continue
+      this.#live.delete(id)
+      finished.push({ id, kind, durationMs: Math.max(0, now - since) })
+    }
+    for (const [id, kind] of kinds) {
+      const work = this.#live.get(id)
+      if (!work) this.#live.set(id, { kind, since: now })
+      else if (kind !== 'answer') work.kind = kind
+    }
+    return finished
+  }
+
+  get busy(): boolean {
+    return this.#live.size > 0
+  }
+
+  has(id: string): boolean {
+    return this.#live.has(id)
+  }
+
+  get oldestStart(): number | undefined {
+    return this.busy ? Math.min(...[...this.#live.values()].map(({ since }) => since)) : undefined
+  }
+
+  summary(): ActivitySummary {
+    const works = [...this.#live.values()]
+    const count = (...kinds: ActivityKind[]) => works.filter(({ kind }) => kinds.includes(kind)).length
+    return {
+      answers: count('answer'),
+      research: count('research'),
+      media: count('image', 'video'),
+      call: count('call') > 0,
+      total: works.length,
+    }
+  }
+}
+
+/** What the tray says of it; nothing when nothing works. */
+export function activityLine(lang: Lang, { answers, research, media, call }: ActivitySummary): string | null {
+  if (call) return t(lang, 'activity.call')
+  if (research > 0) return t(lang, 'activity.research')
+  if (media > 0) return t(lang, 'activity.media')
+  if (answers > 1) return t(lang, 'activity.answerN', { count: answers })
+  return answers === 1 ? t(lang, 'activity.answer1') : null
+}
+
+/** For the bar on a window's taskbar button, as the platform takes it. */
+export interface ActivityProgress {
+  readonly value: number
+  readonly mode: 'none' | 'normal' | 'indeterminate'
+}
+
+/** Nobody knows when a work ends, so the bar slows down and never gets full. Windows has a bar without an end. */
+export function activityProgress(
+  busy: boolean,
+  oldestStart: number | undefined,
+  now: number,
+  platform: NodeJS.Platform,
+): ActivityProgress {
+  if (!busy) return { value: -1, mode: 'none' }
+  if (platform === 'win32') return { value: 1, mode: 'indeterminate' }
+  const elapsedMs = Math.max(0, now - (oldestStart ?? now))
+  const value = 0.05 + 0.85 * (1 - Math.exp(-elapsedMs / 90_000))
+  return { value: Math.min(0.9, Math.round(value * 100) / 100), mode: 'normal' }
+}
+
+/** Whether the person wants to hear of that end: it took long, and they look elsewhere. */
+export function shouldNotifyFinish({ kind, durationMs }: FinishedWork, appFocused: boolean): boolean {
+  return !appFocused && durationMs >= FINISH_NOTICE_AFTER_MS[kind]
+}
+
+export interface UpdateWait {
+  readonly readyAt: number
+  /** When something was last seen to work. */
+  readonly lastBusyAt: number
+  readonly busy: boolean
+}
+
+/** An update is offered once nothing has worked for a moment, or else when it has waited long enough. */
+export function updateAnnounceDue({ readyAt, lastBusyAt, busy }: UpdateWait, now: number): boolean {
+  if (now - readyAt >= UPDATE_MAX_WAIT_MS) return true
+  return !busy && now - Math.max(readyAt, lastBusyAt) >= UPDATE_QUIET_MS
+}
+
+/** How much a state of remote control has to tell: the tray shows the one with the most, of all windows. */
+export const trayRemoteRank = { '': 0, waiting: 1, reconnecting: 2, attached: 3, confirming: 4 } as const

@@ -1,0 +1,31 @@
+/** The application with time that only the story lets pass, and with a page that is steered from elsewhere once it says so. */
+import type { Application } from '../../src/main/application.ts'
+import * as clock from '../clock.ts'
+
+export const { pass } = clock
+
+const { launch } = await import('../../src/main/launch.ts')
+const { start } = await import('../../src/main/start.ts')
+const { hideAppWindows } = await import('../../src/main/windows/hideWindows.ts')
+
+let application: Application
+let looks = 0
+let showAgain = () => {}
+
+launch((launched) => {
+  application = start(launched)
+})
+
+export const steer = () => {
+  application.codeBridge.remoteIndicatorFor = () => {
+    looks += 1
+    return { state: 'attached', client: 'Téléphone' }
+  }
+}
+
+/** How often the application has asked whether its page is steered from elsewhere. */
+export const timesLooked = () => looks
+export const beginPicture = () => {
+  showAgain = hideAppWindows()
+}
+export const endPicture = () => showAgain()

@@ -1,0 +1,276 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Running } from '../runtime/control.ts'
+import { newFolder } from './folder.ts'
+import { button, git, openProject, project } from './panels/folder.ts'
+import { soon } from './soon.ts'
+
+const item = (name: string) => ({ role: 'treeitem', name })
+const tab = (name: string) => ({ role: 'tab', name })
+/** A panel that just appeared or moved takes no click for a moment, and what changes something none a moment more. */
+const settled = () => wait(1500)
+
+const TEN = `${Array.from({ length: 10 }, (_, at) => `ligne ${at + 1}`).join('\n')}\n`
+
+/** A project with its files and these shown beside the conversation, and the first of them in the editor. */
+async function edit(t: TestContext, files: Record<string, string | Uint8Array>) {
+  const dir = project({ 'a.txt': TEN, 'src/b.txt': 'bé\n' })
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(dir, name), content)
+  const kivo = await openProject(t, dir)
+  await kivo.press(button('Fichiers'))
+  await kivo.find(item('a.txt'))
+  await settled()
+  await kivo.press(item('a.txt'))
+  await kivo.find(tab('a.txt'))
+  await kivo.find('ligne 1')
+  await settled()
+  const text = (name: string) => readFileSync(join(dir, name), 'utf8')
+  return { kivo, dir, text, write: (name: string, content: string) => writeFileSync(join(dir, name), content) }
+}
+
+/** Puts the cursor at the beginning of a line. */
+async function goTo(kivo: Running, line: number): Promise<void> {
+  await kivo.key('Ctrl+G')
+  await kivo.type(`${line}\n`)
+  await kivo.find(`Ligne ${line}, col. 1`)
+}
+
+test('files of every kind open in tabs, and are saved in the form that they had', async (t) => {
+  const utf16 = Buffer.concat([Buffer.from([0xff, 0xfe]), Buffer.from('été\r\nhiver\r\n', 'utf16le')])
+  const { kivo, dir, text } = await edit(t, {
+    'b-utf16.txt': utf16,
+    'c-latin.txt': Buffer.from('été\n', 'latin1'),
+    'd.bin': Buffer.from([1, 0, 2]),
+    'e-long.txt': `${'x'.repeat(99)}\n`.repeat(21_000),
+  })
+  await kivo.press(item('b-utf16.txt'))
+  await kivo.find('UTF-16')
+  await kivo.find('CRLF')
+  await kivo.press('hiver')
+  await goTo(kivo, 2)
+  await kivo.type('automne\n')
+  await kivo.key('Ctrl+S')
+  const saved = Buffer.concat([Buffer.from([0xff, 0xfe]), Buffer.from('été\r\nautomne\r\nhiver\r\n', 'utf16le')])
+  await soon('saved as it was', () => readFileSync(join(dir, 'b-utf16.txt')).equals(saved))
+
+  await kivo.press(item('c-latin.txt'))
+  await kivo.find('Windows-1252')
+  await kivo.press('été')
+  await kivo.key('Ctrl+S')
+  await kivo.find('Ce fichier n’est pas en UTF-8')
+
+  await kivo.press(item('d.bin'))
+  await kivo.find('Fichier binaire : il ne s’ouvre pas dans l’éditeur.')
+
+  await kivo.press(item('e-long.txt'))
+  await kivo.find('Ligne 1, col. 1')
+  await kivo.press('xxx')
+  await goTo(kivo, 20_000)
+  await kivo.type('fin')
+  await kivo.key('Ctrl+S')
+  await soon('2 MiB saved', () => text('e-long.txt').length === 2_100_003)
+
+  await kivo.key('Ctrl+Tab')
+  await kivo.find('Ligne 1, col. 1')
+  await kivo.key('Ctrl+F')
+  await kivo.type('ligne 7')
+  await kivo.find('1 sur 1')
+  await kivo.key('Escape')
+  await kivo.find('Ligne 7, col. 8')
+})
+
+test('what changes on the disk comes together with what the person writes, or asks', async (t) => {
+  const { kivo, dir, text, write } = await edit(t, {})
+  write('a.txt', TEN.replace('ligne 2', 'deuxième'))
+  await kivo.find('deuxième')
+
+  await kivo.press('ligne 3')
+  await goTo(kivo, 4)
+  await kivo.type('à moi ')
+  write('a.txt', TEN.replace('ligne 2', 'deuxième').replace('ligne 9', 'neuvième'))
+  await kivo.find('neuvième')
+  await kivo.find('à moi ligne 4')
+  await kivo.press(button('Enregistrer'))
+  await soon('both saved', () => /à moi ligne 4[\s\S]*neuvième/.test(text('a.txt')))
+
+  // Both change one line: nothing is written over before the person chooses.
+  await kivo.press('à moi ligne 4')
+  await goTo(kivo, 5)
+  await kivo.type('mien ')
+  const theirs = text('a.txt').replace('ligne 5', 'leur cinq')
+  write('a.txt', theirs)
+  await kivo.find(button('Garder ma version'))
+  await kivo.key('Ctrl+S')
+  await kivo.find(button('Enregistrer quand même'))
+  assert.equal(text('a.txt'), theirs)
+  await kivo.press(button('Comparer'))
+  await kivo.find('À gauche : le fichier sur le disque ; à droite : votre version.')
+  await kivo.press(button('Ouvrir le fichier'))
+  await kivo.press(button('Enregistrer quand même'))
+  await soon('mine', () => text('a.txt').includes('mien ligne 5'))
+
+  await kivo.press('mien ligne 5')
+  await goTo(kivo, 5)
+  await kivo.type('encore ')
+  write('a.txt', theirs)
+  await kivo.press(button('Prendre celle du disque'))
+  await kivo.find('leur cinq')
+  await kivo.gone(button('Prendre celle du disque'))
+
+  await kivo.press('leur cinq')
+  await kivo.type('!')
+  const unsaved = (await kivo.find('leur')).text
+  assert.notEqual(unsaved, 'leur cinq')
+  rmSync(join(dir, 'a.txt'))
+  await kivo.press(button('Recréer le fichier'))
+  await soon('there again', () => existsSync(join(dir, 'a.txt')) && text('a.txt').includes('!'))
+
+  renameSync(join(dir, 'a.txt'), join(dir, 'b.txt'))
+  await kivo.find('Ce fichier a été supprimé du disque.')
+})
+
+test('unsaved text outlives its editor, and nothing ends it without a question', async (t) => {
+  const { kivo, text, write } = await edit(t, {})
+  await kivo.press('ligne 1')
+  await goTo(kivo, 2)
+  await kivo.type('à garder ')
+  await kivo.press(button('Éditeur'))
+  await kivo.gone(tab('a.txt'))
+  // The agent goes on meanwhile.
+  write('a.txt', TEN.replace('ligne 9', 'neuvième'))
+  await kivo.press(button('Éditeur'))
+  await kivo.find('à garder ligne 2')
+  await kivo.find('neuvième')
+  await settled()
+
+  await kivo.system.crash((await kivo.find(tab('a.txt'))).view.contents)
+  await kivo.gone(tab('a.txt'))
+  await kivo.press(button('Éditeur'))
+  await kivo.find('à garder ligne 2')
+  await settled()
+
+  await kivo.press('à garder ligne 2')
+  await kivo.key('Ctrl+W')
+  await kivo.find('Enregistrer les modifications de « a.txt » ?')
+  await kivo.key('Escape')
+  const asked = async () => (await kivo.read()).questions[0]?.message.replaceAll('\u00a0', ' ')
+  for (const leave of [() => kivo.frame('close'), () => kivo.key('Ctrl+Q')]) {
+    await kivo.press('Ce panneau s’est arrêté.')
+    await leave()
+    await soon('a question', async () => (await asked()) === '« a.txt » n’est pas enregistré')
+    await kivo.answer('Annuler')
+  }
+  await kivo.press('à garder ligne 2')
+  await kivo.key('Ctrl+S')
+  await soon('saved', () => text('a.txt').includes('à garder') && text('a.txt').includes('neuvième'))
+  assert.equal(await kivo.quit(), 0)
+})
+
+test('a comparison with the index is written in and saved like the file', async (t) => {
+  const { kivo, dir, text, write } = await edit(t, {})
+  write('a.txt', TEN.replace('ligne 5', 'cinquième'))
+  await kivo.find({ role: 'treeitem', name: 'a.txtM' })
+  await kivo.press(item('a.txt'), { button: 'right' })
+  await kivo.press({ role: 'menuitem', name: 'Voir les changements Git' })
+  await kivo.find('Changements non indexés.')
+  await kivo.find('ligne 5')
+  await kivo.press('cinquième')
+  await kivo.type('?')
+  await kivo.key('Ctrl+S')
+  await soon('saved where it was written', () => /^cinq.*\?/m.test(text('a.txt')))
+  const saved = text('a.txt')
+
+  git(dir, 'add', '.')
+  await kivo.press(button('Git'))
+  await kivo.find(button('a.txt'))
+  await settled()
+  await kivo.press(button('a.txt'))
+  await kivo.find('Changements indexés.')
+  // What is staged takes no letters, nor does the file behind it.
+  await kivo.press('ligne 9')
+  await kivo.type('x')
+  await kivo.press(button('Ouvrir le fichier'))
+  await kivo.key('Ctrl+S')
+  await wait(300)
+  assert.equal(text('a.txt'), saved)
+  await kivo.press('ligne 7')
+  await goTo(kivo, 7)
+  await kivo.key('Shift+Down')
+  await kivo.key('Ctrl+L')
+  await soon('the line in the message', async () => {
+    return (await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })).value.includes('@a.txt#7-7')
+  })
+})
+
+test('a file follows its name, a reload of the page, and a word of the agent', async (t) => {
+  const { kivo, text } = await edit(t, {})
+  await kivo.press('ligne 1')
+  await goTo(kivo, 2)
+  await kivo.type('écrit ')
+  await kivo.press(item('a.txt'))
+  await kivo.key('F2')
+  await kivo.type('c\n')
+  await kivo.find({ role: 'tab', name: 'c.txt' })
+
+  await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.key('Ctrl+R')
+  await kivo.press(button('Ouvrir'))
+  await kivo.find('écrit ligne 2')
+  await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.type('lis src/b.txt\n')
+  await kivo.press('src/b.txt')
+  await kivo.find(tab('b.txt'))
+  await settled()
+  await kivo.press(tab('c.txt'))
+  await kivo.key('Ctrl+S')
+  await soon('saved under its new name', () => text('c.txt').includes('écrit ligne 2'))
+})
+
+test('closing several tabs asks for each that is not saved, and goes on', async (t) => {
+  const { kivo, text } = await edit(t, { 'b.txt': 'un mot\n', 'c.txt': 'fin\n' })
+  await kivo.press('ligne 10', { clicks: 2 })
+  await kivo.key('Ctrl+C')
+  await kivo.press(item('c.txt'))
+  await kivo.press(item('b.txt'))
+  // The menu's own entry, which may not read the clipboard by itself.
+  await kivo.press('un mot', { button: 'right' })
+  await kivo.press('Coller')
+  await kivo.find('ligne')
+  await kivo.press(tab('a.txt'))
+  await kivo.press('ligne 1')
+  await kivo.type('!')
+  await kivo.press(tab('b.txt'), { button: 'right' })
+  await kivo.press({ role: 'menuitem', name: 'Tout fermer' })
+  await kivo.find('Enregistrer les modifications de « a.txt » ?')
+  await kivo.press(button('Annuler'))
+  await kivo.find('Enregistrer les modifications de « b.txt » ?')
+  await kivo.press(button('Enregistrer'))
+  await kivo.gone(tab('b.txt'))
+  await kivo.gone(tab('c.txt'))
+  assert.match(text('b.txt'), /ligne/)
+  assert.equal(text('a.txt'), TEN)
+  await kivo.find(tab('a.txt'))
+})
+
+test('the person’s own instructions are a new file until they are saved', async (t) => {
+  const config = newFolder('config')
+  const kivo = await openProject(t, project(), { config })
+  await kivo.press(button('Consignes'))
+  await kivo.find({ role: 'tab', name: 'AGENTS.md' })
+  await kivo.find('Vos consignes personnelles')
+  await settled()
+  await kivo.press({ role: 'code' })
+  await kivo.type('Réponds en français.')
+  // Another program was quicker: its file stays.
+  const file = join(config, 'kivo/AGENTS.md')
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, 'Be brief.')
+  await kivo.key('Ctrl+S')
+  await kivo.find(button('Enregistrer quand même'))
+  assert.equal(readFileSync(file, 'utf8'), 'Be brief.')
+  await kivo.press(button('Enregistrer quand même'))
+  await soon('the person’s choice', () => readFileSync(file, 'utf8') === 'Réponds en français.')
+})

@@ -1,0 +1,23 @@
+/** The application as if it ran where a page can have the computer's sound. */
+
+import { Meetings } from '../../src/main/app/meetings.ts'
+import type { Application } from '../../src/main/application.ts'
+import { launch } from '../../src/main/launch.ts'
+import { start } from '../../src/main/start.ts'
+import { meetingLightDeps } from '../../src/main/wiring/meetings.ts'
+
+let application: Application
+
+launch((launched) => {
+  application = start(launched)
+  Object.assign(application, { meetings: new Meetings(application, meetingLightDeps(application), 'win32') })
+})
+
+/** What the page asks there. */
+export function askForSound(): Promise<string> {
+  const page = application.windows.current()?.siteContentsId ?? 0
+  return application.meetings.askForSound(page).then(
+    () => 'yes',
+    (error) => error.code,
+  )
+}

@@ -1,0 +1,26 @@
+/** The application on a computer whose editors and terminals lie in a folder of the story's own. */
+
+import type { Application } from '../../src/main/application.ts'
+import { isFile } from '../../src/main/core/findPrograms.ts'
+import { startProgram } from '../../src/main/core/startProgram.ts'
+import { launch } from '../../src/main/launch.ts'
+import { start } from '../../src/main/start.ts'
+import { Openers } from '../../src/main/system/openers.ts'
+import { openersDeps } from '../../src/main/wiring/openers.ts'
+
+const root = process.env.STORY_PROGRAMS ?? ''
+
+launch((launched) => {
+  const { context, openers, platform }: Application = start(launched)
+  const here = new Openers({
+    ...openersDeps(context, platform),
+    isProgram: (file) => isFile(root + file),
+    start: (file, ...how) => startProgram(file.startsWith('/') ? root + file : file, ...how),
+  })
+  Object.assign(openers, {
+    availableEditors: () => here.availableEditors(),
+    openInEditor: (dir: string) => here.openInEditor(dir),
+    openTerminal: (dir: string) => here.openTerminal(dir),
+    openTrash: () => here.openTrash(),
+  })
+})

@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Running } from '../runtime/control.ts'
+import { button, openProject, project } from './panels/folder.ts'
+import { soon } from './soon.ts'
+
+const HINT = 'Cliquez ici pour démarrer le terminal.'
+const tab = (name: string) => ({ role: 'tab', name })
+/** A panel that just appeared or moved takes no click for a moment. */
+const settled = () => wait(1500)
+
+/** Clicks where something stands that lets the click through. */
+async function click(kivo: Running, text: string): Promise<void> {
+  await kivo.point(text)
+  await kivo.hold()
+  await kivo.release()
+}
+
+async function openTerminal(kivo: Running): Promise<void> {
+  await kivo.press(button('Terminal'))
+  await kivo.find('Aucun terminal')
+  await settled()
+  await addTerminal(kivo)
+}
+
+async function addTerminal(kivo: Running): Promise<void> {
+  await kivo.press(button('Nouveau terminal'))
+  await click(kivo, HINT)
+  await kivo.gone(HINT)
+}
+
+/** A shell with nothing of this computer in it. */
+function shellOf(dir: string, shell = 'bash') {
+  const home = join(dir, '..')
+  writeFileSync(join(home, '.bashrc'), "PS1='prêt> '\n")
+  return { SHELL: `/bin/${shell}`, HOME: home }
+}
+
+const running = (mark: string) =>
+  execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes(mark))
+
+test('shells beside the conversation: typed in, drawn, kept while nobody looks, and ended with the application', async (t) => {
+  const dir = project()
+  const kivo = await openProject(t, dir, { env: shellOf(dir) })
+  await openTerminal(kivo)
+  await kivo.find('prêt>')
+  await kivo.type('echo "où: $(basename $PWD) 日本 $TERM_PROGRAM"\n')
+  await kivo.find('où: boutique 日本 KivoDesktop')
+
+  // A program that draws the whole screen follows its size, and leaves the screen as it was.
+  await kivo.type('seq 500 > n; less n\n')
+  await kivo.type('G')
+  await kivo.find('500')
+  await kivo.type('q')
+  await kivo.find('où: boutique 日本 KivoDesktop')
+  // Far more than a page can draw at once.
+  await kivo.type('seq 1000000; echo f""in\n')
+  await kivo.find('1000000')
+  await kivo.find('fin')
+  // A window that nobody sees holds up nothing, and has caught up when it is back.
+  await kivo.type('sleep 1; seq 3000000; echo f""ini; touch ../fini\n')
+  await kivo.frame('minimize')
+  await soon('all of it is written', () => existsSync(join(dir, '../fini')))
+  await kivo.tray('click')
+  await kivo.find('fini')
+  await click(kivo, 'fini')
+  await kivo.type('yes oui\n')
+  await wait(500)
+  await kivo.key('Ctrl+C')
+  await kivo.type('sleep 7655 & clear; echo arr""êté\n')
+  await kivo.find('arrêté')
+
+  await addTerminal(kivo)
+  await kivo.find(tab('bash 2'))
+  // A program asks the terminal something. Drawn again later, the question must not be answered into the shell.
+  await kivo.type("sleep 7654 & printf '\\033[6n'; read -rsdR; echo deuxième\n")
+  await kivo.find('deuxième')
+  await kivo.press(button('Terminal'))
+  await kivo.gone(tab('bash 2'))
+  await kivo.press(button('Terminal'))
+  await kivo.find('deuxième')
+  await settled()
+  await click(kivo, 'deuxième')
+  await kivo.type('echo pro""pre\n')
+  await kivo.find('propre')
+  await kivo.press(tab('bash 1'))
+  await kivo.find('arrêté')
+
+  await click(kivo, 'arrêté')
+  await kivo.press('arrêté', { clicks: 2 })
+  await kivo.press(button('Envoyer la sélection à Kivo'))
+  await soon('the word in the message', async () => {
+    return (await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })).value === 'arrêté '
+  })
+  assert.equal(running('sleep 7655').length, 1)
+  await kivo.key('Ctrl+W')
+  await kivo.gone(tab('bash 1'))
+  await soon('what ran in it has ended', () => running('sleep 7655').length === 0)
+
+  assert.equal(running('sleep 7654').length, 1)
+  await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.key('Ctrl+Q')
+  const { questions } = await kivo.read()
+  assert.deepEqual([questions.length, questions[0]?.message], [1, 'Un terminal tourne encore dans l’outil de code'])
+  await kivo.answer('Quitter quand même')
+  assert.equal(await kivo.ended, 0)
+  assert.deepEqual(running('sleep 7654'), [])
+})
+
+test('nothing runs in a shell that the person did not type or confirm', async (t) => {
+  const dir = project()
+  const kivo = await openProject(t, dir, { env: shellOf(dir) })
+  const copy = (text: string) => kivo.system.copy({ 'text/plain': text })
+  await openTerminal(kivo)
+  await kivo.find('prêt>')
+
+  await kivo.type('touch derrière')
+  await copy('touch vo\x1b[201~lé\n')
+  await kivo.key('Ctrl+V')
+  await kivo.find('Coller plusieurs lignes ?')
+  // Typed on as before: none of it may answer the question, or reach the shell.
+  await kivo.type('\n')
+  await settled()
+  await kivo.key('Enter')
+  await kivo.gone('Coller plusieurs lignes ?')
+  await wait(300)
+  assert.ok(!existsSync(join(dir, 'volé')) && !existsSync(join(dir, 'derrière')))
+
+  await kivo.key('Ctrl+U')
+  await kivo.key('Ctrl+V')
+  await settled()
+  await kivo.press(button('Coller'))
+  await kivo.gone('Coller plusieurs lignes ?')
+  await kivo.key('Enter')
+  await soon('the confirmed command runs', () => existsSync(join(dir, 'volé')))
+
+  await copy('touch caché\x0f')
+  await kivo.key('Shift+Insert')
+  await kivo.find('Coller des caractères de contrôle ?')
+  await settled()
+  await kivo.press(button('Coller sans eux'))
+  await kivo.find('touch caché')
+  await wait(300)
+  assert.ok(!existsSync(join(dir, 'caché')))
+
+  // One line asks nothing. What the page below moves has to be clicked again before it takes a key.
+  await kivo.key('Ctrl+U')
+  await copy('echo un > un')
+  await kivo.key('Ctrl+V')
+  await kivo.find('echo un > un')
+  await kivo.press(button('Fichiers'))
+  await settled()
+  await kivo.key('Enter')
+  await wait(300)
+  assert.ok(!existsSync(join(dir, 'un')))
+  await click(kivo, 'echo un > un')
+  await kivo.key('Enter')
+  await soon('the line runs', () => existsSync(join(dir, 'un')) && readFileSync(join(dir, 'un'), 'utf8') === 'un\n')
+})
+
+test('a folder without trust has no terminal', async (t) => {
+  const dir = project()
+  const kivo = await openProject(t, dir, { trust: false, env: shellOf(dir) })
+  await kivo.press(button('Terminal'))
+  await kivo.find('Faites confiance à ce dossier pour utiliser le terminal.')
+  await settled()
+  await kivo.press(button('Faire confiance…'))
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await settled()
+  await click(kivo, 'Aucun terminal')
+  await kivo.key('Tab')
+  await kivo.key('Enter')
+  await kivo.find(tab('bash 1'))
+  await kivo.type('touch fait\n')
+  await soon('the shell works', () => existsSync(join(dir, 'fait')))
+})

@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { cpSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { startSite } from '../dev/site/server.ts'
+import { type Running, start } from '../runtime/control.ts'
+import { build } from '../scripts/build.ts'
+import { makeRelease, newSigner, writeRelease } from '../src/main/onboarding/fixture.ts'
+import { preferredTargets } from '../src/main/onboarding/kivoRelease.ts'
+import { newFolder } from './folder.ts'
+import { soon } from './soon.ts'
+
+const project = join(import.meta.dirname, '..')
+const button = (name: string) => ({ role: 'button', name })
+const [target = ''] = preferredTargets(process.platform, process.arch)
+
+/** The development agent as a release that this test signs, and an application that carries it and trusts the test. */
+async function makeApp(): Promise<string> {
+  const app = newFolder('welcome')
+  const signer = newSigner()
+  const { owner, pem } = signer
+  await build({ dist: join(app, 'dist'), keys: { kivoCli: { keys: [{ owner, pem }] } } })
+  cpSync(join(project, 'package.json'), join(app, 'package.json'))
+  cpSync(join(project, 'assets'), join(app, 'assets'), { recursive: true })
+  const agent = `#!/bin/sh\nexec "${join(project, 'dev/agent/kivo')}" "$@"\n`
+  writeRelease(join(app, '.cache/kivo-cli/linux'), makeRelease(signer, '0.7.0', { [target]: agent }))
+  return join(app, 'dist/main/index.js')
+}
+
+/** A computer on which nobody used the application, with a home of its own. */
+async function newComputer(t: TestContext, env: Record<string, string> = {}) {
+  const home = newFolder('home')
+  const site = await startSite()
+  t.after(() => site.close())
+  const main = await makeApp()
+  const begin = () =>
+    start(t, {
+      main,
+      config: join(home, '.config'),
+      env: {
+        ...{ HOME: home, SHELL: '/bin/sh', PATH: '/usr/bin:/bin', LANGUAGE: 'fr_FR', KIVOAI_SITE: site.origin },
+        ...{ KIVOAI_DESKTOP_TEST: '1', KIVOAI_DESKTOP_ONBOARDING: '1', KIVOAI_DESKTOP_LOG_STDOUT: '1' },
+        KIVO_DEV_WITH: 'quick',
+        ...env,
+      },
+    })
+  return { home, begin }
+}
+
+const record = (home: string) =>
+  JSON.parse(readFileSync(join(home, '.config', 'Kivo Desktop (développement)', 'onboarding.json'), 'utf8'))
+
+test('a new person on a new computer has everything after six steps, and is not asked again', async (t) => {
+  const { home, begin } = await newComputer(t)
+  const kivo: Running = await begin()
+  const step = (n: number) => kivo.find(`Étape ${n} sur 6`)
+  await kivo.find('Vous n’êtes pas encore connecté.')
+  await kivo.press(button('Se connecter'))
+  await kivo.press({ role: 'textbox', name: 'Adresse e-mail' })
+  await kivo.type('marie@example.org\n')
+
+  await step(2)
+  await kivo.press(button('Installer Kivo CLI'))
+  await kivo.find('Kivo CLI 0.7.0 est installé.')
+  await kivo.find('C’est fait : ouvrez un nouveau terminal pour vous servir de Kivo CLI.')
+  const login = ['-l', '-c', 'kivo --version']
+  assert.equal(execFileSync('sh', login, { env: { HOME: home }, encoding: 'utf8' }), 'Kivo CLI 0.7.0\n')
+  await kivo.press(button('Continuer'))
+
+  await step(3)
+  await kivo.press(button('Relier Kivo CLI'))
+  await kivo.press('Autoriser')
+  await kivo.find('Kivo CLI est relié au compte camille@kivoai.example.')
+  await kivo.press(button('Continuer'))
+  await step(4)
+  await kivo.press(button('Continuer'))
+
+  await step(5)
+  assert.equal(await kivo.system.shortcut('Alt+Space'), true)
+  await kivo.find('Une question rapide ?')
+  await kivo.key('Escape')
+  await kivo.find({ role: 'listitem', name: 'Ouvrir la fenêtre rapide' })
+  await kivo.press({ role: 'switch', name: 'Kivo avec ce que j’ai copié' })
+  await soon('the shortcut works', () => kivo.system.shortcut('Alt+Shift+Space'))
+  await kivo.find('Une question rapide ?')
+  await kivo.key('Escape')
+  await kivo.press(button('Continuer'))
+  await step(6)
+  await kivo.press(button('Terminer'))
+  await kivo.gone('Étape 6 sur 6')
+  const { seen, steps, finishedAt } = record(home)
+  assert.deepEqual([seen, steps, typeof finishedAt], [true, { shortcuts: 'done', startup: 'done' }, 'number'])
+  assert.equal(await kivo.quit(), 0)
+
+  const again = await begin()
+  await again.find({ role: 'textbox', name: 'Écrire à Kivo' })
+  assert.equal((await again.read()).windows.length, 1)
+  await again.press({ role: 'button', name: 'Menu' })
+  await again.choose('Aide', 'Assistant de bienvenue…')
+  await again.find('Étape 1 sur 6')
+})
