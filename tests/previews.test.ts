@@ -142,6 +142,7 @@ test('a service that the page needs answers once the person allowed it', async (
 interface Picked {
   readonly said: string
   readonly picture: string
+  readonly caption: string
 }
 
 /** Points at something in the preview, as a person who wants to speak of it. Gives what the Code page learns. */
@@ -178,6 +179,14 @@ const LISTENS = `
     }
   }, 100)`
 
+/** Of all these words three can be read. */
+const TEXT = `<meta charset="utf-8"><style>p { width: 90px } .cover { position: absolute; inset: 0; background: #fff }</style>
+  <section role="region" aria-label="Résumé" style="width: 400px; height: 250px; overflow: hidden">
+    <p>Un <b>mot</b></p><p>Deux</p><p style="font-size: 5px">petit</p><p style="color: transparent">clair</p>
+    <div style="position: relative; width: 90px"><p>couvert</p><span class="cover"></span></div><p style="filter: blur(3px)">flou</p>
+    <p style="margin-top: 300px">coupé</p>
+  </section>`
+
 const BUSY = `<h1>Bonjour</h1><script>
   new MutationObserver(([{ removedNodes }]) => {
     for (const end = Date.now() + 3000; removedNodes.length > 0 && Date.now() < end; );
@@ -185,7 +194,7 @@ const BUSY = `<h1>Bonjour</h1><script>
 </script>`
 
 test('an element is picked by the person alone, and the page learns nothing', async (t) => {
-  const dir = project({ 'index.html': PAGE, 'main.js': LISTENS, 'lente.html': BUSY })
+  const dir = project({ 'index.html': PAGE, 'main.js': LISTENS, 'texte.html': TEXT, 'lente.html': BUSY })
   const kivo = await openProject(t, dir, { main })
   await kivo.press(button('Aperçu'))
   await show(kivo, 'index.html')
@@ -213,6 +222,12 @@ test('an element is picked by the person alone, and the page learns nothing', as
     assert.equal((await kivo.find(field)).value, typed)
   }
   assert.equal(pictures.size, 1)
+
+  await show(kivo, 'texte.html')
+  await kivo.press(button('Fermer l’aperçu'))
+  await kivo.find('Deux')
+  const text = await pick(kivo, { role: 'region', name: 'Résumé' })
+  assert.match(text.said, /section « Un mot Deux » \(400 × 250\)$/)
 
   // A page that is busy when it should hide that gets no picture taken.
   await show(kivo, 'lente.html')
@@ -253,6 +268,8 @@ test('the picture shows the element wherever it is', async (t) => {
     'ombre.html': page(`<p>Autour</p><shop-card></shop-card><script>
       document.querySelector('shop-card').attachShadow({ mode: 'open' }).innerHTML = '<b class="prix" style="${RED}">Cible</b>'
     </script>`),
+    // What is typed in a frame of another site could not be hidden.
+    'cadre.html': page(`<b style="${RED}">Cible</b><iframe src="data:text/html,a"></iframe>`),
     'large.html': page(`<div style="height: 300px"></div><b style="${RED}; margin-left: 600px">Cible</b>`, ''),
   }
   const kivo = await openProject(t, project(pages), { main })
@@ -267,9 +284,10 @@ test('the picture shows the element wherever it is', async (t) => {
       // The list lies under the preview here, as no system draws it.
       for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await kivo.key(key)
     }
-    const { picture } = await pick(kivo, 'Cible')
+    const { picture, caption } = await pick(kivo, 'Cible')
     const red = await redPart(picture)
     assert.ok(red > 0.35 && red < 0.9, `${name}: ${red}`)
+    assert.equal(caption.startsWith('Un cadre d’un autre site'), name === 'cadre.html', caption)
     await kivo.press(button('Fermer l’aperçu'))
     await kivo.gone('Cible')
   }

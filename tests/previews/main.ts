@@ -10,7 +10,7 @@ const TAKE = `(() => {
   const said = message.value.trim()
   message.value = ''
   figure.remove()
-  return { said, picture: figure.querySelector('img').src }
+  return { said, picture: figure.querySelector('img').src, caption: figure.textContent }
 })()`
 
 export function takePicked(): unknown {

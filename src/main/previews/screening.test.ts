@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { mock, test } from 'node:test'
 import type { PreviewEvent } from '../../shared/previews/preview.ts'
 import type { Preview } from './preview.ts'
+import { quietPage } from './quiet.ts'
 import { type PortQuestion, Screening } from './screening.ts'
 
 const settle = () => new Promise((resolve) => setImmediate(resolve))
@@ -99,4 +100,24 @@ test('the person is asked seldom, and not again after a no', async (t) => {
     pass(3000)
   }
   assert.deepEqual(await ports(6), [])
+})
+
+test('a question waits until the hands rest, as long as its page is there', async () => {
+  const typedAt = Date.now() - 1300
+  assert.equal(
+    await quietPage(
+      () => typedAt,
+      () => true,
+    ),
+    true,
+  )
+  assert.ok(Date.now() - typedAt >= 1500)
+  assert.equal(await quietPage(Date.now, () => false), false)
+  assert.equal(
+    await quietPage(
+      () => undefined,
+      () => false,
+    ),
+    true,
+  )
 })
