@@ -1,7 +1,7 @@
 import type { PanelKind } from '../../src/shared/panels/contract.ts'
 import type { PanelEvent, PanelShortcut } from '../../src/shared/panels/events.ts'
 import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
-import { h, type Site } from './elements.ts'
+import { boundsOf, h, type Site } from './elements.ts'
 import { ReviewList } from './reviewList.ts'
 
 /** Where panels stand around the conversation: a column before it, one after it, and the lower part of that one. */
@@ -263,9 +263,4 @@ export class Panels {
     this.#show()
     this.keys.remove()
   }
-}
-
-function boundsOf(element: HTMLElement) {
-  const { x, y, width, height } = element.getBoundingClientRect()
-  return { x, y, width, height }
 }

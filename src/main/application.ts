@@ -45,6 +45,7 @@ import { InstallQueue } from './onboarding/installQueue.ts'
 import { KivoCliAutoUpdate } from './onboarding/kivoCliAuto.ts'
 import { Onboarding } from './onboarding/onboarding.ts'
 import { CodePanels } from './panels/manager.ts'
+import { PreviewManager } from './previews/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
@@ -86,6 +87,7 @@ import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
 import { onboardingDeps } from './wiring/onboarding.ts'
 import { openersDeps } from './wiring/openers.ts'
+import { previewManagerDeps } from './wiring/previews.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
@@ -170,6 +172,7 @@ export class Application {
   readonly sharePicker: SharePicker
   readonly openers: Openers
   readonly codeBridge: CodeBridge
+  readonly previews: PreviewManager
   readonly codePanels: CodePanels
   readonly updater: Updater
   readonly kivoBotPc: KivoBotPc<LauncherCommand>
@@ -182,7 +185,6 @@ export class Application {
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
   /** Reads the text of captures on this computer. */
   localOcr?: TextReader
 
@@ -225,6 +227,7 @@ export class Application {
     this.sharePicker = new SharePicker(sharePickerDeps(this))
     this.openers = new Openers(openersDeps(context, platform))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
+    this.previews = new PreviewManager(previewManagerDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
     this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
     this.updater = new Updater(updaterDeps(this))

@@ -103,7 +103,7 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
     onPageMessage: (connId, message) => application.codePanels.pageMessage(connId, message),
     onConnStart: (connId) => application.codePanels.sessionStarted(connId),
     onConnEnd: (connId) => {
-      application.previews?.closeConn(connId)
+      application.previews.closeConn(connId)
       application.codePanels.connEnded(connId)
     },
 

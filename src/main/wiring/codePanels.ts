@@ -47,7 +47,7 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
       return true
     },
     siteKeyAt: (owner) => gestures.lastKeyAt(owner),
-    onViewMoved: (win) => application.previews?.rearmHost(win),
+    onViewMoved: (win) => application.previews.rearmHost(win),
     sendToSite: (owner, channel, payload) => {
       const isSite = (address: string) => isAppUrl(address, site.allowedOrigins)
       if (pages.isInMainWindow(owner)) platform.send(owner, channel, payload, isSite)
