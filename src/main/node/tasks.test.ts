@@ -84,7 +84,7 @@ function desk(t: TestContext, ...words: string[]) {
   const asked = () => soon(() => questions.size > 0)
   const over = () => soon(() => offers.active === undefined)
   const allow = () => [...questions.values()][0]?.allow()
-  return { folder, sent, link, children, questions, offers, last, accepted, asked, allow, over }
+  return { folder, sent, link, children, questions, runner, offers, last, accepted, asked, allow, over }
 }
 
 test('a task that the person took back before the service let it begin never begins', async (t) => {
@@ -122,6 +122,12 @@ test('what a task achieved is told again until the service has surely heard it',
   )
 })
 
+/** The streams close when the last process that holds them has gone. */
+async function allGone([child]: readonly ChildProcessWithoutNullStreams[]): Promise<void> {
+  assert.ok(child)
+  if (!child.stdout.closed) await once(child, 'close')
+}
+
 test('a cancelled task is allowed nothing more, and nothing that it started stays', async (t) => {
   const { accepted, allow, asked, children, folder, last, offers, over, questions } = desk(t, 'grandchild')
   const offer = offerOf('écris a.md a')
@@ -134,7 +140,18 @@ test('a cancelled task is allowed nothing more, and nothing that it started stay
   allow()
   await over()
   assert.deepEqual([last(), existsSync(join(folder, 'a.md'))], ['failed cancelled', false])
-  // The streams close when the last process that holds them has gone.
-  const [child] = children
-  if (child && !child.stdout.closed) await once(child, 'close')
+  await allGone(children)
+})
+
+test('the end of the application is the end of a task that obeys nobody', async (t) => {
+  const { accepted, asked, children, offers, runner } = desk(t, 'grandchild', 'ignore-signals')
+  const offer = offerOf('écris a.md a')
+  offers.onOffer(offer)
+  await accepted()
+  offers.onGo(offer.offerId)
+  await asked()
+  offers.shutdown()
+  runner.killNow()
+  await allGone(children)
+  assert.equal(children[0]?.signalCode, 'SIGKILL')
 })
