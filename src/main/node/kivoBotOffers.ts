@@ -39,6 +39,8 @@ interface OfferEntry {
   presenting: boolean
 }
 
+type EndFrame = Extract<NodeFrame, { t: 'result' | 'failed' }>
+
 /** The task that the person launched, until its end. */
 interface ActiveTask {
   readonly offerId: string
@@ -61,7 +63,7 @@ export class KivoBotOffers {
   #active: ActiveTask | undefined
   #opening = false
   /** The end of a task, until the service has surely heard it. */
-  #ending: { readonly frame: NodeFrame; isSent: boolean } | undefined
+  #ending: { readonly frame: EndFrame; isSent: boolean } | undefined
 
   constructor(deps: KivoBotOffersDeps) {
     this.#deps = deps
@@ -90,7 +92,7 @@ export class KivoBotOffers {
   }
 
   /** The work is done: its end must not be lost with a connection, which may be dead without having been told so. */
-  #tellEnd(frame: NodeFrame): void {
+  #tellEnd(frame: EndFrame): void {
     this.#ending = { frame, isSent: this.#deps.send(frame) }
   }
 
@@ -106,6 +108,8 @@ export class KivoBotOffers {
 
   onOffer(offer: NodeOffer): void {
     const { offerId } = offer
+    // The service does not know yet that it is done.
+    if (this.#ending?.frame.offer_id === offerId) return
     // Nobody looked at them in time; they must not keep new ones away.
     for (const [id, { offer: waiting, busy, presenting }] of this.#entries) {
       if (busy || presenting || !this.#isExpired(waiting)) continue

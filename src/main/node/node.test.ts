@@ -6,6 +6,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
 import { type TestContext, test } from 'node:test'
 import {
   backoffMs,
@@ -235,19 +236,30 @@ test('who asks for the link hurries it, but cuts off nothing and nobody’s pati
   assert.equal(sockets[2]?.closed, 4408)
 })
 
-test('a connection that breaks while we close it ends for our reason', async (t) => {
+test('a connection that we close ends for our reason, though the other side breaks it or says nothing', async (t) => {
   const server = createServer().listen(0, '127.0.0.1')
-  t.after(() => server.close())
-  server.on('upgrade', ({ headers }, socket) => {
+  const opened: Duplex[] = []
+  t.after(() => {
+    for (const socket of opened) socket.destroy()
+    server.close()
+  })
+  server.on('upgrade', ({ headers, url }, socket) => {
+    opened.push(socket)
     const key = createHash('sha1').update(`${headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`)
     const head = ['HTTP/1.1 101 Switching Protocols', 'Upgrade: websocket', 'Connection: Upgrade']
     socket.write([...head, `Sec-WebSocket-Accept: ${key.digest('base64')}`, '', ''].join('\r\n'))
-    socket.on('data', () => socket.destroy())
+    if (url === '/breaks') socket.on('data', () => socket.destroy())
   })
   await once(server, 'listening')
-  const code = await new Promise((onClose) => {
-    const client = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`)
-    const socket = follow(client, { onOpen: () => socket.close(4400, 'node'), onMessage: () => {}, onClose })
-  })
-  assert.equal(code, 4400)
+  const endAt = (path: string) =>
+    new Promise((onClose) => {
+      const client = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`)
+      const onOpen = () => {
+        if (path === '/silent') t.mock.timers.enable({ apis: ['setTimeout'] })
+        socket.close(4400, 'node')
+        if (path === '/silent') t.mock.timers.tick(3000)
+      }
+      const socket = follow(client, { onOpen, onMessage: () => {}, onClose })
+    })
+  assert.deepEqual([await endAt('/breaks'), await endAt('/silent')], [4400, 4400])
 })
