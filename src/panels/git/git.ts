@@ -40,7 +40,9 @@ class GitPage {
   #historyOpen = false
   #waitsForMessage = false
   #sendsPr = false
-  #loads = 0
+  #loading: Promise<void> | undefined
+  #isOutdated = false
+  #messageWait: number | undefined
   readonly #collapsed = new Set<Section>()
 
   readonly #head = makeElement('header', { class: 'bar' })
@@ -50,15 +52,13 @@ class GitPage {
   readonly #prButton = makeElement('div')
   readonly #prReason = makeElement('p')
   readonly #commitBox: HTMLElement
-  readonly #content = makeElement('div', { class: 'list' })
+  readonly #content = makeElement('div', { class: 'list', tabindex: -1 })
   readonly #rows: HTMLElement
   readonly #list: RowList<GitRow>
   readonly #trust = trustCard(t('trust.gitOff'), false)
 
-  readonly #save = debounce(() => {
-    const message = this.#message.value.slice(0, MAX_SAVED_MESSAGE)
-    panelBridge.call('setState', { state: { message } }).catch(() => {})
-  }, SAVE_MS)
+  #saved = ''
+  readonly #save = debounce(() => this.#saveNow(), SAVE_MS)
 
   constructor(state: unknown) {
     const { message } = recordOf(state)
@@ -71,6 +71,9 @@ class GitPage {
       'aria-label': placeholder,
     })
     if (typeof message === 'string') this.#message.value = message
+    this.#saved = this.#message.value
+    // The view may be closed by the very next click.
+    window.addEventListener('blur', () => this.#saveNow())
     this.#message.addEventListener('input', () => {
       this.#save()
       this.#showButtons()
@@ -107,6 +110,10 @@ class GitPage {
     return state?.available && state.repo ? state : undefined
   }
 
+  get #hasRemote(): boolean {
+    return (this.#repository?.remotes.length ?? 0) > 0
+  }
+
   get #groups(): GitChanges {
     return this.#repository?.groups ?? NOTHING
   }
@@ -117,8 +124,28 @@ class GitPage {
 
   // Reading
 
-  async load(): Promise<void> {
-    const turn = ++this.#loads
+  /**
+   * Shows the repository as it is now. In a large one git takes longer than the next change: so there is one reading at a
+   * time, and one more after it if anything asked for it meanwhile.
+   */
+  load(): Promise<void> {
+    this.#isOutdated = true
+    this.#loading ??= this.#readWhileOutdated()
+    return this.#loading
+  }
+
+  async #readWhileOutdated(): Promise<void> {
+    try {
+      while (this.#isOutdated) {
+        this.#isOutdated = false
+        await this.#read()
+      }
+    } finally {
+      this.#loading = undefined
+    }
+  }
+
+  async #read(): Promise<void> {
     let state: GitAnswer | undefined
     let failure = ''
     let history: readonly GitCommit[] = []
@@ -129,8 +156,6 @@ class GitPage {
     } catch (error) {
       failure = errorText(error)
     }
-    // An older answer that comes late must not replace a newer one.
-    if (turn !== this.#loads) return
     this.#state = state
     this.#history = history
     if (state) whenReleased(() => this.#draw())
@@ -179,13 +204,19 @@ class GitPage {
     return emptyState(makeIcon('branch'), makeElement('b', { text: t(title) }), t(text), button)
   }
 
-  /** Redrawn in place, so that the keyboard stays on the button that it was on. */
+  /** The same buttons stay as they are: a menu or a question may have to give the keyboard back to one of them. */
   #drawHead(repository: Repository | undefined): void {
-    const focused = [...this.#head.children].indexOf(document.activeElement as Element)
-    this.#head.replaceChildren(makeElement('h1', { text: 'Git' }))
-    if (!repository) return
-    const { branch, remotes } = repository
-    const disabled = remotes.length === 0 || this.#busy !== ''
+    const parts = [makeElement('h1', { text: 'Git' }), ...(repository ? this.#headButtons(repository) : [])]
+    const old = [...this.#head.children]
+    if (old.length === parts.length && parts.every((part, at) => part.outerHTML === old[at]?.outerHTML)) return
+    const focused = old.indexOf(document.activeElement as Element)
+    this.#head.replaceChildren(...parts)
+    parts[focused]?.focus()
+  }
+
+  #headButtons(repository: Repository): HTMLElement[] {
+    const { branch } = repository
+    const disabled = !this.#hasRemote || this.#busy !== ''
     const branches = iconButton('branch', t('git.branches'), () => void this.#showBranches(branches), {
       class: 'icon-btn branch',
       'aria-haspopup': 'menu',
@@ -199,19 +230,17 @@ class GitPage {
     const push = iconButton('up', t(publishes ? 'git.publish' : 'git.push'), () => this.#push(publishes), { disabled })
     addNumber(push, branch.ahead)
     const refresh = iconButton('refresh', t('git.refresh'), () => {
-      if (remotes.length > 0) this.#fetch()
+      if (this.#hasRemote) this.#fetch()
       else void this.load()
     })
     const more = iconButton('more', t('git.more'), () => showMenuUnder(more, this.#moreMenu()), {
       'aria-haspopup': 'menu',
     })
-    this.#head.append(branches, pull, push, refresh, more)
-    const again = this.#head.children[focused]
-    if (again instanceof HTMLElement) again.focus()
+    return [branches, pull, push, refresh, more]
   }
 
   #moreMenu(): readonly (MenuEntry | 'sep')[] {
-    const disabled = (this.#repository?.remotes.length ?? 0) === 0
+    const disabled = !this.#hasRemote
     return [
       ...this.#newEntries().reverse(),
       'sep',
@@ -297,7 +326,7 @@ class GitPage {
       if (!row) return
       const at = this.#list.indexOf(row.key)
       const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: this.#list.rows.length - 1 }[key]
-      if (to !== undefined) this.#focusRow(to, to < at ? -1 : 1)
+      if (to !== undefined) this.#focusRow(to, key === 'ArrowUp' || key === 'End' ? -1 : 1)
       else if ((key === 'Enter' || key === ' ') && !shiftKey) this.#activate(row)
       else if ((key === 'ContextMenu' || (key === 'F10' && shiftKey)) && row.kind === 'change') {
         const { left, bottom } = target.getBoundingClientRect()
@@ -403,16 +432,14 @@ class GitPage {
     if (this.#busy === '') void this.#run(name, work, done)
   }
 
-  async #run(name: string, work: () => Promise<unknown>, done?: string): Promise<boolean> {
+  async #run(name: string, work: () => Promise<unknown>, done?: string): Promise<void> {
     this.#busy = name
     this.#showButtons()
     const outcome = await withErrorToast(work)
-    const isDone = outcome !== undefined && outcome !== CANCELLED
-    if (isDone && done) showToast(done)
+    if (outcome !== undefined && outcome !== CANCELLED && done) showToast(done)
     this.#busy = ''
     this.#showButtons()
     await this.load()
-    return isDone
   }
 
   readonly #confirmed = actConfirmed
@@ -440,7 +467,7 @@ class GitPage {
   #discard(changes: readonly GitChange[]): void {
     const [first] = changes
     if (!first) return
-    const name = baseName(first.path)
+    const name = baseName(first.path.replace(/\/$/, ''))
     const one = () => t(isNew(first) ? 'git.discardNew' : 'git.discardOne', { name })
     const texts: ConfirmationTexts = {
       title: t('git.discardTitle'),
@@ -454,22 +481,37 @@ class GitPage {
     this.#act('discard', () => this.#confirmed('gitDiscard', { paths, untracked }, texts))
   }
 
-  async #commit(): Promise<void> {
+  #commit(): void {
     const { kind, stagePaths } = this.#plan
     const message = this.#message.value.trim()
-    if (this.#busy !== '' || message === '' || kind === 'none') return
+    if (message === '' || kind === 'none') return
     const args = { message, all: false, ...(stagePaths.length > 0 && { stagePaths }) }
     const texts = armingTexts(this.#commitLabel())
-    if (!(await this.#run('commit', () => this.#confirmed('gitCommit', args, texts), t('git.committed')))) return
-    // What the person wrote meanwhile is for the next commit.
-    if (this.#message.value.trim() === message) this.#setMessage('')
+    const work = async () => {
+      const outcome = await this.#confirmed('gitCommit', args, texts)
+      // What the person wrote meanwhile is for the next commit.
+      if (outcome !== CANCELLED && this.#message.value.trim() === message)
+        this.#setMessage('', '.dialog, .menu, .row-list')
+      return outcome
+    }
+    this.#act('commit', work, t('git.committed'))
   }
 
-  #setMessage(text: string): void {
+  #saveNow(): void {
+    const message = this.#message.value.slice(0, MAX_SAVED_MESSAGE)
+    if (message === this.#saved) return
+    this.#saved = message
+    panelBridge.call('setState', { state: { message } }).catch(() => {})
+  }
+
+  /** Whoever is busy in one of the places where the keyboard stays goes on there. */
+  #setMessage(text: string, stays = '.dialog, .menu'): void {
+    const before = document.activeElement
     this.#message.focus()
     this.#message.select()
     // As typed, so that the person can take it back.
     if (!document.execCommand('insertText', false, text)) this.#message.value = text
+    if (before instanceof HTMLElement && before.closest(stays)) before.focus({ preventScroll: true })
     this.#save()
     this.#showButtons()
   }
@@ -498,16 +540,17 @@ class GitPage {
     this.#waitFor(true)
     const asked = await withErrorToast(() => panelBridge.call('requestCommitMessage'))
     if (asked === undefined) this.#waitFor(false)
-    else setTimeout(() => this.#waitFor(false), MESSAGE_WAIT_MS)
+    else this.#messageWait = window.setTimeout(() => this.#waitFor(false), MESSAGE_WAIT_MS)
   }
 
   #waitFor(on: boolean): void {
+    clearTimeout(this.#messageWait)
     this.#waitsForMessage = on
     this.#showButtons()
   }
 
   takeMessage(text: string): void {
-    this.#waitsForMessage = false
+    this.#waitFor(false)
     this.#setMessage(text)
     showToast(t('git.kivoMessageReady'))
   }
@@ -519,6 +562,7 @@ class GitPage {
     const sent = await withErrorToast(() => panelBridge.call('requestPr'))
     if (sent) showToast(t('git.prSent'))
     this.#sendsPr = false
+    this.#showButtons()
     await this.load()
   }
 }

@@ -64,6 +64,9 @@ test('a file is passed over by the first look only when no line of it matches', 
     '(?<!\\D)1',
     '(?-i:F)oo',
     '\\p{L}+ = \\((y)',
+    '\\x46oo',
+    '\\u0046oo',
+    '\\u{46}oo',
   ]
   for (const pattern of patterns) {
     const query = readSearchQuery({ query: pattern, regex: true })

@@ -93,7 +93,8 @@ export function buildMatcher(query: SearchQuery): RegExp | { error: string } {
 }
 
 /** One part of an expression: an escape, a class, the beginning of a group, a count, or one character. */
-const PART = /\\(?:[pP]\{[^}]*\}|k<[^>]*>|.)|\[(?:\\.|[^\]\\])*\]|\((?:\?(?:<?[=!]|<[^>]*>|[\w-]*:))?|\{\d+,?\d*\}|./gsu
+const PART =
+  /\\(?:[pPu]\{[^}]*\}|u[\da-f]{4}|x[\da-f]{2}|c[a-z]|\d+|k<[^>]*>|.)|\[(?:\\.|[^\]\\])*\]|\((?:\?(?:<?[=!]|<[^>]*>|[\w-]*:))?|\{\d+,?\d*\}|./gisu
 /** A class that certainly holds no line end. */
 const PLAIN_CLASS = /^\[[^\\\x00-\x1f]*\]$/
 
