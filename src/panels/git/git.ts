@@ -184,7 +184,7 @@ class GitPage {
     if (repository) {
       this.#content.hidden = true
       this.#rows.hidden = false
-      this.#list.show(rowsOf(this.#groups, this.#collapsed, this.#historyOpen ? this.#history : undefined))
+      this.#showRows(rowsOf(this.#groups, this.#collapsed, this.#historyOpen ? this.#history : undefined))
     } else if (state && 'untrusted' in state) this.#showInstead(this.#trust)
     else if (state?.available) {
       const init = () =>
@@ -198,6 +198,16 @@ class GitPage {
       this.#showInstead(this.#nothing('git.missingTitle', 'git.missing', button))
     }
     this.#showButtons()
+  }
+
+  /** Whoever stages one file after another finds the keyboard on the next one: a row takes it along when it goes. */
+  #showRows(rows: readonly GitRow[]): void {
+    const before = this.#list.rows
+    const at = before.findIndex(({ key }) => this.#list.elementOf(key)?.contains(document.activeElement))
+    this.#list.show(rows)
+    const isLeft = ({ key }: GitRow) => this.#list.indexOf(key) >= 0
+    const next = before.slice(at).find(isLeft) ?? before.slice(0, at).findLast(isLeft)
+    if (at >= 0 && next && next.key !== before[at]?.key) this.#focusRow(this.#list.indexOf(next.key), 1)
   }
 
   #nothing(title: 'git.noRepoTitle' | 'git.missingTitle', text: 'git.noRepo' | 'git.missing', button: HTMLElement) {
