@@ -219,6 +219,10 @@ test('a failure is told in one French message', () => {
       'Git n’a pas pu s’identifier auprès du dépôt distant : connectez-vous dans un terminal.',
     ],
     [
+      "fatal: unable to access 'https://example.com/a.git/': The requested URL returned error: 403",
+      'Git n’a pas pu s’identifier auprès du dépôt distant : connectez-vous dans un terminal.',
+    ],
+    [
       "fatal: '/gone.git' does not appear to be a git repository\nfatal: Could not read from remote repository.",
       'Le dépôt distant est injoignable.',
     ],

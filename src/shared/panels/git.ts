@@ -414,7 +414,7 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
     'Cette branche n’a pas de branche distante.',
   ],
   [
-    /Authentication failed|could not read Username|Permission denied \([\w,-]+\)|Host key verification failed|terminal prompts disabled/i,
+    /Authentication failed|could not read Username|Permission denied \([\w,-]+\)|Host key verification failed|returned error: 403|terminal prompts disabled/i,
     'Git n’a pas pu s’identifier auprès du dépôt distant : connectez-vous dans un terminal.',
   ],
   [
