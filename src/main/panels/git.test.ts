@@ -345,6 +345,10 @@ test('a folder inside the repository sees and changes its own files only', async
   })
   assert.equal(readFileSync(join(worktree, ' sub/b.txt'), 'utf8'), 'b')
   assert.equal((await read(new GitService(worktree))).branch.head, 'kivo/next')
+  const elsewhere = refusal(
+    'Cette branche est ouverte dans un autre worktree : continuez là-bas, ou choisissez-en une autre.',
+  )
+  await assert.rejects(service.switchTo('kivo/next'), elsewhere)
 
   const added = join(root, 'added')
   mkdirSync(added)

@@ -215,36 +215,38 @@ export async function runSearch(
   }
 
   let batch: FileMatches[] = []
-  let sentAt = performance.now()
   const flush = () => {
     if (batch.length > 0) send(batch)
     batch = []
-    sentAt = performance.now()
   }
-  for (;;) {
-    const began = performance.now()
-    while (!isOver && parts.length < readers.length * PARTS_AHEAD && performance.now() - began < WALK_MS) handOut()
-    const part = parts.shift()
-    if (!part) {
-      if (isOver) break
-      // The answers that came meanwhile are heard, and a search that nobody wants any more can end.
-      await setImmediate()
-      continue
+  // What was found is shown soon, however long the next file may take.
+  const timer = setInterval(flush, BATCH_MS)
+  try {
+    while (!stats.limitHit) {
+      const began = performance.now()
+      while (!isOver && parts.length < readers.length * PARTS_AHEAD && performance.now() - began < WALK_MS) handOut()
+      const part = parts.shift()
+      if (!part) {
+        if (isOver) break
+        // The answers that came meanwhile are heard, and a search that nobody wants any more can end.
+        await setImmediate()
+        continue
+      }
+      for (const [index, found] of (await part.found).entries()) {
+        stats.scanned++
+        const matches = found.slice(0, SEARCH_LIMITS.maxMatches - stats.matches)
+        if (matches.length === 0) continue
+        stats.files++
+        stats.matches += matches.length
+        batch.push({ path: part.files[index]?.path ?? '', matches })
+        if (batch.length >= BATCH_FILES) flush()
+        stats.limitHit = stats.matches >= SEARCH_LIMITS.maxMatches
+        if (stats.limitHit) break
+      }
     }
-    for (const [index, found] of (await part.found).entries()) {
-      stats.scanned++
-      const matches = found.slice(0, SEARCH_LIMITS.maxMatches - stats.matches)
-      if (matches.length === 0) continue
-      stats.files++
-      stats.matches += matches.length
-      batch.push({ path: part.files[index]?.path ?? '', matches })
-      if (batch.length >= BATCH_FILES || performance.now() - sentAt > BATCH_MS) flush()
-      if (stats.matches < SEARCH_LIMITS.maxMatches) continue
-      stats.limitHit = true
-      flush()
-      return stats
-    }
+    flush()
+    return stats
+  } finally {
+    clearInterval(timer)
   }
-  flush()
-  return stats
 }

@@ -398,6 +398,14 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
     /upstream branch of your current branch does not match/i,
     'La branche distante porte un autre nom : choisissez dans un terminal laquelle recevra vos commits.',
   ],
+  [
+    /already (?:checked out|used by worktree) at/i,
+    'Cette branche est ouverte dans un autre worktree : continuez là-bas, ou choisissez-en une autre.',
+  ],
+  [
+    /matched multiple .*remote tracking branches/i,
+    'Plusieurs dépôts distants ont une branche de ce nom : choisissez dans un terminal (git switch --track).',
+  ],
   [/unmerged files|unresolved conflict/i, 'Des conflits restent ouverts : réglez-les, puis marquez-les comme résolus.'],
   [/while merging|not concluded your merge/i, 'Une fusion est en cours : terminez-la par un commit.'],
   [
