@@ -286,6 +286,12 @@ export function globToRegex(pattern: string, caseSensitive: boolean): PathTest {
   return (path) => test.test(path)
 }
 
+/** The pattern for all that a folder holds, whatever its name: `[id]`, say, is none of the letters in it. */
+export function globOfFolder(path: string): string {
+  // Lists of patterns are cut at commas, and braces count there: only any character can stand for one of them.
+  return path === '' ? '' : `${path.replace(/[[*?]/g, '[$&]').replace(/[{},]/g, '?')}/**`
+}
+
 export function parseGlobs(text: string, caseSensitive: boolean): PathTest[] {
   return splitOutsideBraces(text)
     .slice(0, MAX_PATTERNS)
