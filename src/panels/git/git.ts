@@ -330,13 +330,14 @@ class GitPage {
     })
     list.addEventListener('keydown', (event) => {
       const { target, key, altKey, ctrlKey, metaKey, shiftKey } = event
-      // On a row itself: the buttons in it have keys of their own.
-      if (!(target instanceof HTMLElement) || target.dataset.key === undefined || altKey || ctrlKey || metaKey) return
+      // On a row itself, or on the list before the first: the buttons in a row have keys of their own.
+      const isOwn = target instanceof HTMLElement && (target === list || target.dataset.key !== undefined)
+      if (!isOwn || altKey || ctrlKey || metaKey) return
       const row = rowAt(target)
-      if (!row) return
-      const at = this.#list.indexOf(row.key)
+      const at = row ? this.#list.indexOf(row.key) : -1
       const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: this.#list.rows.length - 1 }[key]
       if (to !== undefined) this.#focusRow(to, key === 'ArrowUp' || key === 'End' ? -1 : 1)
+      else if (!row) return
       else if ((key === 'Enter' || key === ' ') && !shiftKey) this.#activate(row)
       else if ((key === 'ContextMenu' || (key === 'F10' && shiftKey)) && row.kind === 'change') {
         const { left, bottom } = target.getBoundingClientRect()

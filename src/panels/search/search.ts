@@ -86,8 +86,12 @@ class SearchPage {
         replaces: this.#state.replaceOpen,
         replaceIn: (file) => void this.#replace([file]),
         dismiss: (file) => {
+          const at = this.#list.indexOf(file.path)
           this.#files = this.#files.filter((one) => one !== file)
           this.#draw()
+          // Its button had the keyboard: the next file gets it.
+          const next = this.#list.rows[at]
+          if (next) this.#list.elementOf(next.key)?.focus({ preventScroll: true })
         },
       }),
     )
