@@ -3,13 +3,13 @@ import { type TestContext, test } from 'node:test'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import { SEARCH_LIMITS } from '../../shared/panels/search.ts'
 import { connId, testPanels } from './fixture.ts'
-import type { SearchProcess } from './searches.ts'
+import type { WorkerProcess } from './host.ts'
 
 /** Panels whose searches run in processes that a test plays. */
 function searching(t: TestContext) {
   t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: 1e6 })
   const workers: { job: JsonRecord; tell(message: object): void; end(): void; killed: boolean }[] = []
-  const startSearch = (): SearchProcess => {
+  const startSearch = (): WorkerProcess => {
     const listeners = { message: (_: unknown) => {}, exit: () => {} }
     const worker = {
       job: {} as JsonRecord,
