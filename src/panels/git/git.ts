@@ -207,7 +207,8 @@ class GitPage {
     this.#list.show(rows)
     const isLeft = ({ key }: GitRow) => this.#list.indexOf(key) >= 0
     const next = before.slice(at).find(isLeft) ?? before.slice(0, at).findLast(isLeft)
-    if (at >= 0 && next && next.key !== before[at]?.key) this.#focusRow(this.#list.indexOf(next.key), 1)
+    // Without scrolling: the row may have gone while the person reads elsewhere in the list.
+    if (at >= 0 && next && next.key !== before[at]?.key) this.#list.elementOf(next.key)?.focus({ preventScroll: true })
   }
 
   #nothing(title: 'git.noRepoTitle' | 'git.missingTitle', text: 'git.noRepo' | 'git.missing', button: HTMLElement) {

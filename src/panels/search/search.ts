@@ -48,6 +48,8 @@ class SearchPage {
   #turn = 0
   #searches = false
   #replaces = false
+  /** Something was typed during a replacement, which a search would end in the middle. */
+  #isPostponed = false
   #summary = ''
   #error = ''
   readonly #collapsed = new Set<string>()
@@ -220,6 +222,8 @@ class SearchPage {
 
   async #search(): Promise<void> {
     this.#save()
+    this.#isPostponed = this.#replaces
+    if (this.#isPostponed) return
     this.#files = []
     this.#summary = ''
     this.#error = ''
@@ -394,10 +398,9 @@ class SearchPage {
     const outcome = await withErrorToast(() => actConfirmed('replace', { query, files }, texts))
     this.#replaces = false
     this.#draw()
-    if (outcome === CANCELLED) return
-    if (outcome === undefined) {
-      // The replacement ended the search that was still under way.
-      if (this.#searches) this.search()
+    if (outcome === undefined || outcome === CANCELLED) {
+      // A replacement that began has ended the search that was still under way.
+      if (this.#isPostponed || (this.#searches && outcome === undefined)) this.search()
       return
     }
     const { replaced, files: written, skipped } = outcome
