@@ -102,6 +102,7 @@ class GitPage {
       }),
     )
     this.#listen()
+    this.#drawHead(undefined)
     document.body.append(this.#head, this.#progress, this.#commitBox, this.#content, this.#rows)
   }
 
