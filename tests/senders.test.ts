@@ -32,3 +32,47 @@ test('a page gets a window only when the person clicks, and its frames get nothi
   await soon('two windows', async () => (await kivo.read()).windows.length === 2)
   assert.match(kivo.log, /nouvelle fenêtre refusée : aucun geste récent/)
 })
+
+/** Wants to come before the person in every way there is, once they have left it; and the screen again and again. */
+const PUSHY = `<!doctype html><html lang="fr"><title>Essai</title>
+<button onclick="capture()">Capturer</button> <p id="said">Prête.</p>
+<script>
+  const { desktop } = KivoAI
+  const tell = (how) => (error) => { said.textContent += ' ' + how + ' : ' + (error?.message ?? 'fait.') }
+  const capture = () => desktop.capture({ mode: 'region' }).then((taken) => taken ?? capture(), tell('capture'))
+  document.addEventListener('visibilitychange', async () => {
+    if (!document.hidden || said.textContent !== 'Prête.') return
+    open('/x')
+    open('/api/x')
+    await desktop.quick.open({ text: 'x' }).catch(tell('rapide'))
+    await desktop.quick.continueInMain('/x').catch(tell('suite'))
+    await capture()
+    fetch('/said', { method: 'POST', body: said.textContent })
+  })
+</script>`
+
+test('a page that the person is not in takes neither the keyboard nor the screen', async (t) => {
+  const { promise: said, resolve } = Promise.withResolvers<string>()
+  const { kivo } = await startKivo(t, {
+    intercept: (request, response) => {
+      if (request.url === '/') response.setHeader('Content-Type', 'text/html; charset=utf-8').end(PUSHY)
+      if (request.url === '/said') request.once('data', (data) => resolve(`${data}`))
+      return request.url === '/' || request.url === '/said'
+    },
+  })
+  await kivo.find('Prête.')
+  await kivo.frame('minimize')
+  const refused = ['rapide', 'suite', 'capture'].map((how) => `${how} : Demande refusée.`).join(' ')
+  assert.equal(await said, `Prête. ${refused}`)
+  const { windows } = await kivo.read()
+  assert.deepEqual(
+    windows.map(({ state }) => state),
+    ['minimized'],
+  )
+
+  await kivo.system.launch()
+  await kivo.press('Capturer')
+  await kivo.find({ role: 'img' })
+  await kivo.key('Escape')
+  await kivo.find(`${refused} capture : Demande refusée.`)
+})

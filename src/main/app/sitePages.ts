@@ -56,6 +56,16 @@ export class SitePages {
     return false
   }
 
+  /**
+   * Whether the page may bring a window forward: one that nobody is using would otherwise get what the person types in
+   * another program, or in a terminal.
+   */
+  mayComeForward(page: number): boolean {
+    if (this.#application.gestures.recent(page) || this.#application.platform.hasKeyboard(page)) return true
+    log.warn('fenêtre non montrée : la personne n’est pas dans la page qui la demande')
+    return false
+  }
+
   mayStartAgent(page: number): boolean {
     return this.#agentStarts.allow(page, this.#application.gestures.recent(page))
   }

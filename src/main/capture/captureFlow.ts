@@ -114,6 +114,7 @@ function firstOf<Value>(limitMs: number, late: Value) {
 export class CaptureFlow {
   readonly #deps: CaptureFlowDeps
   #running = false
+  #cancelledAt = 0
   /** One for each picture of a display, in the same order; one that is gone keeps its place. */
   #overlays: readonly CaptureOverlay[] = []
   /** The one that the person looks at. */
@@ -130,6 +131,11 @@ export class CaptureFlow {
     return this.#running
   }
 
+  /** When the person last wanted no picture: whoever asks again and again would keep the whole screen. */
+  get cancelledAt(): number {
+    return this.#cancelledAt
+  }
+
   /** Nothing when the person cancels, or when there is nothing to be had. */
   async run(mode: CaptureMode, { allowText }: { allowText: boolean }): Promise<CaptureAttachment | undefined> {
     const { hideAppWindows, lang, mayRecordScreen, textReader } = this.#deps
@@ -140,7 +146,9 @@ export class CaptureFlow {
       if (!(await mayRecordScreen())) return undefined
       showAppWindows = hideAppWindows()
       await new Promise((resolve) => setTimeout(resolve, HIDE_DELAY_MS))
-      return await this.#capture(mode, allowText)
+      const taken = await this.#capture(mode, allowText)
+      if (!taken) this.#cancelledAt = Date.now()
+      return taken
     } finally {
       try {
         this.closeOverlays()

@@ -90,11 +90,11 @@ export class CodePanels {
     if (view) this.#views.setBounds(view, bounds, radius)
   }
 
-  /** Moves the keyboard into a view, unless the person types or a question waits for them. */
+  /** Moves the keyboard into a view, unless the person types, is elsewhere, or a question waits for them. */
   focus(owner: number, panelId: string): void {
     const view = this.#viewOf(owner, panelId)
     if (!view?.bounds || view.kind === 'terminal') return
-    if (view.window.approvalShown || this.#services.input.isTyping(owner)) return
+    if (!view.window.focused || view.window.approvalShown || this.#services.input.isTyping(owner)) return
     view.pageFocusAt = Date.now()
     this.#host.toView(view, { type: 'page-focus' })
     view.page.focus()

@@ -12,7 +12,7 @@ export function registerCaptureRoutes(ipc: Ipc, application: Application, checks
 
   ipc.handle(DESKTOP_IPC.capture, {
     read: readCaptureOptions,
-    person: checks.noCapture,
+    person: checks.mayCapture,
     run: async ({ mode, text }, { sender }) => {
       const isQuick = quickWindow.isQuickSite(sender)
       try {

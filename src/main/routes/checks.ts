@@ -36,8 +36,14 @@ export function checksOf({ captureFlow, context, gestures, pages }: Application)
       require((sender) => gestures.take(sender, purpose), () => refuse(code, key)),
     /** The page may make something open now. */
     mayOpen: require((sender) => pages.mayOpen(sender), refused),
-    /** One picture of the screen at a time. */
-    noCapture: require(() => !captureFlow.busy, () => refuse('busy', 'capture.busy')),
+    /** The page may bring a window forward now. */
+    mayComeForward: require((sender) => pages.mayComeForward(sender), refused),
+    /** One picture of the screen at a time, and none any more for a page when the person has just turned one down. */
+    mayCapture: all(
+      require(() => !captureFlow.busy, () => refuse('busy', 'capture.busy')),
+      require((sender) => pages.mayComeForward(sender), refused),
+      require((sender) => (gestures.lastAt(sender) ?? 0) >= captureFlow.cancelledAt, refused),
+    ),
     mayStartAgent: require((sender) => pages.mayStartAgent(sender), () => {
       log.warn('onglet Code : trop de lancements de Kivo CLI pour cette page, refusé')
       return refuse('busy', 'code.tooManyStarts')

@@ -20,7 +20,8 @@ function desk(answers: (number | Promise<number>)[] = [], secret = false, taken?
     },
   }
   const checks = {
-    noCapture: () => {
+    mayComeForward: () => {},
+    mayCapture: () => {
       if (seen.includes('capture')) throw new BridgeError('busy', 'Demande refusée.')
     },
   }

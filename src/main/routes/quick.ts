@@ -12,7 +12,11 @@ import { type Checks, found } from './checks.ts'
 import { BridgeError, type Ipc } from './ipc.ts'
 
 /** What the site's pages may ask of the quick window. */
-export function registerQuickRoutes(ipc: Ipc, application: Application, checks: Pick<Checks, 'noCapture'>): void {
+export function registerQuickRoutes(
+  ipc: Ipc,
+  application: Application,
+  checks: Pick<Checks, 'mayCapture' | 'mayComeForward'>,
+): void {
   const { captureFlow, context, dictation, pages, platform, quickWindow, windows } = application
   const { lang, site } = context
   const refuse = (key: MessageKey) => new BridgeError('refused', t(lang, key))
@@ -46,6 +50,7 @@ export function registerQuickRoutes(ipc: Ipc, application: Application, checks: 
 
   ipc.handle(DESKTOP_IPC.quickOpen, {
     read: readQuickOpen,
+    person: checks.mayComeForward,
     run: async ({ text = '', withClipboard, withCapture, dictate }, message) => {
       if (dictate && !text && !withClipboard && !withCapture) {
         dictation.start(false)
@@ -53,7 +58,7 @@ export function registerQuickRoutes(ipc: Ipc, application: Application, checks: 
       }
       const copied = withClipboard ? await copiedText(message.sender) : ''
       const all = cleanText([text, copied].filter((part) => part !== '').join('\n\n'))
-      if (withCapture) checks.noCapture(message)
+      if (withCapture) checks.mayCapture(message)
       const taken = withCapture ? await captureFlow.run('region', { allowText: true }) : undefined
       const pending = { ...(all && { text: all }), ...(taken && pendingCapture(taken)) }
       quickWindow.show(all || taken ? pending : undefined)
@@ -62,6 +67,7 @@ export function registerQuickRoutes(ipc: Ipc, application: Application, checks: 
   ipc.handle(DESKTOP_IPC.quickHide, { run: () => quickWindow.hide() })
   ipc.handle(DESKTOP_IPC.quickContinue, {
     read: (payload) => found(appPath(readMembers(payload)?.path, site.origin), 'invalid', 'Adresse invalide.'),
+    person: checks.mayComeForward,
     run: (path) => {
       const current = windows.current()
       // First: without any window the application would end with the quick one.

@@ -19,6 +19,8 @@ export interface GuardContext extends ViewerOptions {
   /** Whether that page may make something open outside now. */
   allowExternal(contents: WebContents): boolean
   openExternal(address: string): void
+  /** Whether that page may bring a window of the application forward now. */
+  mayComeForward(contents: WebContents): boolean
 }
 
 const DENY = { action: 'deny' } as const
@@ -65,10 +67,11 @@ function guardSiteContents(contents: WebContents, context: GuardContext): void {
 
   contents.setWindowOpenHandler(({ url }) => {
     const decision = windowOpenDecision(url, origin, allowedOrigins)
-    if (decision.kind === 'navigate') context.navigateMain(decision.path)
-    else if (decision.kind === 'external') openOutside(decision.url)
-    else if (decision.kind === 'viewer') openViewer(decision.url, context)
-    else log.warn('fenêtre refusée', safeUrl(url))
+    if (decision.kind === 'external') openOutside(decision.url)
+    else if (decision.kind === 'deny') log.warn('fenêtre refusée', safeUrl(url))
+    else if (!context.mayComeForward(contents)) return DENY
+    else if (decision.kind === 'navigate') context.navigateMain(decision.path)
+    else openViewer(decision.url, context)
     return DENY
   })
   context.attachSiteInput(contents)

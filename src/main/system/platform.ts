@@ -28,6 +28,8 @@ export const platform = {
 
   /** The address that a page shows; "" when it is gone. */
   addressOf: (page: number): string => webContents.fromId(page)?.getURL() ?? '',
+  /** Whether what the person types now goes to that page. */
+  hasKeyboard: (page: number): boolean => webContents.fromId(page)?.isFocused() ?? false,
   /** The window that the platform made around a page. Main windows and the quick window lay their pages out themselves. */
   windowAround: (page: number): BaseWindow | undefined => {
     const contents = webContents.fromId(page)

@@ -17,6 +17,7 @@ function guardContext(application: Application): GuardContext {
     icon: windowIconPath(context.paths, process.platform),
     openExternal: platform.openExternal,
     navigateMain: (path) => void windows.current()?.navigate(path),
+    mayComeForward: ({ id }) => pages.mayComeForward(id),
     isMainSite: ({ id }) => pages.isSite(id),
     attachSiteInput: (contents) => attachSiteInput(contents, inputDeps),
     loopbackCallbackPort: ({ id }) => authorizeWindow.portOf(id),
