@@ -116,3 +116,15 @@ test('a changed ignore file counts after three seconds, or at once when told', (
   rules.invalidate()
   assert.equal(rules.ignored('other/x', false), true)
 })
+
+test('no pattern of a prepared project keeps the process', () => {
+  const folder = join(temp, 'prepared')
+  const leaps = '**/a/'.repeat(12)
+  put(folder, '.gitignore', `${leaps}b\n${'**/a/**/a/**/a/b\n'.repeat(50_000)}**/x/**/y\n`)
+  const rules = new IgnoreRules(folder)
+  const began = performance.now()
+  for (const depth of [30, 1000]) assert.equal(rules.ignored(`${'a/'.repeat(depth)}c`, false), false)
+  assert.ok(performance.now() - began < 10_000)
+  put(folder, 'usual/.gitignore', '**/x/**/y\n')
+  assert.equal(rules.ignored('usual/x/1/2/y', false), true)
+})

@@ -30,6 +30,23 @@ export function readIgnoreFile(file: string): IgnoreFile | undefined {
   }
 }
 
+/**
+ * How often a pattern may leap over any number of folders, how many patterns may do so more than once, and how far down a
+ * path is looked at. The time that all this takes grows with each of these: a few lines of a project that somebody prepared
+ * would keep the process for ever.
+ */
+const MAX_LEAPS = 3
+const MAX_LEAPING = 50
+const MAX_DEPTH = 40
+
+function affordable(lines: readonly string[]): string[] {
+  let left = MAX_LEAPING
+  return lines.filter((line) => {
+    const leaps = line.split('**/').length - 1
+    return leaps < 2 || (leaps <= MAX_LEAPS && left-- > 0)
+  })
+}
+
 /** Patterns as one ignore file lists them, asked about paths relative to its folder; folders end in `/`. */
 class Matcher {
   readonly #lines: string[]
@@ -43,9 +60,9 @@ class Matcher {
   #each: { negative: boolean; own: Ignore }[] | undefined
 
   constructor(patterns: string, ignorecase: boolean) {
-    this.#lines = patterns.split(/\r?\n/).filter((line) => line !== '' && !line.startsWith('#'))
+    this.#lines = affordable(patterns.split(/\r?\n/).filter((line) => line !== '' && !line.startsWith('#')))
     this.#options = { ignorecase, allowRelativePaths: true }
-    this.#all = ignore(this.#options).add(patterns)
+    this.#all = ignore(this.#options).add(this.#lines)
     const places = this.#lines.filter((line) => /\/\s*\S/.test(line))
     this.#names = ignore(this.#options).add(this.#lines.filter((line) => !places.includes(line)))
     this.#places = places.length > 0 ? ignore(this.#options).add(places) : undefined
@@ -141,6 +158,7 @@ export class IgnoreRules {
     // Looked at first, so that a changed file is noticed even when a remembered verdict answers.
     this.#level('')
     const segments = path.split('/')
+    if (segments.length > MAX_DEPTH) return this.#dirIgnored(segments.slice(0, MAX_DEPTH).join('/'))
     return (segments.length > 1 && this.#dirIgnored(segments.slice(0, -1).join('/'))) || this.#byRules(segments, isDir)
   }
 
