@@ -23,7 +23,8 @@ function prepare(): Launched | undefined {
   delete process.env.KIVOAI_DESKTOP_STAGING_KEY
 
   const dataFolder = userDataFolder(process.env, app.getPath('appData'), installed)
-  mkdirSync(dataFolder, { recursive: true })
+  // It holds copies of files that may be the person's alone.
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
   app.setPath('userData', dataFolder)
   if (process.platform === 'win32') app.setAppUserModelId(APP_ID)
   app.enableSandbox()

@@ -1,3 +1,4 @@
+import { visible } from '../../shared/approvals/visible.ts'
 import type { PanelTextKey, PanelTexts } from '../../shared/panels/strings.ts'
 import { fillText, frenchSpaces, keepNames, type Lang, type Values } from '../../shared/texts/language.ts'
 
@@ -10,9 +11,13 @@ export function setTexts(given: PanelTexts, language: Lang): void {
   document.documentElement.lang = language
 }
 
-/** The text that the page shows under that name. `n` chooses among its plural forms. */
+/**
+ * The text that the page shows under that name. `n` chooses among its plural forms. Names of files and branches are put in
+ * so that they can't turn around what a question says.
+ */
 export function translatePanelText(key: PanelTextKey | (string & {}), values: Values = {}): string {
-  const text = fillText(stored(key, values.n), values)
+  const shown = Object.entries(values).map(([name, value]) => [name, visible(value).text])
+  const text = fillText(stored(key, values.n), Object.fromEntries(shown))
   return keepNames(lang === 'fr' ? frenchSpaces(text) : text)
 }
 
