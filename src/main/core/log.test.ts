@@ -49,6 +49,14 @@ test('every kind of value can be logged, and none fails the caller', () => {
   assert.match(lines[1] ?? '', /DEBUG shown$/)
 })
 
+test('a run that tells the same thing without end fills no disk', () => {
+  initLog(folder)
+  for (let count = 0; count < 40; count++) log.warn('x'.repeat(1_048_576))
+  const written = readFileSync(join(folder, 'main.log'), 'utf8')
+  assert.ok(written.length < 33 * 1_048_576)
+  assert.match(written.slice(-100), /WARN journal trop long, arrêté jusqu’au prochain démarrage\n$/)
+})
+
 test('a folder that cannot be made loses the lines and nothing else', () => {
   writeFileSync(join(folder, 'logs'), '')
   initLog(join(folder, 'logs'))

@@ -4,9 +4,12 @@ import { join } from 'node:path'
 type Level = 'INFO' | 'WARN' | 'ERROR' | 'DEBUG'
 
 const MAX_BYTES = 1_048_576
+/** What one run may write, in characters: a page that is refused the same thing for days would else fill the disk. */
+const MAX_RUN = 32 * MAX_BYTES
 const MAX_URL_CHARACTERS = 200
 
 let file: string | undefined
+let left = MAX_RUN
 
 function partText(part: unknown): string {
   try {
@@ -28,14 +31,21 @@ function write(level: Level, parts: readonly unknown[]): void {
     } catch {}
   }
   if (!file) return
+  const isFull = left < line.length
+  left -= line.length
   try {
-    appendFileSync(file, line)
+    appendFileSync(
+      file,
+      isFull ? `${new Date().toISOString()} WARN journal trop long, arrêté jusqu’au prochain démarrage\n` : line,
+    )
   } catch {}
+  if (isFull) file = undefined
 }
 
 /** Prepares the log in that folder. When that fails, the process goes on without a log file. */
 export function initLog(folder: string): void {
   file = undefined
+  left = MAX_RUN
   try {
     mkdirSync(folder, { recursive: true })
     const path = join(folder, 'main.log')
