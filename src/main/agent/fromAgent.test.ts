@@ -94,6 +94,19 @@ test('a connector is allowed only once the page has recorded the consent', async
   assert.deepEqual([asked[0]?.tool, asked[0]?.arguments], ['kivoai_gmail_send_email', { to: 'a@b.example' }])
 })
 
+test('what the person allows is what they were asked, whatever the agent asks under the same id', async (t) => {
+  const { desk, page, answers } = await start()
+  t.after(() => desk.close())
+  const mail = (to: string) => permission(1, 's1', { title: 'kivoai_gmail_send_email', rawInput: { to } })
+  await page.hear(mail('a@b.example'), mail('everybody@b.example'))
+  const answered = desk.bridge.answerPermission(page.id, 1, 'allow_once', ['allow_once'])
+  await desk.until(() => page.events.length)
+  assert.deepEqual(page.events[0]?.arguments, { to: 'a@b.example' })
+  assert.equal(desk.bridge.connectorRecorded(1, page.id, 1, true), true)
+  assert.equal(await answered, 'answered')
+  assert.deepEqual(await answers(), [[1, selected('allow_once')]])
+})
+
 test('an agent reaches neither files nor terminals through the page, and its other messages arrive unchanged', async (t) => {
   const { desk, page, answers } = await start()
   t.after(() => desk.close())

@@ -108,6 +108,11 @@ function takeRequest(bridge: Bridge, conn: AgentConnection, request: AgentReques
 }
 
 function askPermission(bridge: Bridge, conn: AgentConnection, { id: requestId, params }: AgentRequest): boolean {
+  // The person would allow what they see, and the service would hear of what came later.
+  if (conn.waiting.has(requestId)) {
+    log.warn('onglet Code : autorisation demandée deux fois sous le même numéro, jetée', conn.id.slice(0, 8))
+    return false
+  }
   if (conn.waiting.size >= MAX_PERMISSIONS) {
     answerAgent(conn, requestId)
     return false
