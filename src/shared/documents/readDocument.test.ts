@@ -80,6 +80,7 @@ test('a text made to keep its reader busy is read at once', () => {
   for (const hostile of [`<${long} ${long}>`, `<w:p ${'=" '.repeat(500_000)}>`, `&${long}`, '<!'.repeat(500_000)]) {
     assert.ok(docx(p('x') + hostile).blocks.length >= 1)
   }
+  assert.equal(rowOf(`${'0'.repeat(3_000_000)}!`), -1)
 })
 
 test('what is too long is cut, and said to be', () => {

@@ -21,8 +21,11 @@ export function columnOf(reference: string): number {
   return [...letters].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1
 }
 
+/** The end of a long reference is enough: from each of a million digits the rest would be read to the end. */
+const MAX_DIGITS = 16
+
 export function rowOf(reference: string): number {
-  const digits = /[0-9]+$/.exec(reference)?.[0]
+  const digits = /[0-9]+$/.exec(reference.slice(-MAX_DIGITS))?.[0]
   return digits ? Number(digits) - 1 : -1
 }
 
