@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { start } from '../runtime/control.ts'
@@ -28,6 +28,8 @@ test('a further launch hands over what it brings, once, and ends', async (t) => 
   const data = join(newFolder('launch'), 'new', 'data')
   const { running, until } = await startNotes(t, data, ['--open-folder', '/own', '--attach=/own.pdf'], { EARLY: '1' })
   assert.deepEqual(await until('ready'), ['link kivoai://c/early', 'folder /own', 'files /own.pdf,/early.pdf', 'ready'])
+  if (process.platform !== 'win32')
+    assert.equal(statSync(data).mode & 0o077, 0, 'nobody else looks into the data folder')
   for (const [args, told] of [
     [['kivoai://c/throw'], 'link kivoai://c/throw'],
     [['kivoai://c/reject'], 'link kivoai://c/reject'],
