@@ -92,6 +92,12 @@ export function desktopSettingsPage(site: Site): HTMLElement {
   trusted.addEventListener('click', () => void desktop.manageTrustedFolders())
   page.append(trusted)
   settings.get().then(show, tell)
+  // Menus and other windows change them too.
+  const readAgain = () => {
+    if (page.isConnected) settings.get().then(show, tell)
+    else removeEventListener('focus', readAgain)
+  }
+  addEventListener('focus', readAgain)
   return page
 }
 

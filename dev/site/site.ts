@@ -250,6 +250,11 @@ document.addEventListener('keydown', (event) => {
 })
 addEventListener('popstate', draw)
 dark.addEventListener('change', paint)
+// Another window has chosen other colours, or had a conversation.
+addEventListener('storage', () => {
+  paint()
+  drawSidebar()
+})
 narrow.addEventListener('change', drawSidebar)
 // A cancelled event tells the application that the page has done it by itself, without a reload.
 addEventListener('kivoai-navigate', (event) => {
