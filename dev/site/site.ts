@@ -203,10 +203,12 @@ function search(): void {
 }
 
 function showShortcuts(): void {
+  if (document.querySelector('dialog[open]')) return
   const rows: [string, Text][] = [
     ['Ctrl+Shift+O', 'newChat'],
     ['Ctrl+K', 'search'],
     ['Ctrl+B', 'sidebar'],
+    ['Ctrl+/', 'shortcuts'],
   ]
   const list = rows.map(([keys, text]) => h('p', { className: 'setting' }, site.t(text), h('kbd', {}, keys)))
   const box = showBox(
@@ -244,6 +246,7 @@ document.addEventListener('keydown', (event) => {
   if (event.ctrlKey && event.shiftKey && event.code === 'KeyO') site.go('/')
   else if (event.ctrlKey && event.code === 'KeyB') toggleSidebar()
   else if (event.ctrlKey && event.code === 'KeyK') search()
+  else if (event.ctrlKey && event.key === '/') showShortcuts()
   else if (event.key === 'Escape' && sidebar.over) toggleSidebar()
   else return
   event.preventDefault()
