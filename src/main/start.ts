@@ -64,13 +64,17 @@ export function start(launched: Launched): Application {
 
   nativeTheme.on('updated', () => applyTheme(application))
 
-  // The first window asks whether it may hide.
-  application.tray.create()
+  const hasIcon = application.tray.create()
 
   // Before the first window, or its pages would go unguarded.
   const guard = guardContents(application)
   app.on('web-contents-created', (_event, contents) => guard(contents))
-  windows.open('/', { prelude: gateUrl, hidden: startsHidden(application) })
+  const hidden = startsHidden(application, hasIcon)
+  const first = windows.open('/', { prelude: gateUrl, hidden })
+  if (hidden && process.platform !== 'darwin') {
+    // Without an icon to be seen nobody could bring the window back.
+    void application.tray.look().then((isSeen) => isSeen || first.firstShow())
+  }
   tellReducedTrust(application)
   registerRoutes(new Ipc(ipcDeps(application)), application)
   application.shortcuts.start()
@@ -140,8 +144,8 @@ function settleContext({ installed, site }: Launched): AppContext {
 }
 
 /** Only an application that can be brought back without a window may start without one. */
-function startsHidden({ context: { settings }, tray }: Application): boolean {
-  const canComeBack = process.platform === 'darwin' || tray.available === true
+function startsHidden({ context: { settings } }: Application, hasIcon: boolean): boolean {
+  const canComeBack = process.platform === 'darwin' || hasIcon
   return canComeBack && settings.get().startHidden && launchedHidden(process.argv)
 }
 

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { Menu, type NativeImage, nativeImage, Tray } from 'electron'
 
 import type { Lang } from '../../shared/texts/language.ts'
@@ -16,6 +17,8 @@ export interface AppTrayDeps {
 }
 
 const isMac = process.platform === 'darwin'
+/** After a login, the desktop's place for icons may come later than the application. */
+const LOOKS_AFTER_MS = [0, 2000, 8000]
 
 /**
  * The application's icon beside the clock, by which it stays at hand when its windows are closed. Without such a place its
@@ -26,6 +29,7 @@ export class AppTray {
   readonly #state: TrayState = { badge: 0, update: undefined, activity: null, recording: null, remote: '' }
   #tray: Tray | undefined
   #seen = !/linux/.test(process.platform)
+  #look: Promise<boolean> | undefined
 
   constructor(deps: AppTrayDeps) {
     this.#deps = deps
@@ -45,9 +49,19 @@ export class AppTray {
     return true
   }
 
-  /** Looks whether the icon is to be seen; in doubt it counts as unseen, and a closed window ends the application. */
-  async look(): Promise<void> {
-    if (process.platform === 'linux') this.#seen = await this.#deps.isShown().catch(() => false)
+  /** Whether the icon is to be seen; in doubt it counts as unseen, and a closed window ends the application. */
+  look(): Promise<boolean> {
+    this.#look ??= this.#lookAgain()
+    return this.#look
+  }
+
+  async #lookAgain(): Promise<boolean> {
+    for (const ms of this.#seen ? [] : LOOKS_AFTER_MS) {
+      await wait(ms, undefined, { ref: false })
+      this.#seen = await this.#deps.isShown().catch(() => false)
+      if (this.#seen) break
+    }
+    return this.#seen
   }
 
   #plainIcon(): NativeImage {
