@@ -268,6 +268,8 @@ addEventListener('kivoai-desktop-shortcuts', (event) => {
   event.preventDefault()
   showShortcuts()
 })
+// A recording begins there, by the person's own click.
+addEventListener('kivoai-desktop-meeting', () => site.go(TRYOUT_PATH))
 titleBar?.onAction((action) => {
   if (action.type === 'sidebar') toggleSidebar()
   if (action.type === 'create' || action.type === 'chat') site.go('/')
