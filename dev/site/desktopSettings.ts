@@ -121,6 +121,8 @@ function shortcutRow(
   }
   const take = (event: KeyboardEvent) => {
     event.preventDefault()
+    // The site's own keys rest too.
+    event.stopPropagation()
     const combination = accelerator(event)
     if (!combination) return
     stop()
