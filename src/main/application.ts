@@ -32,6 +32,7 @@ import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
 import { CaptureFlow, type TextReader } from './capture/captureFlow.ts'
+import { LocalOcr } from './capture/localOcr.ts'
 import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
@@ -81,6 +82,7 @@ import { keepAwakeDeps } from './wiring/keepAwake.ts'
 import { kivoBotDeps } from './wiring/kivoBot.ts'
 import { kivoCliAutoDeps } from './wiring/kivoCliAuto.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
+import { localOcrDeps } from './wiring/localOcr.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { meetingLightDeps } from './wiring/meetings.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
@@ -146,6 +148,8 @@ export class Application {
   /** Who records, and the light that tells of it. */
   readonly meetings: Meetings
   readonly captureFlow: CaptureFlow
+  /** Reads the text of captures on this computer. */
+  localOcr: TextReader
 
   readonly about: About
   readonly menus: Menus
@@ -187,8 +191,6 @@ export class Application {
   readonly explorerMenu: ExplorerMenu | undefined
 
   previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
-  /** Reads the text of captures on this computer. */
-  localOcr?: TextReader
 
   constructor(context: AppContext) {
     this.context = context
@@ -214,6 +216,7 @@ export class Application {
     this.quickHandOver = new QuickHandOver(this)
     this.meetings = new Meetings(this, meetingLightDeps(this))
     this.captureFlow = new CaptureFlow(captureFlowDeps(this))
+    this.localOcr = new LocalOcr(localOcrDeps(this))
     this.about = new About(this)
     this.menus = new Menus(this)
 

@@ -1,0 +1,103 @@
+import type { Rect } from '../site/desktop.ts'
+import type { OcrLine, OcrResult, OcrWord } from './ocr.ts'
+import type { Layout, TextBlock } from './textBlocks.ts'
+
+/** Puts together what was read block by block, in the order in which a person reads it. */
+
+/** Stands between the cells of a row, so that two of them are never taken for one number. */
+const CELL_BORDER = '|'
+/** Of the lines of two columns, so many lie side by side where they are a table. */
+const TABLE_SHARE = 0.7
+/** Lines of running text go as far as their column does; what stands in cells does not. */
+const FULL_LINE = 0.75
+const MIN_PROSE_LINES = 3
+
+interface Line {
+  readonly words: readonly OcrWord[]
+  readonly box: Rect
+}
+
+function boxOf(words: readonly OcrWord[]): Rect {
+  const x = Math.min(...words.map(({ box }) => box.x))
+  const y = Math.min(...words.map(({ box }) => box.y))
+  const right = Math.max(...words.map(({ box }) => box.x + box.width))
+  const bottom = Math.max(...words.map(({ box }) => box.y + box.height))
+  return { x, y, width: right - x, height: bottom - y }
+}
+
+const middle = ({ box }: Line) => box.y + box.height / 2
+const isBeside = (one: Line, other: Line) =>
+  Math.abs(middle(one) - middle(other)) < 0.4 * Math.min(one.box.height, other.box.height)
+
+function isProse(lines: readonly Line[]): boolean {
+  const widest = Math.max(...lines.map(({ box }) => box.width))
+  const full = lines.filter(({ box, words }) => words.length > 3 && box.width > FULL_LINE * widest)
+  return lines.length >= MIN_PROSE_LINES && full.length > lines.length / 2
+}
+
+/** Whether the lines of two columns are the rows of one table. */
+function areCells(left: readonly Line[], right: readonly Line[]): boolean {
+  if (isProse(left) && isProse(right)) return false
+  const [few, many] = left.length < right.length ? [left, right] : [right, left]
+  const paired = few.filter((line) => many.some((other) => isBeside(line, other)))
+  return few.length > 0 && paired.length >= TABLE_SHARE * few.length
+}
+
+function border(left: Line, right: Line): OcrWord {
+  const x = left.box.x + left.box.width
+  return { text: CELL_BORDER, box: { x, y: left.box.y, width: Math.max(1, right.box.x - x), height: left.box.height } }
+}
+
+/** The lines of several columns as rows, each from left to right. */
+function joinRows(columns: readonly (readonly Line[])[]): Line[] {
+  const rows: Line[][] = []
+  for (const line of columns.flat().sort((a, b) => middle(a) - middle(b))) {
+    const row = rows.at(-1)
+    if (row?.some((other) => isBeside(line, other))) row.push(line)
+    else rows.push([line])
+  }
+  return rows.map((row) => {
+    row.sort((a, b) => a.box.x - b.box.x)
+    const words = row.flatMap((line, i) => {
+      const before = row[i - 1]
+      return before ? [border(before, line), ...line.words] : line.words
+    })
+    return { words, box: boxOf(words) }
+  })
+}
+
+function linesOf(layout: Layout, read: (block: TextBlock) => readonly OcrLine[]): Line[] {
+  if ('block' in layout) return read(layout.block).map(({ words }) => ({ words, box: boxOf(words) }))
+  if ('rows' in layout) return layout.rows.flatMap((part) => linesOf(part, read))
+  const tables: Line[][][] = []
+  for (const part of layout.columns) {
+    const column = linesOf(part, read)
+    const table = tables.at(-1)
+    const beside = table?.at(-1)
+    if (table && beside && areCells(beside, column)) table.push(column)
+    else if (column.length > 0) tables.push([column])
+  }
+  return tables.flatMap((table) => (table.length === 1 ? table.flat() : joinRows(table)))
+}
+
+const textOf = ({ words }: OcrLine) =>
+  words
+    .map(({ text }) => text)
+    .join(' ')
+    .replaceAll(` ${CELL_BORDER} `, '\t')
+
+/** Whether something else begins there: another column, or what stands apart. */
+function isApart({ box: above }: Line, { box: below }: Line): boolean {
+  const gap = below.y - above.y - above.height
+  return gap > Math.max(above.height, below.height) || gap < -above.height
+}
+
+/** Every line in its place, and the whole as text: the cells of a table with a tab between them, as programs paste them. */
+export function inReadingOrder(layout: Layout, read: (block: TextBlock) => readonly OcrLine[]): OcrResult {
+  const lines = linesOf(layout, read)
+  const text = lines.map((line, i) => {
+    const before = lines[i - 1]
+    return before && isApart(before, line) ? `\n${textOf(line)}` : textOf(line)
+  })
+  return { text: text.join('\n'), lines: lines.map(({ words }) => ({ words })) }
+}

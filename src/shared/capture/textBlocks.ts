@@ -1,0 +1,173 @@
+import type { Rect, Size } from '../site/desktop.ts'
+
+/** Cuts the picture of a screen into blocks that can be read one by one, side by side. */
+
+/** A picture in shades of grey, one byte a pixel. */
+export interface Grey extends Size {
+  readonly pixels: Uint8Array
+}
+
+/** A part of a height or a width. */
+export interface Span {
+  readonly at: number
+  readonly size: number
+}
+
+export interface TextBlock extends Rect {
+  /** The usual height of a line's letters; 0 where nothing looks like a line. */
+  readonly lineHeight: number
+  /** Where its lines are, from the top of the block. Those that stand very close are one. */
+  readonly lines: readonly Span[]
+}
+
+/** How the blocks lie: one under the other, or side by side. */
+export type Layout = { readonly block: TextBlock } | { readonly rows: Layout[] } | { readonly columns: Layout[] }
+
+const CONTRAST = 24
+/** Longer than a stroke of any letter that somebody reads on a screen: a border. */
+const BORDER = 60
+/**
+ * Wider than the space between two words, which in a table of numbers can stand in one place on every line. Counted in
+ * heights of a line's letters.
+ */
+const GUTTER_IN_LINES = 1.3
+const NARROWEST_GUTTER = 10
+const NARROWEST = 90
+/** Larger blocks are cut between two lines, or one worker would still read when all others are done. */
+const LARGEST = 400_000
+/** Of the letters in the smallest text that can be read. */
+const LOWEST_LINE = 6
+/** In heights of a line's letters. */
+const CLOSE = 0.3
+const LOW = 0.4
+
+/**
+ * Marks each pixel that differs from the one before it in its row or column. What goes on like this along a line is a border
+ * and no letter; another border that crosses it interrupts it for a moment.
+ */
+function markLetters({ pixels, width, height }: Grey): Uint8Array {
+  const marks = new Uint8Array(pixels.length)
+  // Row by row for both directions: a walk down the columns would take several times as long.
+  const from = new Int32Array(width).fill(-1)
+  const last = new Int32Array(width)
+  for (let y = 0; y <= height; y++) {
+    let start = -1
+    let end = 0
+    for (let x = 0; x < width; x++) {
+      const at = y * width + x
+      const here = pixels[at] ?? 0
+      const begun = from[x] ?? -1
+      const seen = last[x] ?? 0
+      if (y < height && x > 0 && Math.abs(here - (pixels[at - 1] ?? 0)) > CONTRAST) {
+        if (begun < 0) from[x] = y
+        last[x] = y
+      } else if (begun >= 0 && (y - seen > 2 || y === height)) {
+        if (seen - begun < BORDER) for (let k = begun; k <= seen; k++) marks[k * width + x] = 1
+        from[x] = -1
+      }
+      if (y === 0 || y === height) continue
+      if (Math.abs(here - (pixels[at - width] ?? 0)) > CONTRAST) {
+        if (start < 0) start = x
+        end = x
+      } else if (start >= 0 && x - end > 2) {
+        if (end - start < BORDER) marks.fill(1, y * width + start, y * width + end + 1)
+        start = -1
+      }
+    }
+    if (start >= 0 && end - start < BORDER) marks.fill(1, y * width + start, y * width + end + 1)
+  }
+  return marks
+}
+
+/** Where there is ink or, for `filled` 0, where there is none. */
+function spansOf(ink: Uint8Array, filled: 0 | 1): Span[] {
+  const found: Span[] = []
+  let from = 0
+  for (let at = 0; at <= ink.length; at++) {
+    if (at < ink.length && ink[at] === filled) continue
+    if (at > from) found.push({ at: from, size: at - from })
+    from = at + 1
+  }
+  return found
+}
+
+const middleOf = ({ at, size }: Span) => at + (size >> 1)
+const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
+const heightsOf = (rows: readonly Span[]) => rows.map(({ size }) => size).filter((size) => size >= LOWEST_LINE)
+
+/** Puts what belongs to a line back to it, as accents and underscores do, and leaves out dashes that stand alone. */
+function linesIn(rows: readonly Span[], lineHeight: number): Span[] {
+  const lines: Span[] = []
+  for (const row of rows) {
+    const before = lines.at(-1)
+    const isClose = before && row.at - before.at - before.size < Math.max(2, lineHeight * CLOSE)
+    if (isClose) lines[lines.length - 1] = { at: before.at, size: row.at + row.size - before.at }
+    else lines.push(row)
+  }
+  return lines.filter(({ size }) => size >= lineHeight * LOW)
+}
+
+/** At the gutters between columns, and large blocks between two lines: no line of text is cut. Nothing where there is none. */
+export function textBlocks(grey: Grey): Layout | undefined {
+  const marks = markLetters(grey)
+
+  function inkOf({ x: left, y: top, width, height }: Rect) {
+    const rows = new Uint8Array(height)
+    const columns = new Uint8Array(width)
+    for (let y = 0; y < height; y++) {
+      const start = (top + y) * grey.width + left
+      for (let x = 0; x < width; x++) {
+        if (!marks[start + x]) continue
+        rows[y] = 1
+        columns[x] = 1
+      }
+    }
+    return { rows, columns }
+  }
+
+  let narrowest = NARROWEST_GUTTER
+  const heights: number[] = []
+
+  function cut(area: Rect): Layout | undefined {
+    const { x, y, width, height } = area
+    const { rows, columns } = inkOf(area)
+    if (!rows.includes(1)) return undefined
+    const gutter = spansOf(columns, 0)
+      .filter(({ at, size }) => size >= narrowest && at >= NARROWEST / 2 && at + size <= width - NARROWEST / 2)
+      .sort((a, b) => b.size - a.size)[0]
+    if (gutter) {
+      const middle = middleOf(gutter)
+      return join('columns', cut({ ...area, width: middle }), cut({ ...area, x: x + middle, width: width - middle }))
+    }
+    if (width * height > LARGEST) {
+      const distance = (gap: Span) => Math.abs(middleOf(gap) - height / 2) - 4 * gap.size
+      const between = spansOf(rows, 0)
+        .filter(({ at, size }) => size > 1 && at > 30 && at + size < height - 30)
+        .sort((a, b) => distance(a) - distance(b))[0]
+      if (between) {
+        const middle = middleOf(between)
+        return join('rows', cut({ ...area, height: middle }), cut({ ...area, y: y + middle, height: height - middle }))
+      }
+    }
+    const inked = spansOf(rows, 1)
+    const lineHeight = median(heightsOf(inked))
+    heights.push(...heightsOf(inked))
+    return { block: { ...area, lineHeight, lines: linesIn(inked, lineHeight) } }
+  }
+
+  const whole = { x: 0, y: 0, width: grey.width, height: grey.height }
+  const first = cut(whole)
+  // Only single columns tell how high a line is: where two lie side by side, their lines run into each other.
+  const wider = median(heights) * GUTTER_IN_LINES
+  if (wider <= narrowest) return first
+  narrowest = wider
+  return cut(whole)
+}
+
+/** Three columns are three, whichever gutter was found first. */
+function join(way: 'rows' | 'columns', ...parts: (Layout | undefined)[]): Layout | undefined {
+  const all = parts.filter((part) => part !== undefined)
+  if (all.length < 2) return all[0]
+  const members = all.flatMap((part) => (part as Partial<Record<typeof way, Layout[]>>)[way] ?? [part])
+  return way === 'rows' ? { rows: members } : { columns: members }
+}
