@@ -6,6 +6,9 @@ import type { Layout, TextBlock } from './textBlocks.ts'
 
 /** Stands between the cells of a row, so that two of them are never taken for one number. */
 const CELL_BORDER = '|'
+/** Words of one line that are so much farther apart than its others stand in two cells. */
+const CELL_GAP = 2
+const CELL_GAP_IN_HEIGHTS = 0.8
 /** Of the lines of two columns, so many lie side by side where they are a table. */
 const TABLE_SHARE = 0.7
 /** Lines of running text go as far as their column does; what stands in cells does not. */
@@ -43,9 +46,22 @@ function areCells(left: readonly Line[], right: readonly Line[]): boolean {
   return few.length > 0 && paired.length >= TABLE_SHARE * few.length
 }
 
-function border(left: Line, right: Line): OcrWord {
-  const x = left.box.x + left.box.width
-  return { text: CELL_BORDER, box: { x, y: left.box.y, width: Math.max(1, right.box.x - x), height: left.box.height } }
+function border({ box: left }: Pick<Line, 'box'>, { box: right }: Pick<Line, 'box'>): OcrWord {
+  const x = left.x + left.width
+  return { text: CELL_BORDER, box: { x, y: left.y, width: Math.max(1, right.x - x), height: left.height } }
+}
+
+/** The engine reads the cells of a narrow table as one line. */
+function withBorders({ words }: OcrLine): Line {
+  const gaps = words.slice(1).map(({ box }, i) => box.x - (words[i]?.box.x ?? 0) - (words[i]?.box.width ?? 0))
+  const usual = gaps.toSorted((a, b) => a - b)[gaps.length >> 1] ?? 0
+  const box = boxOf(words)
+  const wide = Math.max(usual * CELL_GAP, box.height * CELL_GAP_IN_HEIGHTS)
+  const all = words.flatMap((word, i) => {
+    const before = words[i - 1]
+    return before && (gaps[i - 1] ?? 0) > wide ? [border(before, word), word] : [word]
+  })
+  return { words: all, box }
 }
 
 /** The lines of several columns as rows, each from left to right. */
@@ -67,7 +83,7 @@ function joinRows(columns: readonly (readonly Line[])[]): Line[] {
 }
 
 function linesOf(layout: Layout, read: (block: TextBlock) => readonly OcrLine[]): Line[] {
-  if ('block' in layout) return read(layout.block).map(({ words }) => ({ words, box: boxOf(words) }))
+  if ('block' in layout) return read(layout.block).map(withBorders)
   if ('rows' in layout) return layout.rows.flatMap((part) => linesOf(part, read))
   const tables: Line[][][] = []
   for (const part of layout.columns) {
