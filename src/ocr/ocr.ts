@@ -1,4 +1,4 @@
-import { createWorker, OEM, PSM, type Page, type Worker } from 'tesseract.js'
+import { createWorker, OEM, type Page, PSM, type Worker } from 'tesseract.js'
 
 import type { OcrLine, OcrResult } from '../shared/capture/ocr.ts'
 import type { KivoaiOcr } from '../shared/capture/ocrPage.ts'

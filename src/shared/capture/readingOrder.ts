@@ -1,6 +1,6 @@
 import type { Rect } from '../site/desktop.ts'
 import type { OcrLine, OcrResult, OcrWord } from './ocr.ts'
-import type { Layout, TextBlock } from './textBlocks.ts'
+import { type Layout, median, type TextBlock } from './textBlocks.ts'
 
 /** Puts together what was read block by block, in the order in which a person reads it. */
 
@@ -14,6 +14,8 @@ const TABLE_SHARE = 0.7
 /** Lines of running text go as far as their column does; what stands in cells does not. */
 const FULL_LINE = 0.75
 const MIN_PROSE_LINES = 3
+/** Lines that are so much farther apart than others get an empty one between them. */
+const PARAGRAPH_GAP = 1.6
 
 interface Line {
   readonly words: readonly OcrWord[]
@@ -54,9 +56,8 @@ function border({ box: left }: Pick<Line, 'box'>, { box: right }: Pick<Line, 'bo
 /** The engine reads the cells of a narrow table as one line. */
 function withBorders({ words }: OcrLine): Line {
   const gaps = words.slice(1).map(({ box }, i) => box.x - (words[i]?.box.x ?? 0) - (words[i]?.box.width ?? 0))
-  const usual = gaps.toSorted((a, b) => a - b)[gaps.length >> 1] ?? 0
   const box = boxOf(words)
-  const wide = Math.max(usual * CELL_GAP, box.height * CELL_GAP_IN_HEIGHTS)
+  const wide = Math.max(median(gaps) * CELL_GAP, box.height * CELL_GAP_IN_HEIGHTS)
   const all = words.flatMap((word, i) => {
     const before = words[i - 1]
     return before && (gaps[i - 1] ?? 0) > wide ? [border(before, word), word] : [word]
@@ -102,18 +103,16 @@ const textOf = ({ words }: OcrLine) =>
     .join(' ')
     .replaceAll(` ${CELL_BORDER} `, '\t')
 
-/** Whether something else begins there: another column, or what stands apart. */
-function isApart({ box: above }: Line, { box: below }: Line): boolean {
-  const gap = below.y - above.y - above.height
-  return gap > Math.max(above.height, below.height) || gap < -above.height
-}
-
 /** Every line in its place, and the whole as text: the cells of a table with a tab between them, as programs paste them. */
 export function inReadingOrder(layout: Layout, read: (block: TextBlock) => readonly OcrLine[]): OcrResult {
   const lines = linesOf(layout, read)
+  const gaps = lines.slice(1).map(({ box }, i) => box.y - (lines[i]?.box.y ?? 0) - (lines[i]?.box.height ?? 0))
+  const usual = median(gaps.filter((gap) => gap > 0))
   const text = lines.map((line, i) => {
-    const before = lines[i - 1]
-    return before && isApart(before, line) ? `\n${textOf(line)}` : textOf(line)
+    const gap = gaps[i - 1] ?? 0
+    // Another column, or what stands apart.
+    const isApart = gap < -line.box.height || gap > Math.max(usual * PARAGRAPH_GAP, line.box.height)
+    return isApart ? `\n${textOf(line)}` : textOf(line)
   })
   return { text: text.join('\n'), lines: lines.map(({ words }) => ({ words })) }
 }

@@ -14,7 +14,7 @@ export interface Span {
 }
 
 export interface TextBlock extends Rect {
-  /** The usual height of a line's letters; 0 where nothing looks like a line. */
+  /** The usual height of a line's letters. */
   readonly lineHeight: number
   /** Where its lines are, from the top of the block. Those that stand very close are one. */
   readonly lines: readonly Span[]
@@ -22,6 +22,9 @@ export interface TextBlock extends Rect {
 
 /** How the blocks lie: one under the other, or side by side. */
 export type Layout = { readonly block: TextBlock } | { readonly rows: Layout[] } | { readonly columns: Layout[] }
+
+/** 0 of nothing. */
+export const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
 
 const CONTRAST = 24
 /** Longer than a stroke of any letter that somebody reads on a screen: a border. */
@@ -92,7 +95,6 @@ function spansOf(ink: Uint8Array, filled: 0 | 1): Span[] {
 }
 
 const middleOf = ({ at, size }: Span) => at + (size >> 1)
-const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
 const heightsOf = (rows: readonly Span[]) => rows.map(({ size }) => size).filter((size) => size >= LOWEST_LINE)
 
 /** Puts what belongs to a line back to it, as accents and underscores do, and leaves out dashes that stand alone. */
@@ -151,6 +153,7 @@ export function textBlocks(grey: Grey): Layout | undefined {
     }
     const inked = spansOf(rows, 1)
     const lineHeight = median(heightsOf(inked))
+    if (lineHeight === 0) return undefined
     heights.push(...heightsOf(inked))
     return { block: { ...area, lineHeight, lines: linesIn(inked, lineHeight) } }
   }
