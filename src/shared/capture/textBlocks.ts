@@ -38,18 +38,31 @@ const NARROWEST_GUTTER = 10
 const NARROWEST = 90
 /** Larger blocks are cut between two lines, or one worker would still read when all others are done. */
 const LARGEST = 400_000
+/** No cut is made so close to the edge of a block. */
+const MARGIN = 30
+/** As a share of the block. */
+const LONG_SIDE = 0.25
 /** Of the letters in the smallest text that can be read. */
 const LOWEST_LINE = 6
 /** In heights of a line's letters. */
 const CLOSE = 0.3
 const LOW = 0.4
 
+/** What a pixel can be part of. */
+const LETTER = 1
+const UPRIGHT_BORDER = 2
+const LEVEL_BORDER = 4
+
 /**
  * Marks each pixel that differs from the one before it in its row or column. What goes on like this along a line is a border
  * and no letter; another border that crosses it interrupts it for a moment.
  */
-function markLetters({ pixels, width, height }: Grey): Uint8Array {
+function markEdges({ pixels, width, height }: Grey): Uint8Array {
   const marks = new Uint8Array(pixels.length)
+  const mark = (first: number, step: number, length: number, border: number) => {
+    const kind = length < BORDER ? LETTER : border
+    for (let i = 0, at = first; i <= length; i++, at += step) marks[at] = (marks[at] ?? 0) | kind
+  }
   // Row by row for both directions: a walk down the columns would take several times as long.
   const from = new Int32Array(width).fill(-1)
   const last = new Int32Array(width)
@@ -65,7 +78,7 @@ function markLetters({ pixels, width, height }: Grey): Uint8Array {
         if (begun < 0) from[x] = y
         last[x] = y
       } else if (begun >= 0 && (y - seen > 2 || y === height)) {
-        if (seen - begun < BORDER) for (let k = begun; k <= seen; k++) marks[k * width + x] = 1
+        mark(begun * width + x, width, seen - begun, UPRIGHT_BORDER)
         from[x] = -1
       }
       if (y === 0 || y === height) continue
@@ -73,11 +86,11 @@ function markLetters({ pixels, width, height }: Grey): Uint8Array {
         if (start < 0) start = x
         end = x
       } else if (start >= 0 && x - end > 2) {
-        if (end - start < BORDER) marks.fill(1, y * width + start, y * width + end + 1)
+        mark(y * width + start, 1, end - start, LEVEL_BORDER)
         start = -1
       }
     }
-    if (start >= 0 && end - start < BORDER) marks.fill(1, y * width + start, y * width + end + 1)
+    if (start >= 0) mark(y * width + start, 1, end - start, LEVEL_BORDER)
   }
   return marks
 }
@@ -111,7 +124,7 @@ function linesIn(rows: readonly Span[], lineHeight: number): Span[] {
 
 /** At the gutters between columns, and large blocks between two lines: no line of text is cut. Nothing where there is none. */
 export function textBlocks(grey: Grey): Layout | undefined {
-  const marks = markLetters(grey)
+  const marks = markEdges(grey)
 
   function inkOf({ x: left, y: top, width, height }: Rect) {
     const rows = new Uint8Array(height)
@@ -119,12 +132,34 @@ export function textBlocks(grey: Grey): Layout | undefined {
     for (let y = 0; y < height; y++) {
       const start = (top + y) * grey.width + left
       for (let x = 0; x < width; x++) {
-        if (!marks[start + x]) continue
+        if (((marks[start + x] ?? 0) & LETTER) === 0) continue
         rows[y] = 1
         columns[x] = 1
       }
     }
     return { rows, columns }
+  }
+
+  /** The longest side of a window or the like, where that is so long that little else can be cut there. */
+  function sideIn({ x: left, y: top, width, height }: Rect) {
+    const upright = new Uint32Array(width)
+    const level = new Uint32Array(height)
+    for (let y = 0; y < height; y++) {
+      const start = (top + y) * grey.width + left
+      for (let x = 0; x < width; x++) {
+        const mark = marks[start + x] ?? 0
+        if (mark & UPRIGHT_BORDER) upright[x] = (upright[x] ?? 0) + 1
+        if (mark & LEVEL_BORDER) level[y] = (level[y] ?? 0) + 1
+      }
+    }
+    const longest = (counts: Uint32Array, whole: number) => {
+      const inner = counts.subarray(MARGIN, counts.length - MARGIN)
+      const most = inner.reduce((a, b) => Math.max(a, b), 0)
+      return { at: inner.indexOf(most) + MARGIN, share: most / whole }
+    }
+    const [x, y] = [longest(upright, height), longest(level, width)]
+    if (Math.max(x.share, y.share) < LONG_SIDE) return undefined
+    return x.share > y.share ? { x: x.at } : { y: y.at }
   }
 
   let narrowest = NARROWEST_GUTTER
@@ -134,22 +169,24 @@ export function textBlocks(grey: Grey): Layout | undefined {
     const { x, y, width, height } = area
     const { rows, columns } = inkOf(area)
     if (!rows.includes(1)) return undefined
+    const split = (at: { x: number } | { y: number }) =>
+      'x' in at
+        ? join('columns', cut({ ...area, width: at.x }), cut({ ...area, x: x + at.x, width: width - at.x }))
+        : join('rows', cut({ ...area, height: at.y }), cut({ ...area, y: y + at.y, height: height - at.y }))
+
     const gutter = spansOf(columns, 0)
       .filter(({ at, size }) => size >= narrowest && at >= NARROWEST / 2 && at + size <= width - NARROWEST / 2)
       .sort((a, b) => b.size - a.size)[0]
-    if (gutter) {
-      const middle = middleOf(gutter)
-      return join('columns', cut({ ...area, width: middle }), cut({ ...area, x: x + middle, width: width - middle }))
-    }
+    if (gutter) return split({ x: middleOf(gutter) })
     if (width * height > LARGEST) {
       const distance = (gap: Span) => Math.abs(middleOf(gap) - height / 2) - 4 * gap.size
       const between = spansOf(rows, 0)
-        .filter(({ at, size }) => size > 1 && at > 30 && at + size < height - 30)
+        .filter(({ at, size }) => size > 1 && at > MARGIN && at + size < height - MARGIN)
         .sort((a, b) => distance(a) - distance(b))[0]
-      if (between) {
-        const middle = middleOf(between)
-        return join('rows', cut({ ...area, height: middle }), cut({ ...area, y: y + middle, height: height - middle }))
-      }
+      if (between) return split({ y: middleOf(between) })
+      // Around a window there may be a photograph, which has no gaps.
+      const side = sideIn(area)
+      if (side) return split(side)
     }
     const inked = spansOf(rows, 1)
     const lineHeight = median(heightsOf(inked))
