@@ -1,4 +1,4 @@
-import { createWorker, OEM, type Page, PSM, type Worker } from 'tesseract.js'
+import { createWorker, OEM, type Page, PSM, type RecognizeOptions, type Worker } from 'tesseract.js'
 
 import type { OcrLine, OcrResult } from '../shared/capture/ocr.ts'
 import type { KivoaiOcr } from '../shared/capture/ocrPage.ts'
@@ -13,6 +13,8 @@ declare const kivoaiOcr: KivoaiOcr | undefined
 const MOST_WORKERS = Math.min(4, navigator.hardwareConcurrency)
 /** On the engine's scale of 0 to 100. What it is less sure of is mostly no text at all. */
 const LEAST_CONFIDENCE = 20
+
+const FEW_LINES = 4
 
 const workers: (Promise<Worker> | undefined)[] = []
 
@@ -29,9 +31,7 @@ async function startWorker(): Promise<Worker> {
     errorHandler: reject,
   }
   createWorker('fra+eng', OEM.LSTM_ONLY, options).then(resolve, reject)
-  const worker = await promise
-  await worker.setParameters({ tessedit_pageseg_mode: PSM.AUTO })
-  return worker
+  return promise
 }
 
 /** Each starts when there is work for it, and stays as long as the page. */
@@ -74,7 +74,10 @@ async function read(png: Uint8Array<ArrayBuffer>): Promise<OcrResult> {
     const worker = await workerAt(place)
     for (let block = left.shift(); block; block = left.shift()) {
       const piece = pieceOf(image, block)
-      const { data } = await worker.recognize(piece.file, {}, { text: false, blocks: true })
+      // In a few lines it finds no layout, and then no text at all.
+      const mode = block.lines.length < FEW_LINES ? PSM.SINGLE_BLOCK : PSM.AUTO
+      const options = { tessedit_pageseg_mode: mode } as Partial<RecognizeOptions>
+      const { data } = await worker.recognize(piece.file, options, { text: false, blocks: true })
       found.set(block, linesOf(data, piece))
     }
   }

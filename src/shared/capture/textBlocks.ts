@@ -36,8 +36,11 @@ const BORDER = 60
 const GUTTER_IN_LINES = 1.3
 const NARROWEST_GUTTER = 10
 const NARROWEST = 90
-/** Larger blocks are cut between two lines, or one worker would still read when all others are done. */
-const LARGEST = 400_000
+/**
+ * Blocks with more are cut between two lines, or one worker would still read when all others are done. Counted in pixels of
+ * the lines alone: the engine misses single lines, so a nearly empty screen stays whole.
+ */
+const LARGEST = 240_000
 /** No cut is made so close to the edge of a block. */
 const MARGIN = 30
 /** As a share of the block. */
@@ -178,7 +181,10 @@ export function textBlocks(grey: Grey): Layout | undefined {
       .filter(({ at, size }) => size >= narrowest && at >= NARROWEST / 2 && at + size <= width - NARROWEST / 2)
       .sort((a, b) => b.size - a.size)[0]
     if (gutter) return split({ x: middleOf(gutter) })
-    if (width * height > LARGEST) {
+    const left = columns.indexOf(1)
+    const wide = columns.lastIndexOf(1) + 1 - left
+    const inked = spansOf(rows, 1)
+    if (wide * inked.reduce((sum, { size }) => sum + size, 0) > LARGEST) {
       const distance = (gap: Span) => Math.abs(middleOf(gap) - height / 2) - 4 * gap.size
       const between = spansOf(rows, 0)
         .filter(({ at, size }) => size > 1 && at > MARGIN && at + size < height - MARGIN)
@@ -188,11 +194,10 @@ export function textBlocks(grey: Grey): Layout | undefined {
       const side = sideIn(area)
       if (side) return split(side)
     }
-    const inked = spansOf(rows, 1)
     const lineHeight = median(heightsOf(inked))
     if (lineHeight === 0) return undefined
     heights.push(...heightsOf(inked))
-    return { block: { ...area, lineHeight, lines: linesIn(inked, lineHeight) } }
+    return { block: { x: x + left, y, width: wide, height, lineHeight, lines: linesIn(inked, lineHeight) } }
   }
 
   const whole = { x: 0, y: 0, width: grey.width, height: grey.height }
