@@ -16,7 +16,7 @@ const LEAST_CONFIDENCE = 20
 
 const FEW_LINES = 4
 
-const workers: (Promise<Worker> | undefined)[] = []
+const workers: Promise<Worker>[] = []
 
 async function startWorker(): Promise<Worker> {
   const { promise, resolve, reject } = Promise.withResolvers<Worker>()
@@ -34,14 +34,16 @@ async function startWorker(): Promise<Worker> {
   return promise
 }
 
-/** Each starts when there is work for it, and stays as long as the page. */
+/** Each starts when there is work for it, and stays for the next picture. */
 function workerAt(place: number): Promise<Worker> {
   const worker = workers[place] ?? startWorker()
   workers[place] = worker
-  worker.catch(() => {
-    workers[place] = undefined
-  })
   return worker
+}
+
+/** After a failure nobody knows what state they are in. */
+function dropWorkers(): void {
+  for (const worker of workers.splice(0)) worker.then((one) => one.terminate()).catch(() => {})
 }
 
 function linesOf({ blocks }: Page, { placeOf }: Piece): OcrLine[] {
@@ -63,6 +65,15 @@ function blocksOf(layout: Layout): TextBlock[] {
   return ('rows' in layout ? layout.rows : layout.columns).flatMap(blocksOf)
 }
 
+async function readBlock(worker: Worker, image: ImageBitmap, block: TextBlock): Promise<OcrLine[]> {
+  const piece = pieceOf(image, block)
+  // In a few lines the engine finds no layout, and then no text at all.
+  const mode = block.lines.length < FEW_LINES ? PSM.SINGLE_BLOCK : PSM.AUTO
+  const options = { tessedit_pageseg_mode: mode } as Partial<RecognizeOptions>
+  const { data } = await worker.recognize(piece.file, options, { text: false, blocks: true })
+  return linesOf(data, piece)
+}
+
 async function read(png: Uint8Array<ArrayBuffer>): Promise<OcrResult> {
   const image = await createImageBitmap(new Blob([png]))
   const layout = textBlocks(greyOf(image))
@@ -72,17 +83,15 @@ async function read(png: Uint8Array<ArrayBuffer>): Promise<OcrResult> {
   const left = blocksOf(layout).sort((a, b) => b.width * b.height - a.width * a.height)
   const work = async (_: unknown, place: number) => {
     const worker = await workerAt(place)
-    for (let block = left.shift(); block; block = left.shift()) {
-      const piece = pieceOf(image, block)
-      // In a few lines it finds no layout, and then no text at all.
-      const mode = block.lines.length < FEW_LINES ? PSM.SINGLE_BLOCK : PSM.AUTO
-      const options = { tessedit_pageseg_mode: mode } as Partial<RecognizeOptions>
-      const { data } = await worker.recognize(piece.file, options, { text: false, blocks: true })
-      found.set(block, linesOf(data, piece))
-    }
+    for (let block = left.shift(); block; block = left.shift()) found.set(block, await readBlock(worker, image, block))
   }
-  await Promise.all(Array.from({ length: Math.min(MOST_WORKERS, left.length) }, work))
-  image.close()
+  try {
+    await Promise.all(Array.from({ length: Math.min(MOST_WORKERS, left.length) }, work))
+  } catch (error) {
+    left.length = 0
+    dropWorkers()
+    throw error
+  }
   return inReadingOrder(layout, (block) => found.get(block) ?? [])
 }
 
