@@ -57,3 +57,16 @@ test('columns of running text are read one after the other, and cells that were 
   ]
   assert.equal(read('rows', cells).text, 'DE89 3704 0044 0532 0130 00\t4970 1012\nla suite\net fin\n\nplus bas')
 })
+
+test('an address with an underscore is one word again', () => {
+  const box = { y: 0, height: 12 }
+  const words = [
+    { text: 'à', box: { ...box, x: 0, width: 6 } },
+    { text: 'camille', box: { ...box, x: 10, width: 50 } },
+    { text: 'roux@atelier.', box: { ...box, x: 61, width: 80 } },
+    { text: 'example', box: { ...box, x: 140, width: 45 } },
+  ]
+  const { text, lines } = read('rows', [{ words }])
+  assert.equal(text, 'à camille_roux@atelier.example')
+  assert.deepEqual(findSensitive(lines, SIZE, 0)[0]?.box, { ...box, x: 10, width: 175 })
+})

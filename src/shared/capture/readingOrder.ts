@@ -6,6 +6,7 @@ import { type Layout, median, type TextBlock } from './textBlocks.ts'
 
 /** Stands between the cells of a row, so that two of them are never taken for one number. */
 const CELL_BORDER = '|'
+const TOUCHING_IN_HEIGHTS = 0.12
 /** Words of one line that are so much farther apart than its others stand in two cells. */
 const CELL_GAP = 2
 const CELL_GAP_IN_HEIGHTS = 0.8
@@ -53,8 +54,25 @@ function border({ box: left }: Pick<Line, 'box'>, { box: right }: Pick<Line, 'bo
   return { text: CELL_BORDER, box: { x, y: left.y, width: Math.max(1, right.x - x), height: left.height } }
 }
 
+/**
+ * The engine takes an underscore for a space, which would leave half of an address unmasked. But the words on its two sides
+ * touch, as no others do.
+ */
+function withUnderscores({ words }: OcrLine): OcrWord[] {
+  const joined: OcrWord[] = []
+  for (const word of words) {
+    const before = joined.at(-1)
+    if (before && word.box.x - before.box.x - before.box.width < TOUCHING_IN_HEIGHTS * word.box.height) {
+      const link = /[a-z\d]$/i.test(before.text) && /^[a-z\d]/i.test(word.text) ? '_' : ''
+      joined[joined.length - 1] = { text: before.text + link + word.text, box: boxOf([before, word]) }
+    } else joined.push(word)
+  }
+  return joined
+}
+
 /** The engine reads the cells of a narrow table as one line. */
-function withBorders({ words }: OcrLine): Line {
+function withBorders(line: OcrLine): Line {
+  const words = withUnderscores(line)
   const gaps = words.slice(1).map(({ box }, i) => box.x - (words[i]?.box.x ?? 0) - (words[i]?.box.width ?? 0))
   const box = boxOf(words)
   const wide = Math.max(median(gaps) * CELL_GAP, box.height * CELL_GAP_IN_HEIGHTS)
