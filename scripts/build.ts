@@ -123,8 +123,6 @@ async function buildPages(out: string, folder: string, served: string): Promise<
       plugins: [workersAsText],
       loader: { '.ttf': 'file', '.woff2': 'file' },
       assetNames: 'fonts/[name]',
-      // Packages made for other bundlers expect it.
-      define: { global: 'globalThis' },
     })
   }
 }

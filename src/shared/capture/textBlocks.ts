@@ -197,7 +197,10 @@ export function textBlocks(grey: Grey): Layout | undefined {
     const lineHeight = median(heightsOf(inked))
     if (lineHeight === 0) return undefined
     heights.push(...heightsOf(inked))
-    return { block: { x: x + left, y, width: wide, height, lineHeight, lines: linesIn(inked, lineHeight) } }
+    // The first and the last letter fade out over a pixel or two.
+    const from = Math.max(0, left - 2)
+    const to = Math.min(width, left + wide + 2)
+    return { block: { x: x + from, y, width: to - from, height, lineHeight, lines: linesIn(inked, lineHeight) } }
   }
 
   const whole = { x: 0, y: 0, width: grey.width, height: grey.height }
