@@ -1,6 +1,5 @@
 import type { Session } from 'electron'
 
-import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
@@ -47,6 +46,7 @@ import { InstallQueue } from './onboarding/installQueue.ts'
 import { KivoCliAutoUpdate } from './onboarding/kivoCliAuto.ts'
 import { Onboarding } from './onboarding/onboarding.ts'
 import { CodePanels } from './panels/manager.ts'
+import { PreviewManager } from './previews/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
@@ -89,6 +89,7 @@ import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
 import { onboardingDeps } from './wiring/onboarding.ts'
 import { openersDeps } from './wiring/openers.ts'
+import { previewManagerDeps } from './wiring/previews.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
@@ -113,9 +114,6 @@ export interface AppContext {
  * Every component of the application, through which they reach each other. The constructor only builds them; `start()`
  * sets them going. A function that fills a component's dependencies takes at once only what was built before it, and reads
  * everything else when it is called.
- *
- * The members that may be missing belong to components that do not exist yet. Their types are written out as far as others
- * need them, and give way to the component's class.
  */
 export class Application {
   readonly context: AppContext
@@ -175,10 +173,8 @@ export class Application {
   readonly sharePicker: SharePicker
   readonly openers: Openers
   readonly codeBridge: CodeBridge
-  readonly codePanels: CodePanels & {
-    agentMessage?(connId: string, message: JsonRecord): void
-    pageMessage?(connId: string, message: JsonRecord): void
-  }
+  readonly previews: PreviewManager
+  readonly codePanels: CodePanels
   readonly updater: Updater
   readonly kivoBotPc: KivoBotPc<LauncherCommand>
   readonly documents: DocPreviews
@@ -189,8 +185,6 @@ export class Application {
   readonly keepAwake: KeepAwake
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
-
-  previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
 
   constructor(context: AppContext) {
     this.context = context
@@ -232,6 +226,7 @@ export class Application {
     this.sharePicker = new SharePicker(sharePickerDeps(this))
     this.openers = new Openers(openersDeps(context, platform))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
+    this.previews = new PreviewManager(previewManagerDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
     this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
     this.updater = new Updater(updaterDeps(this))
