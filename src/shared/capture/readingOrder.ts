@@ -10,6 +10,8 @@ const TOUCHING_IN_HEIGHTS = 0.12
 /** Words of one line that are so much farther apart than its others stand in two cells. */
 const CELL_GAP = 2
 const CELL_GAP_IN_HEIGHTS = 0.8
+/** More than letters below the line make out, less than two columns of other programs have by chance. */
+const BESIDE_IN_HEIGHTS = 0.25
 /** Of the lines of two columns, so many lie side by side where they are a table. */
 const TABLE_SHARE = 0.7
 /** Lines of running text go as far as their column does; what stands in cells does not. */
@@ -33,7 +35,7 @@ function boxOf(words: readonly OcrWord[]): Rect {
 
 const middle = ({ box }: Line) => box.y + box.height / 2
 const isBeside = (one: Line, other: Line) =>
-  Math.abs(middle(one) - middle(other)) < 0.4 * Math.min(one.box.height, other.box.height)
+  Math.abs(middle(one) - middle(other)) < BESIDE_IN_HEIGHTS * Math.max(one.box.height, other.box.height)
 
 function isProse(lines: readonly Line[]): boolean {
   const widest = Math.max(...lines.map(({ box }) => box.width))

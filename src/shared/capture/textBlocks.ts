@@ -28,7 +28,7 @@ export const median = (values: readonly number[]) => values.toSorted((a, b) => a
 
 const CONTRAST = 24
 /** Longer than a stroke of any letter that somebody reads on a screen: a border. */
-const BORDER = 60
+const BORDER = 40
 /**
  * Wider than the space between two words, which in a table of numbers can stand in one place on every line. Counted in
  * heights of a line's letters.
