@@ -13,8 +13,8 @@ declare const kivoaiOcr: KivoaiOcr | undefined
 const MOST_WORKERS = Math.min(4, navigator.hardwareConcurrency)
 /** On the engine's scale of 0 to 100. What it is less sure of is mostly no text at all. */
 const LEAST_CONFIDENCE = 20
-
 const FEW_LINES = 4
+const NARROW_IN_HEIGHTS = 6
 
 const workers: Promise<Worker>[] = []
 
@@ -67,8 +67,9 @@ function blocksOf(layout: Layout): TextBlock[] {
 
 async function readBlock(worker: Worker, image: ImageBitmap, block: TextBlock): Promise<OcrLine[]> {
   const piece = pieceOf(image, block)
-  // In a few lines the engine finds no layout, and then no text at all.
-  const mode = block.lines.length < FEW_LINES ? PSM.SINGLE_BLOCK : PSM.AUTO
+  // In a few lines or a column of short numbers the engine finds no layout, and then no text at all.
+  const isPlain = block.lines.length < FEW_LINES || block.width < NARROW_IN_HEIGHTS * block.lineHeight
+  const mode = isPlain ? PSM.SINGLE_BLOCK : PSM.AUTO
   const options = { tessedit_pageseg_mode: mode } as Partial<RecognizeOptions>
   const { data } = await worker.recognize(piece.file, options, { text: false, blocks: true })
   return linesOf(data, piece)

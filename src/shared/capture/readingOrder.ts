@@ -17,7 +17,7 @@ const TABLE_SHARE = 0.7
 /** Lines of running text go as far as their column does; what stands in cells does not. */
 const FULL_LINE = 0.75
 const MIN_PROSE_LINES = 3
-/** Lines that are so much farther apart than others get an empty one between them. */
+/** Lines that are so much farther apart than those beside them get an empty one between them. */
 const PARAGRAPH_GAP = 1.6
 
 interface Line {
@@ -127,11 +127,11 @@ const textOf = ({ words }: OcrLine) =>
 export function inReadingOrder(layout: Layout, read: (block: TextBlock) => readonly OcrLine[]): OcrResult {
   const lines = linesOf(layout, read)
   const gaps = lines.slice(1).map(({ box }, i) => box.y - (lines[i]?.box.y ?? 0) - (lines[i]?.box.height ?? 0))
-  const usual = median(gaps.filter((gap) => gap > 0))
   const text = lines.map((line, i) => {
     const gap = gaps[i - 1] ?? 0
-    // Another column, or what stands apart.
-    const isApart = gap < -line.box.height || gap > Math.max(usual * PARAGRAPH_GAP, line.box.height)
+    const beside = [gaps[i - 2] ?? gap, gaps[i] ?? gap].filter((other) => other > 0)
+    // Another column, or what stands apart from the lines around it.
+    const isApart = gap < -line.box.height || gap > Math.max(PARAGRAPH_GAP * Math.min(...beside), line.box.height)
     return isApart ? `\n${textOf(line)}` : textOf(line)
   })
   return { text: text.join('\n'), lines: lines.map(({ words }) => ({ words })) }

@@ -35,7 +35,7 @@ const BORDER = 40
  */
 const GUTTER_IN_LINES = 1.3
 const NARROWEST_GUTTER = 10
-const NARROWEST = 90
+const NARROWEST = 50
 /**
  * Blocks with more are cut between two lines, or one worker would still read when all others are done. Counted in pixels of
  * the lines alone: the engine misses single lines, so a nearly empty screen stays whole.
