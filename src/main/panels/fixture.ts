@@ -45,6 +45,7 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
       hooks.layOut = callback
     },
     onFocus: () => {},
+    focusContent: () => {},
   }
   const panels = new CodePanels({
     lang: 'fr',
@@ -126,6 +127,7 @@ function createPage(id: number, listeners: PageListeners): TestPage {
     send: (event) => void events.push({ ...event }),
     setBackground: () => {},
     setRadius: () => {},
+    setZoom: () => {},
     place: (bounds) => {
       at = bounds
     },

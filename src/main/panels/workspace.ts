@@ -258,6 +258,8 @@ export class Workspace {
       if (code === 'ENOENT') return []
       throw new PanelError(code === 'EACCES' || code === 'EPERM' ? 'Accès refusé à ce dossier.' : 'Dossier illisible.')
     })
+    // A folder that was moved away, or its disk taken out, is followed again once it is back and looked at.
+    if (rel === '' && !this.#watcher && this.#listeners.size > 0) this.#startWatching()
     this.#clearLeftovers(rel, found)
     const folderIgnored = rel !== '' && this.rules.ignored(rel, true)
     const entries: DirEntry[] = []
