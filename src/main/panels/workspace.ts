@@ -497,7 +497,11 @@ export class Workspace {
     if (rel === '') throw new PanelError('Le dossier du projet ne se supprime pas ici.')
     const { abs } = this.resolve(rel, { follow: false })
     // Whoever may not look must not be told that it is gone.
-    if (!lstatSync(abs, { throwIfNoEntry: false })) return
+    if (!lstatSync(abs, { throwIfNoEntry: false })) {
+      // A name in an old encoding is listed with this in place of some letters, and cannot be reached by that.
+      if (rel.includes('\ufffd')) throw new PanelError('Fichier introuvable.')
+      return
+    }
     this.markOwnWrite(rel)
     try {
       await this.#deps.trashItem(abs)
