@@ -177,6 +177,7 @@ export class WebContents extends EventEmitter {
           initiatorOrigin: originOf(this.getURL()),
           webContentsId: this.id,
         }),
+      wrote: (line) => raise(this, 'console-message', line),
       crashed: () => {
         this.#crashed = true
         this.#setLoading(false)

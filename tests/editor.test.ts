@@ -206,7 +206,7 @@ test('a comparison with the index is written in and saved like the file', async 
 })
 
 test('a file follows its name, a reload of the page, and a word of the agent', async (t) => {
-  const { kivo, text } = await edit(t, {})
+  const { kivo, text } = await edit(t, { 'src/prix.ts': 'export {}\n' })
   await kivo.press('ligne 1')
   await goTo(kivo, 2)
   await kivo.type('écrit ')
@@ -220,9 +220,9 @@ test('a file follows its name, a reload of the page, and a word of the agent', a
   await kivo.press(button('Ouvrir'))
   await kivo.find('écrit ligne 2')
   await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
-  await kivo.type('lis src/b.txt\n')
-  await kivo.press('src/b.txt')
-  await kivo.find(tab('b.txt'))
+  await kivo.type('lis src/prix.ts\n')
+  await kivo.press('src/prix.ts')
+  await kivo.find(tab('prix.ts'))
   await settled()
   await kivo.press(tab('c.txt'))
   await kivo.key('Ctrl+S')

@@ -32,6 +32,8 @@ async function startLinked(t: TestContext, config = newFolder('config')) {
   assert.match(code, /^[A-Z2-9]{6}$/)
   await kivo.find(code)
   await say(kivo, 'Fermer')
+  // What this line pushes down would not be where it is pressed.
+  await kivo.find('· pending')
   await kivo.press(field('Code de liaison'))
   await kivo.type(code)
   await kivo.press(button('Valider le code'))

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { cpSync, readFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { startSite } from '../dev/site/server.ts'
@@ -99,4 +99,26 @@ test('a new person on a new computer has everything after six steps, and is not 
   await again.press({ role: 'button', name: 'Menu' })
   await again.choose('Aide', 'Assistant de bienvenue…')
   await again.find('Étape 1 sur 6')
+})
+
+test('an older agent is replaced by the one that the application carries, and the person is told', async (t) => {
+  const env = { KIVOAI_DESKTOP_ONBOARDING: '', KIVOAI_DESKTOP_KIVO_AUTO: '1', KIVOAI_DESKTOP_TRAY: '1', CI: '' }
+  const { home, begin } = await newComputer(t, env)
+  const [bin, older] = [join(home, '.local/bin'), join(home, '.local/share/kivo/versions/0.6.0')]
+  for (const folder of [bin, older]) mkdirSync(folder, { recursive: true })
+  const agent = `#!/bin/sh\nexec "${join(project, 'dev/agent/kivo')}" --with=version:0.6.0 "$@"\n`
+  writeFileSync(join(older, 'kivo'), agent, { mode: 0o755 })
+  symlinkSync(join(older, 'kivo'), join(bin, 'kivo'))
+  const version = () => execFileSync(join(bin, 'kivo'), ['--version'], { encoding: 'utf8' })
+  assert.equal(version(), 'Kivo CLI 0.6.0\n')
+
+  const kivo = await begin()
+  await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
+  // Off and on again: it looks for an update at once.
+  for (const _ of ['off', 'on']) {
+    await kivo.tray('menu')
+    await kivo.choose('Réglages rapides', 'Mettre à jour Kivo CLI automatiquement')
+  }
+  await kivo.find('Kivo CLI 0.7.0 est installé ; il servira à la prochaine session de Code.')
+  assert.equal(version(), 'Kivo CLI 0.7.0\n')
 })

@@ -6,6 +6,7 @@ import { bubble, button, h, type Site } from './elements.ts'
 import { foldersPage, pathOf } from './folders.ts'
 import { Panels } from './panels.ts'
 import { piloting } from './piloting.ts'
+import { Previews } from './previews.ts'
 import { Rights } from './rights.ts'
 import { SessionList } from './sessionList.ts'
 import type { Text } from './texts.ts'
@@ -97,9 +98,14 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
         note: (text) => transcript.note(text),
         openFolder: (id) => site.go(pathOf(id)),
       })
-      bench.replaceChildren(panels.element)
+      const previews = new Previews(site, agents, connId, folderId, { add: (text) => message?.add(text) })
+      bench.replaceChildren(panels.element, previews.element)
       name.after(panels.keys)
-      listeners.push(() => panels.end())
+      panels.keys.append(previews.key)
+      listeners.push(
+        () => panels.end(),
+        () => previews.end(),
+      )
       const begin = () => {
         foot.replaceChildren(hint(site.t('agentStarts')))
         const silent = setTimeout(() => foot.replaceChildren(hint(site.t('agentSilent'))), SILENT_MS)

@@ -41,6 +41,12 @@ export function button(name: string, act: () => Promise<unknown>, className = ''
   return element
 }
 
+/** Where an element lies in the page, as the application is told. */
+export function boundsOf(element: HTMLElement) {
+  const { x, y, width, height } = element.getBoundingClientRect()
+  return { x, y, width, height }
+}
+
 export function bubble(mine: boolean, text: string, who: string): HTMLElement {
   return h('article', { className: mine ? 'mine' : 'reply' }, h('h3', {}, who), h('p', {}, text))
 }

@@ -1,7 +1,8 @@
 import type { PanelKind } from '../../src/shared/panels/contract.ts'
 import type { PanelEvent, PanelShortcut } from '../../src/shared/panels/events.ts'
 import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
-import { h, type Site } from './elements.ts'
+import { boundsOf, h, type Site } from './elements.ts'
+import { ReviewList } from './reviewList.ts'
 
 /** Where panels stand around the conversation: a column before it, one after it, and the lower part of that one. */
 const PLACES = { explorer: 'side', search: 'side', git: 'side', editor: 'main', terminal: 'below' } as const
@@ -66,6 +67,7 @@ export class Panels {
   readonly #right: HTMLElement
   readonly #mounted = new Map<Place, { readonly kind: PanelKind; readonly id: Promise<string> }>()
   readonly #git = h('span', { className: 'hint' })
+  readonly #review: ReviewList
   readonly #cleanups: (() => void)[] = []
 
   constructor(site: Site, agents: CodeApi, connId: string, page: HTMLElement, uses: PanelUses) {
@@ -92,6 +94,12 @@ export class Panels {
       agents.openInstructions(connId, 'personal').catch((error: Error) => this.#uses.note(error.message))
     const instructions = h('button', { type: 'button', onclick: openInstructions }, site.t('instructions'))
     this.keys = h('nav', { className: 'panel-keys', ariaLabel: site.t('panels') }, ...keys, instructions, this.#git)
+
+    const showChanges = (path: string) =>
+      agents.panels.openFile(connId, path, { diff: 'agent' }).catch((error: Error) => this.#uses.note(error.message))
+    this.#review = new ReviewList(site, showChanges)
+    // Over the message field.
+    page.lastElementChild?.before(this.#review.element)
 
     const observer = new ResizeObserver(() => this.#place())
     for (const element of [this.element, ...Object.values(this.#slots)]) observer.observe(element)
@@ -186,7 +194,7 @@ export class Panels {
   open(kind: PanelKind): void {
     this.#open(kind, () => {
       const bounds = boundsOf(this.#slots[PLACES[kind]])
-      return this.#agents.panels.mount({ connId: this.#connId, kind, bounds, accepts: ['command'] })
+      return this.#agents.panels.mount({ connId: this.#connId, kind, bounds, accepts: ['command', 'review'] })
     })
   }
 
@@ -230,6 +238,7 @@ export class Panels {
     if (event.type === 'opened') this.open('editor')
     if (event.type === 'git')
       this.#git.textContent = event.changes ? `${event.branch} · ${event.changes}` : event.branch
+    if (event.type === 'review') this.#review.show(event.files, event.more)
     if (event.type === 'ask') {
       const { path, startLine, endLine } = event.reference
       this.#uses.add(startLine ? `@${path}#${startLine}-${endLine}` : `@${path}`)
@@ -276,12 +285,8 @@ export class Panels {
   end(): void {
     for (const cleanUp of this.#cleanups.splice(0)) cleanUp()
     this.#mounted.clear()
+    this.#review.element.remove()
     this.#show()
     this.keys.remove()
   }
-}
-
-function boundsOf(element: HTMLElement) {
-  const { x, y, width, height } = element.getBoundingClientRect()
-  return { x, y, width, height }
 }

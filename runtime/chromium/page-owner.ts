@@ -1,4 +1,5 @@
 import type { FromPage } from '../page/bridge.ts'
+import type { ConsoleLine } from './console.ts'
 import type { PageFrame } from './frame.ts'
 
 /** What a page tells its owner, in the order in which it happened. */
@@ -17,6 +18,8 @@ export interface PageOwner {
   heard(frame: PageFrame, message: FromPage): void
   /** Asked before a script opens a socket, while it waits. */
   mayConnect(url: string): Promise<boolean>
+  /** Something came into the page's console. */
+  wrote(line: ConsoleLine): void
   crashed(): void
   gone(): void
   /** The page guards its unload; true lets it go all the same. */

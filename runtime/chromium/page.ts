@@ -4,6 +4,7 @@ import type { FromPage, ToPage } from '../page/bridge.ts'
 import { fromChromium, toChromium } from '../protocol.ts'
 import { Appearance, type Look } from './appearance.ts'
 import { browser } from './browser.ts'
+import { added, thrown, written } from './console.ts'
 import { PageFrame } from './frame.ts'
 import type { PageOwner } from './page-owner.ts'
 import { BRIDGE_WORLD, codec, installScripts, type PageScripts, spoken } from './scripts.ts'
@@ -131,6 +132,7 @@ export class Page {
     tell('Page.enable')
     tell('Page.setInterceptFileChooserDialog', { enabled: true })
     tell('Runtime.enable')
+    tell('Log.enable')
     tell('Inspector.enable')
     tell('Emulation.setUserAgentOverride', { userAgent: this.#options.userAgent })
     this.look.apply(session, isPage)
@@ -417,6 +419,9 @@ export class Page {
       if (!accept) this.#closing = false
       browser.tell('Page.handleJavaScriptDialog', { accept }, session)
     },
+    'Runtime.consoleAPICalled': (params: Parameters<typeof written>[0]) => this.#owner.wrote(written(params)),
+    'Runtime.exceptionThrown': (params: Parameters<typeof thrown>[0]) => this.#owner.wrote(thrown(params)),
+    'Log.entryAdded': (params: Parameters<typeof added>[0]) => this.#owner.wrote(added(params)),
     'Runtime.executionContextCreated': (
       params: {
         context: { id: number; uniqueId: string; name: string; auxData: { isDefault: boolean; frameId: string } }

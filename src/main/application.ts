@@ -1,6 +1,5 @@
 import type { Session } from 'electron'
 
-import type { JsonRecord } from '../shared/core/json.ts'
 import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
@@ -46,6 +45,7 @@ import { InstallQueue } from './onboarding/installQueue.ts'
 import { KivoCliAutoUpdate } from './onboarding/kivoCliAuto.ts'
 import { Onboarding } from './onboarding/onboarding.ts'
 import { CodePanels } from './panels/manager.ts'
+import { PreviewManager } from './previews/manager.ts'
 import { AuthorizeWindow } from './site/authorizeWindow.ts'
 import { AuthSessions } from './site/authSessions.ts'
 import { NotificationCenter } from './site/notifications.ts'
@@ -87,6 +87,7 @@ import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
 import { notificationCenterDeps } from './wiring/notifications.ts'
 import { onboardingDeps } from './wiring/onboarding.ts'
 import { openersDeps } from './wiring/openers.ts'
+import { previewManagerDeps } from './wiring/previews.ts'
 import { quickWindowOptions } from './wiring/quickWindow.ts'
 import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
@@ -171,10 +172,8 @@ export class Application {
   readonly sharePicker: SharePicker
   readonly openers: Openers
   readonly codeBridge: CodeBridge
-  readonly codePanels: CodePanels & {
-    agentMessage?(connId: string, message: JsonRecord): void
-    pageMessage?(connId: string, message: JsonRecord): void
-  }
+  readonly previews: PreviewManager
+  readonly codePanels: CodePanels
   readonly updater: Updater
   readonly kivoBotPc: KivoBotPc<LauncherCommand>
   readonly documents: DocPreviews
@@ -186,7 +185,6 @@ export class Application {
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  previews?: { closeConn(connId: string): void; closeOwner(owner: number): void; rearmHost(win: object): void }
   /** Reads the text of captures on this computer. */
   localOcr?: TextReader
 
@@ -229,6 +227,7 @@ export class Application {
     this.sharePicker = new SharePicker(sharePickerDeps(this))
     this.openers = new Openers(openersDeps(context, platform))
     this.codeBridge = new CodeBridge(codeBridgeDeps(this))
+    this.previews = new PreviewManager(previewManagerDeps(this))
     this.codePanels = new CodePanels(codePanelsDeps(this))
     this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
     this.updater = new Updater(updaterDeps(this))

@@ -205,8 +205,11 @@ function drawStep(step: StepView, state: WelcomeState, moved: boolean): void {
     (step.toggles ?? []).map((toggle) => toggleLine(toggle, step)),
   )
   renew(actions, actionButtons(step))
+  const isNew = failure !== undefined && failure !== error.textContent
   setText(error, failure ?? '')
   error.hidden = failure === undefined
+  // In a low window it would stand below what is in sight.
+  if (isNew) error.scrollIntoView({ block: 'nearest' })
 
   setText(back, labels.back)
   back.hidden = isFirst
@@ -216,7 +219,9 @@ function drawStep(step: StepView, state: WelcomeState, moved: boolean): void {
   setText(forward, isLast ? labels.finish : labels.next)
   // The step's own main action stands out as long as it is to be done.
   forward.classList.toggle('primary', status === 'done' || !step.actions.some(({ primary }) => primary))
-  if (moved) name.focus({ preventScroll: true })
+  if (!moved) return
+  name.parentElement?.scrollTo(0, 0)
+  name.focus({ preventScroll: true })
 }
 
 function draw(state: WelcomeState): void {

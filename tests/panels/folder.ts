@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { TestContext } from 'node:test'
-import type { Running } from '../../runtime/control.ts'
+import type { Running, StartOptions } from '../../runtime/control.ts'
 import { newFolder } from '../folder.ts'
 import { startKivo } from '../kivo.ts'
 
@@ -39,11 +39,17 @@ export function project(files: Readonly<Record<string, string>> = FILES): string
 export async function openProject(
   t: TestContext,
   dir: string,
-  { trust = true, config, env = {} }: { trust?: boolean | 'kept'; config?: string; env?: Record<string, string> } = {},
+  {
+    trust = true,
+    config,
+    main,
+    env = {},
+  }: Pick<StartOptions, 'config' | 'env' | 'main'> & { trust?: boolean | 'kept' } = {},
 ): Promise<Running> {
   const { kivo } = await startKivo(t, {
     args: [`--open-folder=${dir}`],
     ...(config && { config }),
+    ...(main && { main }),
     env: { KIVO_DEV_WITH: 'quick', XDG_DATA_HOME: join(dir, '..', 'data'), ...env },
   })
   if (trust === 'kept') return kivo

@@ -1,11 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { setTimeout as wait } from 'node:timers/promises'
 import { MAX_AGENT_LINE, MAX_CONNS, MAX_CONNS_PER_FOLDER, MAX_CONNS_PER_PAGE } from '../../shared/agent/codeBridge.ts'
 import { UNTRUSTED_MESSAGE, UPDATE_REQUIRED_MESSAGE } from '../../shared/agent/codeErrors.ts'
 import { MIN_ACP_WORKSPACE_VERSION, MIN_UNRESTRICTED_VERSION, versionAtLeast } from '../../shared/agent/kivoFacts.ts'
 import { LineDecoder } from '../../shared/agent/lines.ts'
 import { asWritten } from '../../shared/texts/language.ts'
-import { signalRest } from '../core/killTree.ts'
+import { onGone } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { type AgentConnection, type Bridge, isLive } from './connections.ts'
@@ -17,11 +16,6 @@ import { launcherInfo } from './launcherInfo.ts'
 import { payCleanup } from './unrestricted.ts'
 
 const MAX_STDERR = 8000
-/**
- * After its exit: for its last output, which a process that it left behind may hold back for ever, and for that process to
- * obey before it is killed.
- */
-const DRAIN_MS = 250
 
 export function newConnId(): string {
   return `c_${randomBytes(12).toString('hex')}`
@@ -167,12 +161,5 @@ function follow(bridge: Bridge, conn: AgentConnection): void {
     log.warn('onglet Code : Kivo CLI ne démarre pas', error.code)
     ended(bridge, conn, { error })
   })
-  const closed = Promise.withResolvers<void>()
-  child.on('close', () => closed.resolve())
-  child.on('exit', async (code) => {
-    const leavesRest = signalRest(child, 'SIGTERM')
-    await (leavesRest ? wait(DRAIN_MS) : Promise.race([closed.promise, wait(DRAIN_MS)]))
-    signalRest(child, 'SIGKILL')
-    ended(bridge, conn, { code })
-  })
+  onGone(child, (code) => ended(bridge, conn, { code }))
 }

@@ -62,7 +62,7 @@ export class WindowWork {
   forgetPage(owner: number): void {
     const { approvals, background, codeBridge, codePanels, meetings, previews } = this.#application
     approvals.dropOwner(owner)
-    previews?.closeOwner(owner)
+    previews.closeOwner(owner)
     codePanels.closeOwner(owner)
     codeBridge.stopOwner(owner)
     background.forget(owner)

@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile, execFileSync } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
 import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 
 /** How a child must be started for `killTree`: as the head of a process group. On Windows it gets no console window. */
@@ -6,6 +7,11 @@ export const CHILD_OPTIONS = { windowsHide: true, detached: process.platform !==
 
 const KILL_AFTER_MS = 2_000
 const TASKKILL_TIMEOUT_MS = 5_000
+/**
+ * After its exit: for its last output, which a process that it left behind may hold back for ever, and for that process to
+ * obey before it is killed.
+ */
+const DRAIN_MS = 250
 
 /** The children that were already asked to end. */
 const asked = new WeakSet<ChildProcess>()
@@ -46,6 +52,18 @@ export function signalRest({ pid }: ChildProcess, signal: NodeJS.Signals): boole
   } catch {
     return false
   }
+}
+
+/** Tells the end of a child once its last output was read and nothing that it started is left. */
+export function onGone(child: ChildProcess, gone: (code: number | null) => void): void {
+  const closed = Promise.withResolvers<void>()
+  child.on('close', () => closed.resolve())
+  child.on('exit', async (code) => {
+    const leavesRest = signalRest(child, 'SIGTERM')
+    await (leavesRest ? wait(DRAIN_MS) : Promise.race([closed.promise, wait(DRAIN_MS)]))
+    signalRest(child, 'SIGKILL')
+    gone(code)
+  })
 }
 
 export function hasEnded(child: ChildProcess): boolean {

@@ -7,6 +7,7 @@ export interface AppPaths {
   readonly ocrBridgeScript: string
   readonly panelsBridgeScript: string
   readonly welcomeBridgeScript: string
+  readonly pickerScript: string
   readonly renderer: string
   readonly panels: string
   readonly ocr: string
@@ -34,6 +35,7 @@ export function appPaths(appRoot: string): AppPaths {
     ocrBridgeScript: dist('bridge', 'ocr.cjs'),
     panelsBridgeScript: dist('bridge', 'panels.cjs'),
     welcomeBridgeScript: dist('bridge', 'welcome.cjs'),
+    pickerScript: dist('bridge', 'picker.cjs'),
     renderer: dist('renderer'),
     panels: dist('panels'),
     ocr: dist('ocr'),

@@ -96,7 +96,7 @@ export class KivoBotPc<Command = unknown> {
           this.sayProgress()
         },
         onStopped: () => offers.forget(),
-        onState: () => {},
+        onHeard: () => offers.onHeard(),
         onChange,
         onUnlinked: (code) => {
           log.info('PC relié : le serveur ne connaît plus ce PC', code)
@@ -133,7 +133,7 @@ export class KivoBotPc<Command = unknown> {
 
   /** A task goes on only in a folder that the person still trusts. */
   checkTrust(isTrusted: (folder: string) => boolean): void {
-    const { folder } = this.#runner
+    const { folder } = this.offers
     if (folder !== undefined && !isTrusted(folder)) this.offers.stopActive()
   }
 
@@ -146,9 +146,10 @@ export class KivoBotPc<Command = unknown> {
     this.#onChange()
   }
 
-  /** For the page that shows the link: one that was given up gets a new chance. */
+  /** For the page that shows the link, which gets a new chance with that. */
   status(): LinkStatus {
-    if (this.#client.stopped) this.#client.start()
+    // Not in the last moments of the application.
+    if (this.#timer) this.#client.nudge()
     return this.#client.status()
   }
 
@@ -210,6 +211,8 @@ export class KivoBotPc<Command = unknown> {
     if (owner === undefined || !(await this.#deps.approvals.pcUnlink({ owner }))) return false
     this.offers.forget()
     await this.#client.unlink()
+    // What came until the service had heard it.
+    this.offers.forget()
     this.#onChange()
     return true
   }

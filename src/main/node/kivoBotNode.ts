@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import {
+  asksForPatience,
   backoffMs,
   challengeText,
   forgetsKey,
@@ -39,7 +40,8 @@ export interface NodeClientEvents {
   onReady(): void
   /** No offer can be served any more. */
   onStopped(): void
-  onState(state: NodeServerState): void
+  /** It has read all that it was sent up to a moment ago. */
+  onHeard(): void
   onChange(): void
   /** The service no longer knows this computer. */
   onUnlinked(code: string): void
@@ -74,6 +76,8 @@ export class KivoBotNodeClient {
   #stopped = true
   #attempt = 0
   #lastHeard = 0
+  /** The service asked for patience. */
+  #mustWait = false
   #reconnect: NodeJS.Timeout | undefined
   #handshake: NodeJS.Timeout | undefined
   #heartbeat: NodeJS.Timeout | undefined
@@ -104,9 +108,10 @@ export class KivoBotNodeClient {
     return { state, nodeId: node.nodeId, connected: this.#ready }
   }
 
-  /** No connection is wanted, or it was given up. */
-  get stopped(): boolean {
-    return this.#stopped
+  /** Somebody looks at the link: one that was given up, or that would be tried later, is tried now. */
+  nudge(): void {
+    // Whoever asks often must not keep cutting off the connection that is being made.
+    if (!this.#socket && !this.#mustWait) this.start()
   }
 
   start(): void {
@@ -129,6 +134,7 @@ export class KivoBotNodeClient {
     const socket = this.#socket
     this.#socket = undefined
     this.#ready = false
+    this.#mustWait = false
     if (socket) closeQuietly(socket, GOING)
   }
 
@@ -161,6 +167,7 @@ export class KivoBotNodeClient {
     const url = nodeUrl(this.#deps.origin)
     if (this.#stopped || !url || !this.linked()) return
     this.#ready = false
+    this.#mustWait = false
     let socket: NodeSocket
     const isCurrent = () => this.#socket === socket
     try {
@@ -199,9 +206,9 @@ export class KivoBotNodeClient {
     if (frame.t === 'state') {
       this.#server = frame.state
       this.#status = frame.state.node
-      events.onState(frame.state)
       events.onChange()
     }
+    if (frame.t === 'pong') events.onHeard()
     if (frame.t === 'offer' && this.#status === 'active') events.onOffer(frame.offer)
     if (frame.t === 'cancel') events.onCancel(frame.offerId)
     if (frame.t === 'go') events.onGo(frame.offerId)
@@ -232,6 +239,8 @@ export class KivoBotNodeClient {
   }
 
   #beat(socket: NodeSocket): void {
+    // The clock was set back: what it said before would hide a silence.
+    this.#lastHeard = Math.min(this.#lastHeard, this.#now())
     if (this.#now() - this.#lastHeard > SILENT_MS) closeQuietly(socket, { code: 4408, reason: 'silent' })
     else write(socket, { t: 'ping' })
   }
@@ -260,6 +269,7 @@ export class KivoBotNodeClient {
     if (this.#stopped) return
     const ms = backoffMs(this.#attempt, this.#deps.random?.() ?? Math.random(), code)
     this.#attempt += 1
+    this.#mustWait = asksForPatience(code)
     clearTimeout(this.#reconnect)
     this.#reconnect = setTimeout(() => this.#connect(), ms).unref()
   }

@@ -39,6 +39,18 @@ interface OfferEntry {
   presenting: boolean
 }
 
+type EndFrame = Extract<NodeFrame, { t: 'result' | 'failed' }>
+
+/** The task that the person launched, until its end. */
+interface ActiveTask {
+  readonly offerId: string
+  readonly folder: string
+  /** The person took it back, or its folder. */
+  isStopped: boolean
+  /** Nobody will want to hear how it ended. */
+  isForgotten: boolean
+}
+
 const WAITING_MAX = 3
 const GO_WAIT_MS = 15_000
 const FOLDER_LABEL_MAX = 128
@@ -48,17 +60,22 @@ export class KivoBotOffers {
   readonly #deps: KivoBotOffersDeps
   readonly #entries = new Map<string, OfferEntry>()
   readonly #goes = new Map<string, (go: boolean) => void>()
-  #active: string | undefined
+  #active: ActiveTask | undefined
   #opening = false
-  /** The end of a task that could not be told. */
-  #untold: NodeFrame | undefined
+  /** The end of a task, until the service has surely heard it. */
+  #ending: { readonly frame: EndFrame; isSent: boolean } | undefined
 
   constructor(deps: KivoBotOffersDeps) {
     this.#deps = deps
   }
 
   get active(): string | undefined {
-    return this.#active
+    return this.#active?.offerId
+  }
+
+  /** Where the active task works, or will. */
+  get folder(): string | undefined {
+    return this.#active?.folder
   }
 
   /** Those that wait for the person. */
@@ -71,25 +88,33 @@ export class KivoBotOffers {
   }
 
   #fail(offerId: string, code: FailureCode): void {
-    this.#tell({ t: 'failed', offer_id: offerId, code })
+    this.#deps.send({ t: 'failed', offer_id: offerId, code })
   }
 
-  /** What ends a task is kept until the service can hear it: the work is done. */
-  #tell(frame: NodeFrame): void {
-    if (!this.#deps.send(frame)) this.#untold = frame
+  /** The work is done: its end must not be lost with a connection, which may be dead without having been told so. */
+  #tellEnd(frame: EndFrame): void {
+    this.#ending = { frame, isSent: this.#deps.send(frame) }
   }
 
   /** The link is there again. */
   onReady(): void {
-    const frame = this.#untold
-    if (frame && this.#deps.send(frame)) this.#untold = undefined
+    if (this.#ending) this.#ending.isSent = this.#deps.send(this.#ending.frame)
+  }
+
+  /** The service answers, so it has what was sent before. */
+  onHeard(): void {
+    if (this.#ending?.isSent) this.#ending = undefined
   }
 
   onOffer(offer: NodeOffer): void {
     const { offerId } = offer
+    // The service does not know yet that it is done.
+    if (this.#ending?.frame.offer_id === offerId) return
     // Nobody looked at them in time; they must not keep new ones away.
     for (const [id, { offer: waiting, busy, presenting }] of this.#entries) {
-      if (!busy && !presenting && this.#isExpired(waiting)) this.#entries.delete(id)
+      if (busy || presenting || !this.#isExpired(waiting)) continue
+      this.#entries.delete(id)
+      this.#deps.onChange()
     }
     if (this.#entries.has(offerId) || this.#isExpired(offer) || this.count >= WAITING_MAX) return
     if (offerHash(offer) !== offer.sha256) {
@@ -118,34 +143,27 @@ export class KivoBotOffers {
     this.#deps.onChange()
   }
 
-  clear(): void {
+  /** The application ends: the running task is told as stopped while somebody still listens. */
+  shutdown(): void {
+    if (this.#active) this.#fail(this.#active.offerId, 'cancelled')
+    this.forget()
+  }
+
+  /** The service is no longer there for any of them. */
+  forget(): void {
+    this.#ending = undefined
+    if (this.#active) this.#active.isForgotten = true
     for (const offerId of [...this.#entries.keys()]) this.onCancel(offerId)
   }
 
-  /** The application ends: the running task is told as stopped while somebody still listens. */
-  shutdown(): void {
-    if (this.#active !== undefined) this.#fail(this.#active, 'cancelled')
-    this.clear()
-  }
-
-  /** Nobody may hear what is kept any more. */
-  forget(): void {
-    this.#untold = undefined
-    this.clear()
-  }
-
   stopActive(): void {
-    const offerId = this.#active
-    if (offerId === undefined) return
-    const go = this.#goes.get(offerId)
-    if (go) {
-      // The service has not said yet that the task may begin: it must not begin any more.
-      this.#stopped = offerId
-      go(false)
-    } else this.#deps.runner.cancel(offerId)
+    const task = this.#active
+    if (!task) return
+    task.isStopped = true
+    // The service may not have said yet that the task may begin: it must not begin any more.
+    this.#goes.get(task.offerId)?.(false)
+    this.#deps.runner.cancel(task.offerId)
   }
-
-  #stopped: string | undefined
 
   async openNext(): Promise<void> {
     const entry = [...this.#entries.values()].find((one) => !one.presenting && !one.busy && !one.cancelled)
@@ -204,6 +222,7 @@ export class KivoBotOffers {
     }
     if (this.#isExpired(offer)) return
     const folder = await checkFolder(chosen)
+    if (entry.cancelled) return
     const refusal = folder === undefined ? 'folder_missing' : runner.busy ? 'busy' : undefined
     if (folder === undefined || refusal) {
       this.#fail(offerId, refusal ?? 'folder_missing')
@@ -216,21 +235,22 @@ export class KivoBotOffers {
     if (entry.cancelled || this.#isExpired(offer)) return
 
     entry.busy = true
-    this.#active = offerId
-    this.#stopped = undefined
+    const task: ActiveTask = { offerId, folder, isStopped: false, isForgotten: false }
+    this.#active = task
     onChange()
     try {
       const label = baseName(folder, FOLDER_LABEL_MAX)
       const go = await this.#waitForGo({ t: 'accepted', offer_id: offerId, sha256, folder_label: label })
       if (go === 'unsent' || entry.cancelled) return
-      if (this.#stopped === offerId) this.#fail(offerId, 'cancelled')
-      else if (go === 'no') this.#fail(offerId, 'error')
-      else {
-        const askOnly = offerForcesAsk(offer)
-        const outcome = await runner.run({ offerId, owner, folder, prompt, askOnly, workspaceId, account })
-        if (outcome.ok) this.#tell({ t: 'result', offer_id: offerId, text: outcome.text, files: outcome.files })
-        else this.#fail(offerId, outcome.code)
+      if (go === 'no' || task.isStopped) {
+        this.#fail(offerId, task.isStopped ? 'cancelled' : 'error')
+        return
       }
+      const askOnly = offerForcesAsk(offer)
+      const outcome = await runner.run({ offerId, owner, folder, prompt, askOnly, workspaceId, account })
+      if (task.isForgotten) return
+      if (outcome.ok) this.#tellEnd({ t: 'result', offer_id: offerId, text: outcome.text, files: outcome.files })
+      else this.#tellEnd({ t: 'failed', offer_id: offerId, code: outcome.code })
     } finally {
       this.#active = undefined
     }

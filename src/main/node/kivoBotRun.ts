@@ -11,6 +11,7 @@ import {
 import { encodeLine, LineDecoder } from '../../shared/agent/lines.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { baseName, capResult, type FailureCode, type TaskState } from '../../shared/node/kivoBotNode.ts'
+import { onGone, signalRest } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { accountHash } from './kivoBotKeys.ts'
 
@@ -64,6 +65,8 @@ const KILL_AFTER_CANCEL_MS = 3000
 const KILL_AFTER_END_MS = 1500
 const MAX_UNFINISHED = 4096
 
+const connIdOf = (offerId: string) => `kivobot-run:${offerId}`
+
 /** Runs the tasks that the person accepted, one at a time, each with an agent of its own. */
 export class OfferRunner<Command> {
   readonly #deps: OfferRunnerDeps<Command>
@@ -82,10 +85,6 @@ export class OfferRunner<Command> {
     return this.#request !== undefined
   }
 
-  get folder(): string | undefined {
-    return this.#request?.folder
-  }
-
   /** How far the running task is. */
   get state(): TaskState {
     return this.#state
@@ -96,7 +95,7 @@ export class OfferRunner<Command> {
     this.#request = request
     this.#state = 'running'
     this.#cancelled = false
-    const connId = `kivobot-run:${request.offerId}`
+    const connId = connIdOf(request.offerId)
     try {
       return await this.#perform(request, connId)
     } catch (error) {
@@ -113,6 +112,8 @@ export class OfferRunner<Command> {
     if (offerId !== this.#request?.offerId) return
     this.#cancelled = true
     this.#run?.cancel()
+    // Nothing of a task that was taken back is to be allowed any more.
+    this.#deps.dropApprovals(connIdOf(offerId))
   }
 
   /** For the last moments of the application. */
@@ -120,7 +121,8 @@ export class OfferRunner<Command> {
     this.#cancelled = true
     for (const child of this.#children) {
       try {
-        this.#deps.killTree(child, true)
+        // At once: nobody is left to see whether it obeys.
+        if (!signalRest(child, 'SIGKILL')) this.#deps.killTree(child, true)
       } catch {}
     }
   }
@@ -133,13 +135,21 @@ export class OfferRunner<Command> {
     if (this.#cancelled) return { ok: false, code: 'cancelled' }
     const child = spawnAgent(cmd, request.folder, request.workspaceId)
     this.#children.add(child)
-    child.once('exit', () => this.#children.delete(child))
     const onProgress = (state: TaskState) => {
       this.#state = state
       this.#deps.onProgress?.()
     }
     const run = new TaskRun(child, request, connId, { ...this.#deps, onProgress })
     this.#run = run
+    const gone = () => {
+      this.#children.delete(child)
+      run.ended()
+    }
+    onGone(child, gone)
+    // A process that runs reports here what could not be done to it.
+    child.on('error', () => {
+      if (child.pid === undefined) gone()
+    })
     return run.finish(timeoutMs)
   }
 
@@ -161,7 +171,14 @@ export class OfferRunner<Command> {
 
 type TaskRunDeps = Pick<OfferRunnerDeps<never>, 'killTree' | 'requestApproval'> & { onProgress(state: TaskState): void }
 
-class StepFailed extends Error {}
+class StepFailed extends Error {
+  readonly code: FailureCode
+
+  constructor(code: FailureCode = 'error') {
+    super(code)
+    this.code = code
+  }
+}
 
 /** One agent at work on one task. */
 class TaskRun {
@@ -175,6 +192,8 @@ class TaskRun {
   #lastId = 0
   #sessionId: string | undefined
   #ended = false
+  /** Its outcome is known. */
+  #over = false
   #killed = false
   #cancelled = false
   #timedOut = false
@@ -202,12 +221,10 @@ class TaskRun {
       unfinished = unfinished.slice(unfinished.lastIndexOf('\n') + 1).slice(-MAX_UNFINISHED)
     })
     child.stdin.on('error', () => {})
-    // With the last output, which an exit may come before.
-    child.once('close', () => this.#end())
-    child.once('error', () => this.#end())
   }
 
-  #end(): void {
+  /** The process is gone, and its last output was read. */
+  ended(): void {
     this.#ended = true
     const failed = { error: { code: -32000, message: 'exit' } }
     for (const settle of [...this.#replies.values()]) settle(failed)
@@ -240,8 +257,9 @@ class TaskRun {
       return { ok: true, ...capResult(this.#text, [...this.#files]) }
     } catch (error) {
       if (!(error instanceof StepFailed)) throw error
-      return { ok: false, code: this.#failure() }
+      return { ok: false, code: this.#failure(error.code) }
     } finally {
+      this.#over = true
       clearTimeout(limit)
       if (!this.#killed && !this.#ended) {
         // It may still save its conversation.
@@ -252,10 +270,10 @@ class TaskRun {
     }
   }
 
-  #failure(): FailureCode {
+  #failure(code: FailureCode): FailureCode {
     if (this.#timedOut) return 'timeout'
     if (this.#cancelled) return 'cancelled'
-    return this.#asksForLogin ? 'needs_login' : 'error'
+    return this.#asksForLogin ? 'needs_login' : code
   }
 
   async #work(): Promise<void> {
@@ -273,10 +291,7 @@ class TaskRun {
     if (this.#cancelled) throw new StepFailed()
     this.#deps.onProgress('running')
     const { stopReason } = await this.#ask('session/prompt', { sessionId, prompt: [{ type: 'text', text: prompt }] })
-    if (this.#cancelled || this.#timedOut || stopReason === 'cancelled') {
-      this.#cancelled = true
-      throw new StepFailed()
-    }
+    if (this.#cancelled || this.#timedOut || stopReason === 'cancelled') throw new StepFailed('cancelled')
   }
 
   async #ask(method: string, params: JsonRecord): Promise<JsonRecord> {
@@ -320,11 +335,15 @@ class TaskRun {
 
   #onPermission(id: string | number, params: unknown): void {
     const { folder, owner } = this.#request
-    this.#deps.onProgress('waiting_permission')
     const answer = (outcome: object) => {
       this.#write({ jsonrpc: '2.0', id, result: { outcome } })
-      if (!this.#ended) this.#deps.onProgress('running')
+      if (!this.#over && !this.#cancelled) this.#deps.onProgress('running')
     }
+    if (this.#cancelled) {
+      answer({ outcome: 'cancelled' })
+      return
+    }
+    this.#deps.onProgress('waiting_permission')
     this.#deps.requestApproval(
       { owner, connId: this.#connId, requestId: id, folder, params },
       (optionId, offered) =>

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
 import { type TestContext, test } from 'node:test'
 import {
   backoffMs,
@@ -14,6 +19,7 @@ import {
 } from '../../shared/node/kivoBotNode.ts'
 import { accountHash, NodeKeyStore, offerHash } from './kivoBotKeys.ts'
 import { KivoBotNodeClient, type NodeSocket, type SocketListeners } from './kivoBotNode.ts'
+import { follow } from './nodeSocket.ts'
 
 const ID = '0b0e7c2a-1111-4222-8333-944445555666'
 const read = (frame: object) => readServerMessage(JSON.stringify(frame))
@@ -129,6 +135,7 @@ function testLink(t: TestContext) {
   t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: 1_000_000 })
   const sockets: (SocketListeners & { sent: string[]; closed?: number; say(frame: object): void })[] = []
   const seen: string[] = []
+  const clock = { shift: 0 }
   const node = { nodeId: ID, name: 'PC', origin: 'http://localhost:1', publicKey: '' }
   const client = new KivoBotNodeClient({
     origin: node.origin,
@@ -139,6 +146,7 @@ function testLink(t: TestContext) {
       clear: () => seen.push('cleared'),
     },
     random: () => 0,
+    now: () => Date.now() + clock.shift,
     openSocket: (_url, listeners): NodeSocket => {
       const socket = {
         ...listeners,
@@ -162,7 +170,7 @@ function testLink(t: TestContext) {
       onGo: () => {},
       onReady: () => seen.push('ready'),
       onStopped: () => seen.push('stopped'),
-      onState: () => {},
+      onHeard: () => {},
       onChange: () => {},
       onUnlinked: (code) => seen.push(`unlinked ${code}`),
     },
@@ -172,7 +180,7 @@ function testLink(t: TestContext) {
     t.mock.timers.tick(ms)
     await settle()
   }
-  return { client, sockets, seen, pass, settle, ready: { t: 'ready', node: { id: ID, status: 'active' } } }
+  return { client, clock, sockets, seen, pass, settle, ready: { t: 'ready', node: { id: ID, status: 'active' } } }
 }
 
 test('the link comes back after silence and faults, once, and ends where the service says so', async (t) => {
@@ -205,4 +213,53 @@ test('the link comes back after silence and faults, once, and ends where the ser
   await pass(600_000)
   assert.deepEqual([seen.slice(-3), sockets.length], [['cleared', 'unlinked 4401', 'stopped'], 4])
   assert.equal(client.status().state, 'unlinked')
+})
+
+test('who asks for the link hurries it, but cuts off nothing and nobody’s patience', async (t) => {
+  const { client, clock, sockets, pass, ready } = testLink(t)
+  client.start()
+  client.nudge()
+  assert.equal(sockets.length, 1, 'one is being made')
+  sockets[0]?.onClose(1006)
+  client.nudge()
+  assert.equal(sockets.length, 2, 'no need to wait')
+  sockets[1]?.onClose(4409)
+  client.nudge()
+  await pass(29_000)
+  assert.equal(sockets.length, 2, 'the service asked for 30 s')
+  await pass(1000)
+  sockets[2]?.say(ready)
+
+  // The clock is set back by a day, and the service falls silent.
+  clock.shift = -86_400_000
+  for (let beat = 0; beat < 5; beat++) await pass(25_000)
+  assert.equal(sockets[2]?.closed, 4408)
+})
+
+test('a connection that we close ends for our reason, though the other side breaks it or says nothing', async (t) => {
+  const server = createServer().listen(0, '127.0.0.1')
+  const opened: Duplex[] = []
+  t.after(() => {
+    for (const socket of opened) socket.destroy()
+    server.close()
+  })
+  server.on('upgrade', ({ headers, url }, socket) => {
+    opened.push(socket)
+    const key = createHash('sha1').update(`${headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`)
+    const head = ['HTTP/1.1 101 Switching Protocols', 'Upgrade: websocket', 'Connection: Upgrade']
+    socket.write([...head, `Sec-WebSocket-Accept: ${key.digest('base64')}`, '', ''].join('\r\n'))
+    if (url === '/breaks') socket.on('data', () => socket.destroy())
+  })
+  await once(server, 'listening')
+  const endAt = (path: string) =>
+    new Promise((onClose) => {
+      const client = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}${path}`)
+      const onOpen = () => {
+        if (path === '/silent') t.mock.timers.enable({ apis: ['setTimeout'] })
+        socket.close(4400, 'node')
+        if (path === '/silent') t.mock.timers.tick(3000)
+      }
+      const socket = follow(client, { onOpen, onMessage: () => {}, onClose })
+    })
+  assert.deepEqual([await endAt('/breaks'), await endAt('/silent')], [4400, 4400])
 })

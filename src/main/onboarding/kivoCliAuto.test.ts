@@ -68,6 +68,9 @@ test('the agent updates itself once a day, and sooner after a failure', { skip }
   const [one, two] = await Promise.all([auto.check('jour'), auto.check('réglage')])
   assert.equal(one, two)
   assert.deepEqual([told.length, state().nextAt - world.now, agent.version], [1, HOUR, '0.8.0'])
+  // The clock was a year ahead, and is right again.
+  world.now -= 365 * DAY
+  assert.deepEqual(await auto.check('jour'), { do: 'update' })
 })
 
 test('the shipped copy is installed where it is newer, and rests after a failure', { skip }, async () => {

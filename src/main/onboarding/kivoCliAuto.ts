@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { messageOf } from '../../shared/core/messageOf.ts'
@@ -64,9 +64,14 @@ export function takeKivoUpdateLock(folder: string, now = Date.now()): (() => voi
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     if (!kivoUpdateLockHeld(folder, now)) rmSync(file, { force: true })
-    writeFileSync(file, String(process.pid), { flag: 'wx' })
+    closeSync(openSync(file, 'wx'))
   } catch {
     return undefined
+  }
+  try {
+    writeFileSync(file, String(process.pid))
+  } catch {
+    // On a full disk it is empty, and holds all the same.
   }
   let isHeld = true
   return () => {

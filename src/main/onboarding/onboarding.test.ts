@@ -264,6 +264,8 @@ test('what goes wrong is told at its step, and can be tried again', async () => 
   computer.refused = 'déjà pris'
   assert.equal((await run(assistant, 'startup', 'startupOn')).error, 'déjà pris')
   assert.equal(assistant.step('startup').status, 'done')
+  computer.refused = undefined
+  assert.equal((await run(assistant, 'startup', 'startupOn')).error, undefined, 'nothing is wrong any more')
 })
 
 test('the gestures are ticked wherever they happen, and the last one moves on', async (t: TestContext) => {

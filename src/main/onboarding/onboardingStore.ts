@@ -35,6 +35,7 @@ export class OnboardingStore {
           const before = sanitizeRecord(content)
           this.#record = {
             ...this.#record,
+            seen: this.#record.seen || before.seen,
             finishedAt: this.#record.finishedAt ?? before.finishedAt,
             installerApplied: this.#record.installerApplied ?? before.installerApplied,
             steps: { ...before.steps, ...this.#record.steps },

@@ -290,6 +290,8 @@ export class WelcomeActions {
   // Settings
 
   async #apply(step: StepId, patch: DesktopPatch): Promise<void> {
+    // What stands there afterwards is about this change.
+    this.memory.errors.delete(step)
     try {
       await this.#deps.applySettings(patch)
     } catch (error) {
@@ -298,8 +300,6 @@ export class WelcomeActions {
   }
 
   async #applyToggle(step: StepId, patch: DesktopPatch): Promise<void> {
-    const isShortcut = 'clipboardShortcut' in patch || 'dictateShortcut' in patch
-    if (isShortcut) this.memory.errors.delete(step)
     await this.#apply(step, patch)
     if ('openAtLogin' in patch) this.#assistant.mark('startup', 'done')
     this.#assistant.push()

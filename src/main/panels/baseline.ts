@@ -17,3 +17,10 @@ export async function gitBaseline({ conn, args, trusted }: OperationCall): Promi
   if (!trusted || !(await conn.git.repo().catch(() => undefined))) return { available: false }
   return asText(await conn.git.blob(args.source === 'head' ? 'HEAD' : '', path))
 }
+
+/** The file before the agent changed it. */
+export async function agentBaseline({ reviews, conn, args, trusted }: OperationCall): Promise<EarlierVersion> {
+  const path = conn.ws.rel(args.path)
+  const bytes = trusted ? await reviews.changes.baseline(conn.connId, path) : undefined
+  return bytes === undefined ? { available: false } : asText(bytes ?? undefined)
+}

@@ -4,6 +4,7 @@ import type { GitChanges } from '../../shared/panels/git.ts'
 
 import { GitService } from './git.ts'
 import { folderKey, type PanelConn, type PanelHost, type PanelView, pageText } from './host.ts'
+import type { Reviews } from './reviews.ts'
 import { type FolderChange, Workspace } from './workspace.ts'
 
 const MAX_PENDING_OPENS = 20
@@ -12,10 +13,12 @@ const MAX_NAMED_PATHS = 2000
 /** The agent connections that have panels, and the folder services that they share. */
 export class PanelConnections {
   readonly #host: PanelHost
+  readonly #reviews: Reviews
   readonly #workspaces = new Map<string, Workspace>()
 
-  constructor(host: PanelHost) {
+  constructor(host: PanelHost, reviews: Reviews) {
     this.#host = host
+    this.#reviews = reviews
   }
 
   /** The record of one of the page's connections, made when it is first needed. */
@@ -51,6 +54,7 @@ export class PanelConnections {
     }
     conn.stopWatching = ws.onChange((change) => this.#onChange(conn, change))
     this.#host.conns.set(connId, conn)
+    this.#reviews.begin(conn)
     return conn
   }
 
@@ -71,6 +75,7 @@ export class PanelConnections {
     clearTimeout(conn.gitTimer)
     conn.gitTimer = undefined
     this.#host.conns.delete(conn.connId)
+    this.#reviews.end(conn.connId)
     conn.ws.refs -= 1
     if (conn.ws.refs > 0) return
     conn.ws.dispose()
@@ -81,10 +86,12 @@ export class PanelConnections {
     for (const ws of this.#workspaces.values()) ws.dispose()
   }
 
-  #onChange(conn: PanelConn, { paths, all, git, trust }: FolderChange): void {
+  #onChange(conn: PanelConn, change: FolderChange): void {
+    const { paths, all, git, trust } = change
     if (paths.size > 0 || all) {
       const named = all ? [] : [...paths].slice(0, MAX_NAMED_PATHS)
       this.#host.toKinds(conn.connId, ['explorer', 'editor'], { type: 'fs-change', paths: named, all })
+      this.#reviews.onFolderChange(conn, change)
     }
     if (trust || all) this.recheckTrust(conn)
     if (git) this.#host.scheduleGit(conn)
@@ -94,6 +101,8 @@ export class PanelConnections {
     const trusted = this.#host.deps.isTrusted(conn.folder)
     if (trusted === conn.trusted) return
     conn.trusted = trusted
+    this.#reviews.begin(conn)
+    this.#reviews.schedule(conn.connId)
     for (const view of conn.views) this.#host.toView(view, { type: 'trust', trusted })
     if (trusted) this.#host.scheduleGit(conn)
   }

@@ -1,6 +1,6 @@
 import { PanelError, PERSONAL_INSTRUCTIONS } from '../../shared/panels/contract.ts'
 import type { TextEncoding } from '../../shared/panels/text.ts'
-import { gitBaseline } from './baseline.ts'
+import { agentBaseline, gitBaseline } from './baseline.ts'
 import { gitLetters } from './gitOperations.ts'
 import type { PanelConn } from './host.ts'
 import type { OperationCall, OperationTable } from './operations.ts'
@@ -43,7 +43,10 @@ export const fileOperations: OperationTable = {
   },
   decorations: {
     kinds: ['explorer', 'editor'],
-    run: async (call) => ({ agent: [], git: call.trusted ? await gitLetters(call) : {} }),
+    run: async (call) => ({
+      agent: call.reviews.changes.touched(call.conn.connId),
+      git: call.trusted ? await gitLetters(call) : {},
+    }),
   },
   createFile: {
     kinds: ['explorer'],
@@ -58,9 +61,10 @@ export const fileOperations: OperationTable = {
   rename: {
     kinds: ['explorer'],
     gesture: true,
-    run: async ({ host, conn, args }) => {
+    run: async ({ host, reviews, conn, args }) => {
       const from = conn.ws.rel(args.path)
       const to = await conn.ws.rename(from, args.name)
+      reviews.changes.renamed(conn.folder, from, to)
       host.toKinds(conn.connId, ['editor'], { type: 'renamed', from, to })
       return to
     },
@@ -87,12 +91,13 @@ export const fileOperations: OperationTable = {
       if (!encoding) throw new PanelError('Encodage non pris en charge.')
       if (typeof text !== 'string' || text.length > MAX_TEXT) throw new PanelError('Contenu invalide.')
       const replaces = typeof expected === 'string' ? expected : undefined
-      return shelfOf(call).write(path, text, encoding, replaces, force === true)
+      const write = () => shelfOf(call).write(path, text, encoding, replaces, force === true)
+      if (path === PERSONAL_INSTRUCTIONS) return write()
+      return call.reviews.save(call.conn, { path: call.conn.ws.rel(path), text, expected: replaces }, write)
     },
   },
   baseline: {
     kinds: ['editor'],
-    // Nothing keeps yet what a file held before the agent changed it.
-    run: async (call) => (call.args.source === 'agent' ? { available: false } : gitBaseline(call)),
+    run: (call) => (call.args.source === 'agent' ? agentBaseline(call) : gitBaseline(call)),
   },
 }

@@ -1,7 +1,8 @@
 import { EventEmitter } from 'node:events'
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
 import type { PanelKind } from '../../shared/panels/contract.ts'
 import type { PanelViewEvent } from '../../shared/panels/events.ts'
@@ -85,6 +86,9 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
     startSearch: () => {
       throw new Error('no process here')
     },
+    startReview: () => {
+      throw new Error('no process here')
+    },
     trashItem: async () => {},
     showItemInFolder: () => {},
     ...change,
@@ -142,4 +146,16 @@ function createPage(id: number, listeners: PageListeners): TestPage {
       listeners.onInput(press)
     },
   }
+}
+
+/** Resolves when every snapshot so far is complete and counts. Git holds the index while it works. */
+export async function snapshotsCount(shadowRoot: string): Promise<void> {
+  let before = ''
+  for (let still = 0; still < 6; await wait(50)) {
+    const [repo = ''] = existsSync(shadowRoot) ? readdirSync(shadowRoot) : []
+    const now = repo && readdirSync(join(shadowRoot, repo)).join()
+    still = now === before && now.includes('index') && !now.includes('index.lock') ? still + 1 : 0
+    before = now
+  }
+  await wait(700)
 }

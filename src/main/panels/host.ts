@@ -8,7 +8,6 @@ import type { KeyPress } from '../../shared/windows/keys.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
 import { Gestures, type TrackedView, type ViewInput } from '../core/gestures.ts'
 import type { GitService } from './git.ts'
-import type { SearchProcess } from './searches.ts'
 import type { Workspace, WorkspaceDeps } from './workspace.ts'
 
 /** The main window under a Code page. */
@@ -57,6 +56,15 @@ export interface PanelPage extends TrackedView {
   close(): void
 }
 
+/** A process of our own that works beside this one. */
+export interface WorkerProcess {
+  post(job: object): void
+  onMessage(listener: (message: unknown) => void): void
+  /** Once, however it ended. */
+  onExit(listener: () => void): void
+  kill(): void
+}
+
 export interface CodePanelsDeps extends WorkspaceDeps {
   readonly lang: Lang
   readonly dataFolder: string
@@ -89,7 +97,9 @@ export interface CodePanelsDeps extends WorkspaceDeps {
   writeClipboard(text: string): Promise<void>
   openExternal(address: string): void
   /** Starts a process for one search, or throws. */
-  startSearch(): SearchProcess
+  startSearch(): WorkerProcess
+  /** Starts the process that counts changed lines, or throws. */
+  startReview(): WorkerProcess
 }
 
 /** A confirmation that was asked of a view and not yet given. */

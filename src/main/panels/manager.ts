@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { recordOf } from '../../shared/core/json.ts'
+import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { readMembers } from '../../shared/core/payload.ts'
 import {
   COMMIT_MESSAGE_WINDOW_MS,
@@ -17,6 +17,8 @@ import { gitOperations } from './gitOperations.ts'
 import { type CodePanelsDeps, type PanelConn, PanelHost, type PanelView } from './host.ts'
 import { PanelInput } from './input.ts'
 import { type OperationTable, type PanelServices, runOperation } from './operations.ts'
+import { reviewOperations } from './reviewOperations.ts'
+import { Reviews } from './reviews.ts'
 import { Searches, searchOperations } from './searches.ts'
 import { terminalOperations } from './terminalOperations.ts'
 import { PanelTerminals } from './terminalViews.ts'
@@ -30,6 +32,7 @@ const OPERATIONS: OperationTable = {
   ...fileOperations,
   ...gitOperations,
   ...searchOperations,
+  ...reviewOperations,
   ...terminalOperations,
 }
 
@@ -53,7 +56,8 @@ export class CodePanels {
   constructor(deps: CodePanelsDeps) {
     const host = new PanelHost(deps)
     const input = new PanelInput(host)
-    const connections = new PanelConnections(host)
+    const reviews = new Reviews(host)
+    const connections = new PanelConnections(host, reviews)
     this.#host = host
     this.#services = {
       host,
@@ -62,6 +66,7 @@ export class CodePanels {
       states: new ViewStates(deps.dataFolder),
       unsaved: new UnsavedTexts(),
       searches: new Searches(host),
+      reviews,
       terminals: new PanelTerminals(host),
     }
     this.#views = new PanelViews(host, input, connections)
@@ -70,7 +75,9 @@ export class CodePanels {
   // What the Code page asks
 
   mount(owner: number, request: MountRequest): { panelId: string } {
-    return { panelId: this.#views.mount(owner, request).id }
+    const view = this.#views.mount(owner, request)
+    if (this.#host.connOf(view).views.length === 1) this.#services.reviews.schedule(view.connId, true)
+    return { panelId: view.id }
   }
 
   #viewOf(owner: number, panelId: string): PanelView | undefined {
@@ -176,6 +183,15 @@ export class CodePanels {
 
   // What the application tells
 
+  /** What the Code page says to its agent. */
+  pageMessage(connId: string, message: JsonRecord): void {
+    this.#services.reviews.changes.pageMessage(connId, message)
+  }
+
+  agentMessage(connId: string, message: JsonRecord): void {
+    this.#services.reviews.changes.agentMessage(connId, message)
+  }
+
   sessionStarted(connId: string): void {
     this.#host.toKinds(connId, ['git'], { type: 'git-changed' })
   }
@@ -234,6 +250,7 @@ export class CodePanels {
   shutdown(): void {
     this.#services.states.save()
     this.#services.searches.stopAll()
+    this.#services.reviews.stop()
     this.#services.terminals.killNow()
     this.#services.connections.shutdown()
   }

@@ -4,6 +4,7 @@ import type { OperationResult, PanelOperation } from '../../shared/panels/operat
 import type { PanelConnections } from './connections.ts'
 import type { PanelConn, PanelHost, PanelView } from './host.ts'
 import type { PanelInput } from './input.ts'
+import type { Reviews } from './reviews.ts'
 import type { Searches } from './searches.ts'
 import type { PanelTerminals } from './terminalViews.ts'
 import type { UnsavedTexts } from './unsavedTexts.ts'
@@ -16,6 +17,7 @@ export interface PanelServices {
   readonly states: ViewStates
   readonly unsaved: UnsavedTexts
   readonly searches: Searches
+  readonly reviews: Reviews
   readonly terminals: PanelTerminals
 }
 

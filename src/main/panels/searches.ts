@@ -13,19 +13,10 @@ import {
   SEARCH_LIMITS,
   type SearchQuery,
 } from '../../shared/panels/search.ts'
-import type { PanelConn, PanelHost, PanelView } from './host.ts'
+import type { PanelConn, PanelHost, PanelView, WorkerProcess } from './host.ts'
 import type { OperationTable } from './operations.ts'
 import { besideOf, placeOf } from './replaceCore.ts'
 import type { Workspace } from './workspace.ts'
-
-/** A process that serves one search. */
-export interface SearchProcess {
-  post(job: object): void
-  onMessage(listener: (message: unknown) => void): void
-  /** Once, however it ended. */
-  onExit(listener: () => void): void
-  kill(): void
-}
 
 const MAX_REPLACED_FILES = 5000
 /** A change on the disk counts as the person's for a while: the mark is renewed as long as files are written. */
@@ -64,7 +55,7 @@ export class Searches {
 
   #start(view: PanelView, job: object, timeLimit: () => void) {
     this.stopOf(view)
-    let worker: SearchProcess
+    let worker: WorkerProcess
     try {
       worker = this.#host.deps.startSearch()
     } catch {

@@ -40,7 +40,7 @@ export const viewOperations: OperationTable = {
         theme: { dark, background },
         card: view.radius > 0,
         state: keptState(call),
-        agentPaths: [],
+        agentPaths: call.reviews.changes.touched(conn.connId),
         strings: PANEL_STRINGS[lang],
         trusted,
         ...(scope !== null && { scope }),

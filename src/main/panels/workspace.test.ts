@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { pbkdf2 } from 'node:crypto'
 import fs, {
   chmodSync,
+  closeSync,
   existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
+  readSync,
   renameSync,
   rmSync,
   statSync,
@@ -20,7 +23,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
 import { Workspace } from './workspace.ts'
 
 const temp = mkdtempSync(join(tmpdir(), 'kivo-workspace-'))
@@ -327,6 +330,42 @@ test('what an application killed in the middle leaves goes to the trash at the n
   }
   assert.equal(text('src/a.txt'), 'of the agent')
   assert.equal(text('src/.kivo-versions-abandonnees-0123ab/a.txt'), 'taken back from the trash')
+})
+
+test(
+  'a file that is given up is whole at every moment, so that the application may end at any',
+  posixOnly,
+  async () => {
+    const size = 20_000_000
+    const { root } = project('whole', { 'a.txt': 'a'.repeat(size) })
+    const abandon = `
+    import { rmSync } from 'node:fs'
+    import { Workspace } from ${JSON.stringify(import.meta.resolve('./workspace.ts'))}
+    const workspace = new Workspace(${JSON.stringify(root)}, { trashItem: async (path) => rmSync(path) })
+    for (let at = 1; at < 12; at++) await workspace.replaceKeepingCopy('a.txt', Buffer.alloc(${size}, 'ab'[at % 2]))`
+    const child = spawn(process.execPath, ['--input-type=module', '-e', abandon], { stdio: 'inherit' })
+    const seen = new Set<string>()
+    const letter = Buffer.alloc(1)
+    while (child.exitCode === null) {
+      const file = openSync(join(root, 'a.txt'), 'r')
+      const ends = [0, size - 1].map((at) => letter.toString('latin1', 0, readSync(file, letter, 0, 1, at)))
+      closeSync(file)
+      seen.add(ends.join(''))
+      await nextTurn()
+    }
+    assert.equal(child.exitCode, 0)
+    assert.deepEqual([...seen].sort(), ['aa', 'bb'])
+  },
+)
+
+test('a write of the application’s is its own until another program writes there', async () => {
+  const { workspace, root } = project('own', { 'a.txt': 'a' })
+  await workspace.write('a.txt', 'saved', 'utf8', undefined)
+  assert.ok(workspace.wroteRecently('a.txt'))
+  writeFileSync(join(root, 'a.txt'), 'of the agent')
+  assert.equal(workspace.wroteRecently('a.txt'), false)
+  await workspace.replaceKeepingCopy('a.txt', Buffer.from('earlier'))
+  assert.ok(workspace.wroteRecently('a.txt'))
 })
 
 test('what is written while a version goes to the trash stays', async () => {

@@ -10,13 +10,14 @@ import {
   mkdirSync,
   openSync,
   readFileSync,
+  realpathSync,
   renameSync,
   type Stats,
   statSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
-import { copyFile, mkdir, open, readdir, rm, rmdir, stat } from 'node:fs/promises'
+import { copyFile, mkdir, open, readdir, readFile, rm, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, posix, win32 } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -80,6 +81,8 @@ const ABANDON_FOLDER = '.kivo-versions-abandonnees'
 const ABANDON_FOLDERS = /^\.kivo-versions-abandonnees(?:-[0-9a-f]{6})?$/
 /** Lies in such a folder as long as it is in use. One that the trash made anew, for a version taken back, has none. */
 const ABANDON_MARK = '.en-cours'
+/** What is about to take the file's place. */
+const ABANDON_NEXT = '.a-venir'
 /** Those of this process: any other with the mark was left by one that was ended in the middle. */
 const abandonFolders = new Set<string>()
 const IN_GIT = 'Chemin refusé : le dossier .git n’est pas modifiable ici.'
@@ -105,6 +108,16 @@ function regularOrAbsent(abs: string): Stats | undefined {
   if (info?.isDirectory()) throw new PanelError('C’est un dossier.')
   if (info && !info.isFile()) throw new PanelError(NO_FILE)
   return info
+}
+
+/** Tells one state of a file from another. */
+function stateOf(abs: string): string {
+  try {
+    const { ino, size, mtimeMs } = statSync(abs)
+    return `${ino} ${size} ${mtimeMs}`
+  } catch {
+    return ''
+  }
 }
 
 /** For opening a file without waiting, should a named pipe have taken its place. */
@@ -200,6 +213,18 @@ async function flushCopy(path: string): Promise<void> {
   }
 }
 
+/** Writes a new file with the rights of the one that it is to replace. */
+async function writeFlushed(path: string, bytes: Uint8Array, before: Stats | undefined): Promise<void> {
+  const file = await open(path, 'wx')
+  try {
+    await file.writeFile(bytes)
+    if (before && !windows) await file.chmod(before.mode & 0o7777)
+    await flush(file.fd)
+  } finally {
+    await file.close()
+  }
+}
+
 /**
  * One project folder, and every file operation of the code panels in it. Nothing outside the folder or inside `.git` is
  * reached, whatever links say, and what is given up goes to the system's trash. Whether the person asked for it was
@@ -217,7 +242,7 @@ export class Workspace {
   readonly #listeners = new Set<(change: FolderChange) => void>()
   #pending: FolderChange | undefined
   #flushTimer: NodeJS.Timeout | undefined
-  readonly #ownWrites = new Map<string, number>()
+  readonly #ownWrites = new Map<string, { readonly at: number; readonly left: string | undefined }>()
 
   constructor(root: string, deps: WorkspaceDeps) {
     this.root = root
@@ -368,7 +393,7 @@ export class Workspace {
     } finally {
       await promisify(close)(file)
     }
-    this.markOwnWrite(rel)
+    this.#markWritten(rel, abs)
   }
 
   async #makeParent(rel: string): Promise<void> {
@@ -377,20 +402,34 @@ export class Workspace {
 
   /**
    * Gives up the version of a file that is on the disk: it goes to the trash as a copy, and only then the other content
-   * takes its place. Taken back from the trash, the copy never lands on the file itself.
+   * takes its place, at one stroke. Taken back from the trash, the copy never lands on the file itself. With `expected`
+   * nothing else than that content is given up; null stands for no file.
    */
-  async replaceKeepingCopy(rel: string, bytes: Uint8Array): Promise<{ trashed: boolean }> {
+  async replaceKeepingCopy(rel: string, bytes: Uint8Array, expected?: string | null): Promise<{ trashed: boolean }> {
     const { abs } = this.resolve(rel)
     const before = regularOrAbsent(abs)
-    if (before) await this.#trashCopy(abs, rel)
-    else await this.#makeParent(rel)
-    // A trash can take its time. What was written meanwhile is in no copy, and nobody gave it up.
-    const place = this.resolve(rel)
-    const now = regularOrAbsent(place.abs)
-    if (now?.ino !== before?.ino || now?.mtimeMs !== before?.mtimeMs || now?.size !== before?.size) {
-      throw new PanelError(HUNK_CHANGED)
-    }
-    await this.#put(place, bytes)
+    if (before ? expected === null : typeof expected === 'string') throw new PanelError(HUNK_CHANGED)
+    if (!before) await this.#makeParent(rel)
+    await this.#withHolder(abs, rel, async (holder) => {
+      if (before) await this.#trashCopy(abs, join(holder, basename(abs)), expected ?? undefined)
+      const next = join(holder, ABANDON_NEXT)
+      await writeFlushed(next, bytes, before)
+      // A trash can take its time. What was written meanwhile is in no copy, and nobody gave it up.
+      const place = this.resolve(rel)
+      const now = regularOrAbsent(place.abs)
+      if (now?.ino !== before?.ino || now?.mtimeMs !== before?.mtimeMs || now?.size !== before?.size) {
+        throw new PanelError(HUNK_CHANGED)
+      }
+      this.markOwnWrite(rel)
+      try {
+        // A link stays one: what it leads to is replaced.
+        renameSync(next, now ? realpathSync.native(place.abs) : place.abs)
+      } catch {
+        // Another program holds the file open, or it lies on another disk.
+        await this.#put(place, bytes)
+      }
+      this.#markWritten(rel, place.abs)
+    })
     return { trashed: before !== undefined }
   }
 
@@ -411,8 +450,9 @@ export class Workspace {
       const names = await readdir(abs)
       if (names.length > 0 && !names.includes(ABANDON_MARK)) return
       this.markOwnWrite(holder)
-      for (const name of names) if (name !== ABANDON_MARK) await this.#deps.trashItem(join(abs, name))
-      await rm(join(abs, ABANDON_MARK), { force: true })
+      const ours = [ABANDON_NEXT, ABANDON_MARK]
+      for (const name of names) if (!ours.includes(name)) await this.#deps.trashItem(join(abs, name))
+      for (const name of ours) await rm(join(abs, name), { force: true })
       await rmdir(abs)
       this.markOwnWrite(holder)
     } finally {
@@ -420,14 +460,14 @@ export class Workspace {
     }
   }
 
-  async #trashCopy(abs: string, rel: string): Promise<void> {
+  /** Gives a folder beside a file to work in, which is gone afterwards. */
+  async #withHolder(abs: string, rel: string, run: (holder: string) => Promise<void>): Promise<void> {
     this.#clearLeftovers(posix.dirname(rel), await readdir(dirname(abs), { withFileTypes: true }).catch(() => []))
     const taken = isThere(join(dirname(abs), ABANDON_FOLDER))
     const holder = taken ? `${ABANDON_FOLDER}-${randomBytes(3).toString('hex')}` : ABANDON_FOLDER
     const holderRel = posix.join(posix.dirname(rel), holder)
     const holderAbs = join(dirname(abs), holder)
     this.markOwnWrite(holderRel)
-    this.markOwnWrite(`${holderRel}/${basename(abs)}`)
     let made = false
     try {
       // At once after the look, since several files of a folder may be given up together.
@@ -435,12 +475,9 @@ export class Workspace {
       made = true
       abandonFolders.add(holderAbs)
       writeFileSync(join(holderAbs, ABANDON_MARK), '')
-      const copy = join(holderAbs, basename(abs))
-      await copyFile(abs, copy, constants.COPYFILE_EXCL)
-      await flushCopy(copy)
-      await this.#deps.trashItem(copy)
-    } catch {
-      throw new PanelError(TRASH_UNAVAILABLE_KEEP)
+      await run(holderAbs)
+    } catch (error) {
+      throw error instanceof PanelError ? error : new PanelError(TRASH_UNAVAILABLE_KEEP)
     } finally {
       if (made) {
         await rm(holderAbs, { recursive: true, force: true }).catch(() => {})
@@ -448,6 +485,13 @@ export class Workspace {
         this.markOwnWrite(holderRel)
       }
     }
+  }
+
+  async #trashCopy(abs: string, copy: string, expected: string | undefined): Promise<void> {
+    await copyFile(abs, copy, constants.COPYFILE_EXCL)
+    if (expected !== undefined && fingerprint(await readFile(copy)) !== expected) throw new PanelError(HUNK_CHANGED)
+    await flushCopy(copy)
+    await this.#deps.trashItem(copy)
   }
 
   async createFile(received: unknown): Promise<string> {
@@ -516,19 +560,26 @@ export class Workspace {
     this.#deps.showItemInFolder(this.resolve(rel, { follow: rel === '' }).abs)
   }
 
-  markOwnWrite(rel: string): void {
+  /** What changes at this path now is the application's doing. `left` is the state in which it leaves the file. */
+  markOwnWrite(rel: string, left?: string): void {
     const now = Date.now()
-    this.#ownWrites.set(rel, now)
+    this.#ownWrites.set(rel, { at: now, left })
     if (this.#ownWrites.size <= MAX_OWN_WRITES) return
-    for (const [path, at] of this.#ownWrites) if (now - at > FORGET_OWN_WRITE_MS) this.#ownWrites.delete(path)
+    for (const [path, { at }] of this.#ownWrites) if (now - at > FORGET_OWN_WRITE_MS) this.#ownWrites.delete(path)
+  }
+
+  /** The same when it is done: whatever the file is from now on, another program made of it. */
+  #markWritten(rel: string, abs: string): void {
+    this.markOwnWrite(rel, stateOf(abs))
   }
 
   /** Whether the application itself just changed this path, or a folder around it as a whole. */
   wroteRecently(rel: string): boolean {
     const now = Date.now()
     for (let end = rel.length; end > 0; end = rel.lastIndexOf('/', end - 1)) {
-      const at = this.#ownWrites.get(rel.slice(0, end))
-      if (at !== undefined && now - at < OWN_WRITE_MS) return true
+      const mark = this.#ownWrites.get(rel.slice(0, end))
+      if (!mark || now - mark.at >= OWN_WRITE_MS) continue
+      if (end < rel.length || mark.left === undefined || mark.left === stateOf(join(this.root, rel))) return true
     }
     return false
   }

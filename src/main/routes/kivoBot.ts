@@ -18,5 +18,10 @@ export function registerKivoBotRoutes(ipc: Ipc, { gestures, kivoBotPc, pages }: 
   })
   ipc.handle(DESKTOP_IPC.kivoBotPcStatus, { page, run: () => kivoBotPc.status() })
   ipc.handle(DESKTOP_IPC.kivoBotPcPair, { page, person: clicked, run: (_, { sender }) => kivoBotPc.pair(sender) })
-  ipc.handle(DESKTOP_IPC.kivoBotPcUnlink, { page, run: (_, { sender }) => kivoBotPc.unlink(sender) })
+  ipc.handle(DESKTOP_IPC.kivoBotPcUnlink, {
+    page,
+    run: async (_, { sender }) => {
+      await kivoBotPc.unlink(sender)
+    },
+  })
 }

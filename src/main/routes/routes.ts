@@ -1,5 +1,4 @@
 import type { Application } from '../application.ts'
-import { refuseAbsent } from './absent.ts'
 import { registerCaptureRoutes } from './capture.ts'
 import { checksOf } from './checks.ts'
 import { registerCodeRoutes } from './code.ts'
@@ -9,6 +8,7 @@ import type { Ipc } from './ipc.ts'
 import { registerKivoBotRoutes } from './kivoBot.ts'
 import { registerOnboardingRoutes } from './onboarding.ts'
 import { registerPanelRoutes } from './panels.ts'
+import { registerPreviewRoutes } from './previews.ts'
 import { registerQuickRoutes } from './quick.ts'
 import { registerShellRoutes } from './shell.ts'
 import { registerSiteRoutes } from './site.ts'
@@ -24,7 +24,7 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerQuickRoutes(ipc, application, checks)
   registerCaptureRoutes(ipc, application, checks)
   registerPanelRoutes(ipc, application, checks)
+  registerPreviewRoutes(ipc, application, checks)
   registerKivoBotRoutes(ipc, application, checks)
   registerOnboardingRoutes(ipc, application, checks)
-  refuseAbsent(ipc)
 }

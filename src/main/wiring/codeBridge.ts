@@ -99,11 +99,11 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
     onTurnEnded: (...turn) => notices.turnEnded(...turn),
     onQuestionsSettled: (owner) => notices.questionsSettled(owner),
     onWorkChange: refreshMenus,
-    onAgentMessage: (connId, message) => application.codePanels.agentMessage?.(connId, message),
-    onPageMessage: (connId, message) => application.codePanels.pageMessage?.(connId, message),
+    onAgentMessage: (connId, message) => application.codePanels.agentMessage(connId, message),
+    onPageMessage: (connId, message) => application.codePanels.pageMessage(connId, message),
     onConnStart: (connId) => application.codePanels.sessionStarted(connId),
     onConnEnd: (connId) => {
-      application.previews?.closeConn(connId)
+      application.previews.closeConn(connId)
       application.codePanels.connEnded(connId)
     },
 

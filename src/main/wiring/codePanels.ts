@@ -6,8 +6,7 @@ import { kivoPersonalInstructions } from '../../shared/agent/kivoFacts.ts'
 import { isAppUrl, isCodePath } from '../../shared/site/urls.ts'
 import { kivoEnvFor } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
-import type { CodePanelsDeps, PanelWindow } from '../panels/host.ts'
-import type { SearchProcess } from '../panels/searches.ts'
+import type { CodePanelsDeps, PanelWindow, WorkerProcess } from '../panels/host.ts'
 import { panelSession } from '../system/panelPages.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 import { createPanelView } from '../windows/panelView.ts'
@@ -48,7 +47,7 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
       return true
     },
     siteKeyAt: (owner) => gestures.lastKeyAt(owner),
-    onViewMoved: (win) => application.previews?.rearmHost(win),
+    onViewMoved: (win) => application.previews.rearmHost(win),
     sendToSite: (owner, channel, payload) => {
       const isSite = (address: string) => isAppUrl(address, site.allowedOrigins)
       if (pages.isInMainWindow(owner)) platform.send(owner, channel, payload, isSite)
@@ -70,12 +69,13 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
     readClipboard: async () => clipboard.readText(),
     writeClipboard: async (text) => clipboard.writeText(text),
     openExternal: (address) => platform.openExternal(address),
-    startSearch: () => startSearch(paths.searchWorker),
+    startSearch: () => startWorker(paths.searchWorker, 'recherche'),
+    startReview: () => startWorker(paths.reviewWorker, 'à relire'),
   }
 }
 
-function startSearch(script: string): SearchProcess {
-  const child = utilityProcess.fork(script, [], { serviceName: 'Kivo Desktop · recherche', stdio: 'ignore' })
+function startWorker(script: string, name: string): WorkerProcess {
+  const child = utilityProcess.fork(script, [], { serviceName: `Kivo Desktop · ${name}`, stdio: 'ignore' })
   return {
     post: (job) => child.postMessage(job),
     onMessage: (listener) => child.on('message', listener),

@@ -16,36 +16,10 @@ import {
 import type { Application } from '../application.ts'
 import { killTree } from '../core/killTree.ts'
 import type { KivoBotPcDeps } from '../node/kivoBot.ts'
-import type { NodeSocket, SocketListeners } from '../node/kivoBotNode.ts'
+import { follow } from '../node/nodeSocket.ts'
 import { sitePost } from '../site/sitePost.ts'
 import { keychainVault } from '../system/keychain.ts'
 import { askTrustShown } from '../trust/folderTrust.ts'
-
-/** A silent peer never confirms a close: after that time the connection counts as closed, with the code we gave. */
-const CLOSE_MS = 3000
-
-function openSocket(url: string, { onOpen, onMessage, onClose }: SocketListeners): NodeSocket {
-  const socket = new net.WebSocket(url)
-  let isOver = false
-  const end = (code: number | undefined) => {
-    if (isOver) return
-    isOver = true
-    onClose(code)
-  }
-  socket.addEventListener('open', () => onOpen())
-  socket.addEventListener('message', (event) => onMessage((event as MessageEvent).data))
-  socket.addEventListener('close', (event) => end((event as CloseEvent).code))
-  return {
-    get isOpen() {
-      return socket.readyState === 1
-    },
-    send: (text) => socket.send(text),
-    close: (code, reason) => {
-      socket.close(code, reason)
-      setTimeout(() => end(code), CLOSE_MS).unref()
-    },
-  }
-}
 
 /** The real path of a folder; nothing for a file, a whole disk or what is gone. */
 async function checkFolder(path: string): Promise<string | undefined> {
@@ -67,7 +41,7 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps<LauncherCom
     appVersion,
     file: join(dataFolder, 'kivobot-node.json'),
     vault: keychainVault,
-    openSocket,
+    openSocket: (url, listeners) => follow(new net.WebSocket(url), listeners),
     postJson: (url, body) => sitePost(siteSession, url, body),
     hostname,
     system: platformName(process.platform),

@@ -36,7 +36,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
     },
     onApprovalHidden: () => {
       application.codePanels.rearmHost(window.win)
-      application.previews?.rearmHost(window.win)
+      application.previews.rearmHost(window.win)
     },
     onTrustedView: (contents) => gestures.attach(contents),
     onSitePageGone: (owner) => windowWork.forgetPage(owner),

@@ -17,6 +17,11 @@ export async function openDiffTab(bench: Workbench, path: string, kind: Comparis
   const tab = await makeTab(bench, path, kind)
   if (!tab) {
     bench.settle(place, path)
+    // What can't be compared can still be kept or abandoned.
+    if (kind !== 'agent' || !bench.agentPaths.has(path)) return
+    await bench.openFile(path, { focus })
+    const file = bench.findTab({ kind: 'file', path })
+    if (file) bench.review.whole?.(file)
     return
   }
   const { opened, ...shown } = tab

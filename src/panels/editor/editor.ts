@@ -7,12 +7,14 @@ import { emptyState, onPanelEvents, startPanelPage } from '../common/start.ts'
 import { t } from '../common/texts.ts'
 import { showToast, withErrorToast } from '../common/toast.ts'
 import { baseName, gatherChanges } from '../common/tools.ts'
+import { addAskButton } from './askButton.ts'
 import { drawStatus, MessageBar } from './bars.ts'
 import { createEditors, type Editors, toggleWordWrap } from './component.ts'
 import { openDiffTab } from './diffs.ts'
 import { checkDisk } from './disk.ts'
 import type { EditorDocument } from './documents.ts'
 import { restoreState, StateKeeper } from './pageState.ts'
+import { AgentReview } from './review.ts'
 import { TabBar } from './tabBar.ts'
 import { type Surfaces, Workbench } from './workbench.ts'
 
@@ -49,7 +51,9 @@ async function buildPage(agentPaths: readonly string[]): Promise<{ bench: Workbe
   for (const editor of textEditors(editors)) {
     editor.onDidChangeCursorSelection(() => surfaces.drawStatus())
     addActions(editor, bench)
+    addAskButton(editor, () => void askKivo(bench))
   }
+  new AgentReview(bench)
   return { bench, keeper }
 }
 

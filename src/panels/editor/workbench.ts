@@ -33,6 +33,8 @@ export interface EditorBar {
 export interface ReviewHooks {
   /** The tab is there and about to be shown. */
   opened?(tab: EditorTab, before: Extract<EarlierVersion, { available: true }>): Promise<void>
+  /** The file can't be compared, and its own tab is shown instead. */
+  whole?(tab: TabPlace): void
   /** Another tab is shown, or the same one anew. */
   shown?(): void
   changed?(changes: Changes): void

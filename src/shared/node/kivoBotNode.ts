@@ -214,8 +214,13 @@ export function forgetsKey(code: number | undefined): boolean {
   return code === 4401 || code === 4410
 }
 
+/** Whether the service has had enough of our tries for now. */
+export function asksForPatience(code: number | undefined): boolean {
+  return code === TOO_MANY
+}
+
 export function backoffMs(attempt: number, random: number, code?: number): number {
   const base = Math.min(MAX_WAIT_MS, 1000 * 2 ** clamp(Math.floor(attempt), 0, MAX_DOUBLINGS))
   const wait = Math.round(base * (0.5 + 0.5 * clamp(random, 0, 1)))
-  return code === TOO_MANY ? Math.max(TOO_MANY_WAIT_MS, wait) : wait
+  return asksForPatience(code) ? Math.max(TOO_MANY_WAIT_MS, wait) : wait
 }

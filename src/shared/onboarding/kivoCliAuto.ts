@@ -113,7 +113,9 @@ export function kivoCheckDue(
   isStart: boolean,
   version: string,
 ): boolean {
-  return nextAt === undefined || now >= nextAt || (isStart && appVersion !== version)
+  // No check is ever put off for longer: the clock was set back since.
+  const isLost = nextAt !== undefined && nextAt - now > KIVO_AUTO_EVERY_MS
+  return nextAt === undefined || now >= nextAt || isLost || (isStart && appVersion !== version)
 }
 
 export type SkipReason =

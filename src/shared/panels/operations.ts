@@ -1,6 +1,7 @@
 import type { Listing, ReadResult, WriteResult } from './contract.ts'
 import type { PanelInit } from './events.ts'
 import type { GitCommit, GitLocalBranch, GitState } from './git.ts'
+import type { ReviewHunk } from './hunks.ts'
 import type { PrVerdict } from './pr.ts'
 import type { OpenFileOptions } from './readers.ts'
 import type { ReplaceFile, ReplaceOutcome, SearchQuery } from './search.ts'
@@ -31,6 +32,18 @@ export interface Decorations {
   readonly agent: readonly string[]
   /** The letter of each changed file. */
   readonly git: Readonly<Record<string, string>>
+}
+
+export type ShownHunk = Omit<ReviewHunk, 'added' | 'removed'>
+
+/** The agent's changes to a file, as far as they can be told hunk by hunk. */
+export type ShownReview =
+  | { readonly available: false }
+  | { readonly available: true; readonly stamp: string | null; readonly hunks: readonly ShownHunk[] }
+
+interface HunkChoice {
+  readonly id: string
+  readonly stamp: string | null
 }
 
 /** Every operation that a panel page can ask for, with what it takes and what it answers. */
@@ -75,6 +88,17 @@ export interface PanelOperations {
   >
 
   baseline: Operation<Path & { readonly source: 'agent' | 'index' | 'head' }, EarlierVersion>
+
+  keep: Operation<Path, null>
+  revert: Operation<Path, { readonly deleted: boolean; readonly trashed: true }>
+  reviewHunks: Operation<Path, ShownReview>
+  /** `stamp` is what the view showed; a file that is another one now is left as it is. */
+  keepHunk: Operation<Path & HunkChoice, { readonly remaining: number }>
+  revertHunk: Operation<
+    Path & HunkChoice,
+    { readonly remaining: number; readonly deleted: boolean; readonly trashed?: true }
+  >
+
   search: Operation<{ readonly query: SearchQuery }, { readonly searchId: string }>
   cancelSearch: Operation<Nothing, null>
   replace: Operation<{ readonly query: SearchQuery; readonly files: readonly ReplaceFile[] }, ReplaceOutcome>

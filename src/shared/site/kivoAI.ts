@@ -6,6 +6,8 @@ import type { JsonRecord } from '../core/json.ts'
 import type { QuietHours } from '../core/settingsGuard.ts'
 import type { CODE_PANELS_IPC } from '../panels/channels.ts'
 import type { PREVIEW_IPC } from '../previews/channels.ts'
+import type { PickResult } from '../previews/pick.ts'
+import type { PreviewEvent } from '../previews/preview.ts'
 import type { EditorName, TerminalKind } from '../system/openers.ts'
 import type { TitleAction } from '../windows/titleBar.ts'
 import type { CaptureOptions, KivoBotState, QuickOpenRequest, Rect } from './desktop.ts'
@@ -43,6 +45,8 @@ export interface CapturedImage {
   readonly width: number
   readonly height: number
 }
+/** A picture without its size. */
+export type PictureFile = Pick<CapturedImage, 'name' | 'type' | 'dataBase64'>
 export interface CapturedText {
   readonly name: string
   readonly type: 'text/plain'
@@ -70,7 +74,7 @@ export interface QuickPending {
   /** For the field in which the person writes. */
   readonly text?: string
   readonly dictate?: boolean
-  readonly capture?: Pick<CapturedImage, 'name' | 'type' | 'dataBase64'>
+  readonly capture?: PictureFile
   readonly captureText?: Pick<CapturedText, 'name' | 'text'>
 }
 
@@ -118,10 +122,10 @@ export interface Answers {
   [PREVIEW_IPC.reload]: undefined
   [PREVIEW_IPC.back]: undefined
   [PREVIEW_IPC.setDevice]: undefined
-  [PREVIEW_IPC.capture]: CapturedImage | null
+  [PREVIEW_IPC.capture]: PictureFile | null
   [PREVIEW_IPC.openExternal]: undefined
   [PREVIEW_IPC.hide]: undefined
-  [PREVIEW_IPC.pick]: JsonRecord | null
+  [PREVIEW_IPC.pick]: PickResult | null
   [PREVIEW_IPC.pickCancel]: undefined
 
   [CODE_PANELS_IPC.mount]: { panelId: string }
@@ -225,7 +229,7 @@ export interface PreviewApi {
   hide: Ask<typeof PREVIEW_IPC.hide, [previewId: string]>
   pickElement: Ask<typeof PREVIEW_IPC.pick, [previewId: string]>
   cancelPickElement: Ask<typeof PREVIEW_IPC.pickCancel, [previewId: string]>
-  onEvent: Listen<[previewId: string, event: JsonRecord]>
+  onEvent: Listen<[previewId: string, event: PreviewEvent]>
 }
 
 type PanelPlace = Rect & { readonly radius?: number }

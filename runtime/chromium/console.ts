@@ -1,0 +1,51 @@
+import { fromChromium } from '../protocol.ts'
+
+/** What a page's console says, in the application's words. */
+export interface ConsoleLine {
+  level: 'info' | 'warning' | 'error' | 'debug'
+  message: string
+  sourceId: string
+  lineNumber: number
+}
+
+interface Place {
+  url?: string
+  lineNumber?: number
+}
+
+const LEVELS: Record<string, ConsoleLine['level']> = {
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+  debug: 'debug',
+}
+
+/** Lines count from 0 in Chromium. */
+function line(level: string, message: string, { url = '', lineNumber = -1 }: Place = {}): ConsoleLine {
+  return { level: LEVELS[level] ?? 'info', message, sourceId: fromChromium(url), lineNumber: lineNumber + 1 }
+}
+
+/** What a script wrote there. */
+export function written(params: {
+  type: string
+  args: { value?: unknown; description?: string }[]
+  stackTrace?: { callFrames: Place[] }
+}): ConsoleLine {
+  const text = params.args.map(({ value, description }) => description ?? String(value)).join(' ')
+  return line(params.type, text, params.stackTrace?.callFrames[0])
+}
+
+/** An error that no script caught. */
+export function thrown({
+  exceptionDetails,
+}: {
+  exceptionDetails: Place & { text: string; exception?: { description?: string } }
+}): ConsoleLine {
+  const { exception, text } = exceptionDetails
+  return line('error', `${text} ${exception?.description?.split('\n')[0] ?? ''}`.trim(), exceptionDetails)
+}
+
+/** What Chromium itself adds, of requests that failed for example. */
+export function added({ entry }: { entry: Place & { level: string; text: string } }): ConsoleLine {
+  return line(entry.level, entry.text, entry)
+}

@@ -1,0 +1,303 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { after, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { findGit } from '../core/git.ts'
+import { AgentChanges, type AgentChangesDeps } from './agentChanges.ts'
+import { snapshotsCount } from './fixture.ts'
+
+const temp = mkdtempSync(join(tmpdir(), 'kivo-changes-'))
+after(() => rmSync(temp, { recursive: true, force: true }))
+
+const posixOnly = { skip: process.platform === 'win32' }
+const CONN = 'c_1'
+
+function git(dir: string, ...args: string[]): string {
+  return execFileSync('git', ['-C', dir, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { encoding: 'utf8' })
+}
+
+/** A project whose agent can be made to do things. */
+function project(name: string, files: Readonly<Record<string, string | Buffer>>, deps: Partial<AgentChangesDeps> = {}) {
+  const folder = join(temp, name)
+  const shadowRoot = join(temp, `${name}-snapshots`)
+  const write = (path: string, content: string | Buffer) => {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), content)
+  }
+  mkdirSync(folder)
+  for (const [path, content] of Object.entries(files)) write(path, content)
+  const changes = new AgentChanges({ git: () => findGit(), shadowRoot, onChanged: () => {}, ...deps })
+  const shadow = () => join(shadowRoot, readdirSync(shadowRoot)[0] ?? '')
+  let calls = 0
+  const report = (update: object) =>
+    changes.agentMessage(CONN, {
+      method: 'session/update',
+      params: { update: { sessionUpdate: 'tool_call', toolCallId: `t${calls}`, ...update } },
+    })
+  return {
+    folder,
+    shadowRoot,
+    changes,
+    write,
+    shadow,
+    report,
+    settled: () => snapshotsCount(shadowRoot),
+    begin: (id: string | number = 1) => changes.pageMessage(CONN, { method: 'session/prompt', id }),
+    end: (id: string | number = 1) => changes.agentMessage(CONN, { id, result: {} }),
+    edit(...paths: string[]) {
+      calls += 1
+      report({ kind: 'edit', status: 'pending', locations: paths.map((path) => ({ path: join(folder, path) })) })
+    },
+    async before(path: string) {
+      const bytes = await changes.baseline(CONN, path)
+      return bytes && Buffer.from(bytes).toString('latin1')
+    },
+    trees: () => git(shadow(), 'cat-file', '--batch-all-objects', '--batch-check=%(objecttype) %(objectname)'),
+  }
+}
+
+test('every file comes back byte for byte, whatever the project’s own git makes of it', async () => {
+  const utf16 = Buffer.from('\ufeffété\r\n', 'utf16le')
+  const files = {
+    '.gitattributes': '* text=auto ident\n*.u16 working-tree-encoding=UTF-16LE-BOM\n*.up filter=up\n',
+    'crlf.txt': 'a\r\nb\r\n',
+    'mixed.txt': 'a\r\nb\n$Id: x$',
+    'wide.u16': utf16,
+    'f.up': 'lower',
+    'empty.txt': '',
+    'bin.dat': Buffer.from([0, 1, 13, 10, 255]),
+    'é [a] *.txt': 'odd',
+    'copied.txt': 'lent',
+  }
+  const p = project('bytes', files)
+  git(p.folder, 'init', '-q')
+  git(p.folder, 'config', 'filter.up.clean', 'tr a-z A-Z')
+  git(p.folder, 'add', '.')
+  git(p.folder, 'commit', '-qm', 'a')
+  const own = () => [git(p.folder, 'status', '--short'), readFileSync(join(p.folder, '.git/index')).toString('hex')]
+  const before = own()
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  p.edit(...Object.keys(files))
+  for (const [path, content] of Object.entries(files)) {
+    assert.equal(await p.before(path), Buffer.from(content).toString('latin1'), path)
+  }
+  assert.deepEqual(own(), before, 'the project’s own repository')
+  assert.equal(p.changes.touched(CONN).length, Object.keys(files).length)
+})
+
+test('a file that was there is never told to be new', async () => {
+  const p = project(
+    'absent',
+    {
+      '.gitignore': 'dist\n!.env\n',
+      '.env': 'SECRET=1',
+      'a/.env.local': 'SECRET=1',
+      '.env.example': 'SECRET=',
+      'Secrets/list.txt': 'SECRET=1',
+      'server.PEM': 'SECRET=1',
+      'dist/out.js': 'built',
+      'web/node_modules/x/i.js': 'x',
+      'nested/in.txt': 'nested',
+      'hollow/in.txt': 'no commit',
+      'big.txt': 'x'.repeat(2000),
+      'kept.txt': 'kept',
+      'becomes/file.txt': 'in a folder',
+    },
+    { maxFileBytes: 1000 },
+  )
+  for (const dir of ['nested', 'hollow']) git(join(p.folder, dir), 'init', '-q')
+  git(join(p.folder, 'nested'), 'add', '.')
+  git(join(p.folder, 'nested'), 'commit', '-qm', 'a')
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  const cases = {
+    '.env': undefined,
+    'a/.env.local': undefined,
+    '.env.example': 'SECRET=',
+    'Secrets/list.txt': undefined,
+    'server.PEM': undefined,
+    'dist/out.js': undefined,
+    'web/node_modules/x/i.js': undefined,
+    'nested/in.txt': undefined,
+    'hollow/in.txt': undefined,
+    'big.txt': undefined,
+    'kept.txt': 'kept',
+    'new.txt': null,
+    'src/new.txt': null,
+  }
+  p.edit(...Object.keys(cases))
+  for (const [path, expected] of Object.entries(cases)) assert.equal(await p.before(path), expected, path)
+  const blobs = p.trees().match(/(?<=blob )\w+/g) ?? []
+  for (const blob of blobs) assert.doesNotMatch(git(p.shadow(), 'cat-file', 'blob', blob), /SECRET=1/)
+
+  // A folder where a file was, a file that grew, and the other way round.
+  rmSync(join(p.folder, 'becomes'), { recursive: true })
+  p.write('becomes', 'a file')
+  rmSync(join(p.folder, 'kept.txt'))
+  p.write('kept.txt/inner.txt', 'inner')
+  truncateSync(join(p.folder, 'big.txt'), 10)
+  truncateSync(join(p.folder, 'dist/out.js'), 0)
+  truncateSync(join(p.folder, '.env.example'), 5000)
+  p.begin()
+  await p.settled()
+  for (const path of ['big.txt', 'kept.txt', '.env.example']) p.changes.forget(CONN, path)
+  p.edit('becomes', 'kept.txt/inner.txt', 'big.txt', '.env.example')
+  assert.equal(await p.before('becomes'), 'a file')
+  assert.equal(await p.before('kept.txt/inner.txt'), 'inner')
+  assert.equal(await p.before('big.txt'), 'x'.repeat(10))
+  assert.equal(await p.before('.env.example'), undefined, 'too big now, and its older version is not this one')
+})
+
+test('snapshots go on after git was ended in the middle, and when the project’s repository is replaced', async () => {
+  const p = project('heals', { 'a.txt': 'one', 'b.txt': 'other' })
+  git(p.folder, 'init', '-q')
+  git(p.folder, 'add', '.')
+  git(p.folder, 'commit', '-qm', 'a')
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  writeFileSync(join(p.shadow(), 'index.lock'), '')
+  rmSync(join(p.folder, '.git'), { recursive: true })
+  p.write('b.txt', 'changed by the person')
+  p.begin()
+  await p.settled()
+  p.edit('a.txt', 'b.txt')
+  assert.equal(await p.before('a.txt'), 'one')
+  assert.equal(await p.before('b.txt'), 'changed by the person')
+})
+
+test('a file that nobody may read is left out, and holds up no other', posixOnly, async (t) => {
+  const p = project('unreadable', { 'a.txt': 'a', 'closed.txt': 'closed', 'closed/in.txt': 'in' })
+  if (process.getuid?.() === 0) return t.skip('the administrator reads everything')
+  execFileSync('chmod', ['0', join(p.folder, 'closed.txt'), join(p.folder, 'closed')])
+  t.after(() => execFileSync('chmod', ['700', join(p.folder, 'closed')]))
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  p.edit('a.txt', 'closed.txt', 'closed/in.txt')
+  assert.deepEqual(await Promise.all(['a.txt', 'closed.txt', 'closed/in.txt'].map(p.before)), [
+    'a',
+    undefined,
+    undefined,
+  ])
+})
+
+test('what the agent changed is told from what others did', async () => {
+  let now = 1_000_000
+  const p = project('whose', { 'a.txt': 'a', 'b.txt': 'b', 'real/c.txt': 'c' }, { now: () => now })
+  const onDisk = (...paths: string[]) =>
+    p.changes.fsChanged(
+      p.folder,
+      paths,
+      (path) => path === 'own.txt',
+      (path) => path === 'ignored.txt',
+    )
+  const touched = () => p.changes.touched(CONN)
+  p.changes.enable(CONN, p.folder)
+  onDisk('a.txt')
+  p.report({ kind: 'execute', status: 'in_progress' })
+  onDisk('a.txt')
+  assert.deepEqual(touched(), [], 'nobody asked the agent for anything')
+  p.begin(7)
+  onDisk('a.txt', 'own.txt', 'ignored.txt', 'real', 'x/.GIT/config', '')
+  assert.deepEqual(touched(), ['a.txt'])
+  p.report({ kind: 'execute', status: 'completed' })
+  now += 3001
+  onDisk('b.txt')
+  p.changes.agentMessage(CONN, { id: '7', result: {} })
+  assert.deepEqual(touched(), ['a.txt'])
+  now -= 1
+  onDisk('b.txt')
+  assert.deepEqual(touched(), ['a.txt', 'b.txt'])
+
+  // What a command did last is heard of when the agent has answered already.
+  p.end(7)
+  onDisk('last.txt')
+  now += 501
+  onDisk('later.txt')
+  assert.deepEqual(touched(), ['a.txt', 'b.txt', 'last.txt'])
+
+  const path = join(p.folder, 'd.txt')
+  const cases: [string, object, object, boolean][] = [
+    ['failed', { kind: 'edit', status: 'failed', locations: [{ path }] }, {}, false],
+    ['reads', { kind: 'read', locations: [{ path }] }, { kind: 'read', status: 'completed' }, false],
+    ['says it later', { locations: [{ path }] }, { status: 'completed' }, true],
+  ]
+  for (const [name, first, second, counts] of cases) {
+    p.report({ toolCallId: name, ...first })
+    if (Object.keys(second).length > 0) p.report({ toolCallId: name, ...second })
+    assert.equal(touched().includes('d.txt'), counts, name)
+  }
+  if (process.platform !== 'win32') {
+    symlinkSync('real/c.txt', join(p.folder, 'link'))
+    p.edit('link')
+    assert.ok(touched().includes('real/c.txt'), 'what is written through a link changes another file')
+  }
+})
+
+test('the agent’s next change counts from what the person kept', async () => {
+  const p = project('next', { 'a.txt': 'one', 'b.txt': 'b' })
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  p.begin()
+  await p.settled()
+  p.edit('a.txt')
+  p.write('a.txt', 'two')
+  p.changes.keep(CONN, 'a.txt', Buffer.from('two'))
+  assert.deepEqual(p.changes.touched(CONN), [])
+  p.edit('a.txt')
+  assert.equal(await p.before('a.txt'), 'two')
+  p.changes.setBase(CONN, 'a.txt', Buffer.from('half'))
+  p.changes.renamed(p.folder, 'a.txt', 'c.txt')
+  assert.equal(await p.before('c.txt'), 'half')
+
+  // A change that came before its snapshot was complete counts from the one before.
+  p.end()
+  p.begin(2)
+  p.edit('b.txt')
+  p.write('b.txt', 'agent')
+  await p.settled()
+  assert.equal(await p.before('b.txt'), 'b')
+  p.changes.end(CONN)
+  assert.equal(await p.before('b.txt'), undefined)
+})
+
+test('the private repositories do not grow without end', async () => {
+  const p = project('full', { 'a.txt': 'a' }, { maxRepoBytes: 3000 })
+  git(p.folder, 'init', '-q')
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  p.write('noise.bin', execFileSync('head', ['-c', '9000', '/dev/urandom']))
+  p.begin()
+  await p.settled()
+  assert.ok(existsSync(join(p.shadow(), 'kivo-full')))
+  p.edit('a.txt')
+  assert.equal(await p.before('a.txt'), 'a')
+
+  const { shadowRoot } = p
+  const name = (digit: string) => `s2-${digit.repeat(20)}.git`
+  for (const dir of [name('1'), name('2'), `${'3'.repeat(20)}.git`, 'other']) {
+    mkdirSync(join(shadowRoot, dir))
+    writeFileSync(join(shadowRoot, dir, 'index'), '')
+  }
+  const old = Date.now() / 1000 - 15 * 24 * 60 * 60
+  utimesSync(join(shadowRoot, name('1'), 'index'), old, old)
+  AgentChanges.prune(shadowRoot)
+  for (const left of [name('2'), 'other']) assert.ok(existsSync(join(shadowRoot, left)), left)
+  for (let tries = 0; readdirSync(shadowRoot).length > 2 && tries < 100; tries++) await wait(20)
+  assert.deepEqual(readdirSync(shadowRoot).sort(), ['other', name('2')])
+  AgentChanges.prune(join(temp, 'none'))
+})

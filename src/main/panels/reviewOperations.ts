@@ -1,0 +1,89 @@
+import { HUNK_CHANGED, PanelError } from '../../shared/panels/contract.ts'
+import { keepHunk, revertHunk, reviewHunks } from '../../shared/panels/hunks.ts'
+import { encodeText } from '../../shared/panels/text.ts'
+import type { OperationCall, OperationTable } from './operations.ts'
+import { isLink } from './reviews.ts'
+
+const MAX_SETTLED = 8 * 1024 * 1024
+
+/** What the file holds, for the agent's next change to start from; null when it is gone. */
+async function nowOf({ conn }: OperationCall, path: string): Promise<Uint8Array | null | undefined> {
+  const bytes = await conn.ws.bytesUpTo(path, MAX_SETTLED)
+  return bytes === 'too_big' ? undefined : (bytes ?? null)
+}
+
+/** Keeping and abandoning what the agent changed. */
+export const reviewOperations: OperationTable = {
+  keep: {
+    kinds: ['editor'],
+    gesture: true,
+    run: async (call) => {
+      const path = call.conn.ws.rel(call.args.path)
+      call.reviews.changes.keep(call.conn.connId, path, await nowOf(call, path))
+      return null
+    },
+  },
+  revert: {
+    kinds: ['editor'],
+    trusted: true,
+    gesture: true,
+    run: async ({ reviews, conn, args }) => {
+      const { connId, ws } = conn
+      const path = ws.rel(args.path)
+      const before = await reviews.changes.baseline(connId, path)
+      if (before === undefined) throw new PanelError('La version d’avant n’est pas connue : utilisez Git ou /undo.')
+      // What a link leads to is another file: the link goes, and nothing is written through it.
+      if (before === null || (await isLink(ws.resolve(path, { follow: false }).abs))) await ws.trash(path)
+      if (before !== null) await ws.replaceKeepingCopy(path, before)
+      reviews.changes.forget(connId, path, before)
+      return { deleted: before === null, trashed: true }
+    },
+  },
+  reviewHunks: {
+    kinds: ['editor'],
+    run: async ({ reviews, conn, args, trusted }) => {
+      const review = trusted ? await reviews.review(conn, conn.ws.rel(args.path)) : null
+      if (!review) return { available: false }
+      const hunks = review.hunks.map(({ added: _, removed: __, ...hunk }) => hunk)
+      return { available: true, stamp: review.stamp, hunks }
+    },
+  },
+  keepHunk: {
+    kinds: ['editor'],
+    trusted: true,
+    gesture: true,
+    run: async (call) => {
+      const { reviews, conn, args } = call
+      const path = conn.ws.rel(args.path)
+      const { review, hunk } = await reviews.hunkFor(conn, path, args)
+      const base = keepHunk(review.base, review.current, hunk)
+      const remaining = reviewHunks(base, review.current)?.length ?? 0
+      if (remaining > 0) reviews.changes.setBase(conn.connId, path, encodeText(base, review.baseEncoding))
+      else reviews.changes.keep(conn.connId, path, await nowOf(call, path))
+      return { remaining }
+    },
+  },
+  revertHunk: {
+    kinds: ['editor'],
+    trusted: true,
+    gesture: true,
+    run: async ({ host, reviews, conn, args }) => {
+      const { connId, ws } = conn
+      const path = ws.rel(args.path)
+      const { review, hunk } = await reviews.hunkFor(conn, path, args)
+      const text = revertHunk(review.base, review.current, hunk)
+      if (!review.baseExists && text === '') {
+        if ((await ws.stamp(path)) !== review.stamp) throw new PanelError(HUNK_CHANGED)
+        await ws.trash(path)
+        reviews.changes.forget(connId, path, null)
+        host.toKinds(connId, ['editor'], { type: 'deleted', path })
+        return { remaining: 0, deleted: true }
+      }
+      const bytes = encodeText(text, review.writeEncoding)
+      await ws.replaceKeepingCopy(path, bytes, review.stamp)
+      const remaining = reviewHunks(review.base, text)?.length ?? 0
+      if (remaining === 0) reviews.changes.forget(connId, path, bytes)
+      return { remaining, deleted: false, trashed: true }
+    },
+  },
+}

@@ -1,0 +1,365 @@
+import { createHash } from 'node:crypto'
+import { existsSync, lstatSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
+import { messageOf } from '../../shared/core/messageOf.ts'
+import { pathRuns } from '../../shared/panels/git.ts'
+import {
+  SHADOW_CONFIG,
+  SNAPSHOT_ATTRIBUTES,
+  SNAPSHOT_MAX_FILE,
+  SNAPSHOT_MAX_REPO,
+  snapshotExcluded,
+  snapshotExcludeFile,
+  snapshotKeepOut,
+} from '../../shared/panels/snapshot.ts'
+import { log } from '../core/log.ts'
+import { type GitRunOptions, type GitRunResult, gitEnv, runGit } from './git.ts'
+import { folderKey } from './host.ts'
+
+export interface ShadowDeps {
+  /** The git program, if there is one. */
+  git(): string | undefined
+  isTrusted?(folder: string): boolean
+  /** Holds a repository for each project folder. */
+  readonly shadowRoot: string
+  readonly maxFileBytes?: number
+  readonly maxRepoBytes?: number
+}
+
+/** A project folder as it was at a moment. */
+export interface Snapshot {
+  readonly tree: string
+  /** What was there and is not in the tree: big and unreadable files, and repositories inside the folder. */
+  readonly leftOut: ReadonlySet<string>
+}
+
+/** What differs from the last snapshot. */
+interface Changed {
+  /** A path each, after a letter and a blank: `?` is new, anything else the last snapshot has. */
+  readonly lines: readonly string[]
+  /** Folders that can't be looked into. */
+  readonly closed: readonly string[]
+}
+
+interface Sifted {
+  readonly added: readonly string[]
+  /** What the last snapshot has and the next one must not. */
+  readonly removed: readonly string[]
+  readonly roots: readonly string[]
+  readonly leftOut: Set<string>
+}
+
+/** A file in a tree. */
+interface TreeEntry {
+  readonly isLink: boolean
+  readonly blob: string
+  readonly size: number
+}
+
+/** Marks a repository that takes no more snapshots; the next start removes it. */
+export const FULL_MARK = 'kivo-full'
+
+const LIST = { timeoutMs: 120_000, maxBuffer: 256 * 1024 * 1024 }
+const ADD_TIMEOUT_MS = 120_000
+const TREE_TIMEOUT_MS = 60_000
+const READ_TIMEOUT_MS = 15_000
+/** What git says when it added everything but some files. */
+const ADDED_OTHERS = /unable to index|failed to insert|warning:/i
+const CLOSED_FOLDER = /could not open directory '(.+?)\/?': /g
+const TREE = /^[0-9a-f]{40,64}$/
+/** For so long the look at the listed files keeps the process from its other work. */
+const SLICE_MS = 8
+
+const asInput = (paths: readonly string[]) => paths.map((path) => `${path}\0`).join('')
+const asList = (output: Buffer) => output.toString().split('\0').filter(Boolean)
+
+/** The environment in which no setting of the system's or the person's applies. */
+export function shadowEnv(): NodeJS.ProcessEnv {
+  return {
+    ...gitEnv(),
+    GIT_CONFIG_NOSYSTEM: '1',
+    GIT_CONFIG_GLOBAL: process.platform === 'win32' ? 'NUL' : '/dev/null',
+    // By default git gives its memory back to the system after each file, which takes longer than all the rest.
+    MALLOC_TRIM_THRESHOLD_: '268435456',
+  }
+}
+
+/**
+ * Keeps how a project folder was at certain moments, as trees in a repository of our own. The project's repository only lends
+ * the contents that it has already.
+ */
+export class ShadowRepo {
+  readonly dir: string
+  readonly #folder: string
+  readonly #deps: ShadowDeps
+  readonly #base: readonly string[]
+  /** One snapshot at a time: they share the index. */
+  #queue: Promise<unknown> = Promise.resolve()
+  #ready: Promise<boolean> | undefined
+  #lent = false
+  #full = false
+  #grew = false
+
+  constructor(folder: string, deps: ShadowDeps) {
+    const name = createHash('sha256').update(folderKey(folder)).digest('hex').slice(0, 20)
+    this.dir = join(deps.shadowRoot, `s2-${name}.git`)
+    this.#folder = folder
+    this.#deps = deps
+    this.#base = ['--git-dir', this.dir, '--work-tree', folder, ...SHADOW_CONFIG]
+  }
+
+  /** The folder as it is when its turn comes; null when it can't be recorded. */
+  take(): Promise<Snapshot | null> {
+    const taken = this.#queue.then(() => this.#take())
+    this.#queue = taken.catch(() => null).then(() => this.#checkSize())
+    return taken.catch((error) => {
+      log.warn('changements de l’agent : instantané en échec', messageOf(error))
+      return null
+    })
+  }
+
+  async #git(args: readonly string[], options: GitRunOptions = {}): Promise<GitRunResult> {
+    const git = this.#deps.git()
+    if (git === undefined) return { code: null, stdout: Buffer.alloc(0), stderr: '' }
+    return runGit(git, args, { env: shadowEnv(), ...options, cwd: this.#folder })
+  }
+
+  async #take(isSecondTry = false): Promise<Snapshot | null> {
+    const { git, isTrusted } = this.#deps
+    if (git() === undefined || isTrusted?.(this.#folder) === false) return null
+    this.#ready ??= this.#prepare().catch((error) => {
+      log.warn('changements de l’agent : dépôt fantôme non créé', messageOf(error))
+      return false
+    })
+    if (!(await this.#ready) || this.#full) return null
+    await this.#writeRules()
+    // Nobody else works in this repository: a git that was ended has left it.
+    await rm(join(this.dir, 'index.lock'), { force: true })
+
+    const listed = await this.#listChanged()
+    const sifted = listed && (await this.#sift(listed))
+    if (!sifted) return null
+    const { leftOut } = sifted
+    if (sifted.added.length + sifted.removed.length > 0) {
+      this.#grew = true
+      if (!(await this.#record(sifted))) return null
+    }
+    const { code, stdout, stderr } = await this.#git([...this.#base, 'write-tree'], { timeoutMs: TREE_TIMEOUT_MS })
+    const tree = stdout.toString().trim()
+    if (code === 0 && TREE.test(tree)) return { tree, leftOut }
+    log.warn('changements de l’agent : arbre en échec', code, stderr.slice(0, 200))
+    if (isSecondTry) return null
+    // Contents that the project's repository lent may be gone with it. Without an index, all are recorded again.
+    await rm(join(this.dir, 'index'), { force: true })
+    return this.#take(true)
+  }
+
+  async #prepare(): Promise<boolean> {
+    const isKnown = existsSync(join(this.dir, 'HEAD'))
+    if (!isKnown) {
+      await mkdir(this.#deps.shadowRoot, { recursive: true })
+      const init = ['-c', 'init.defaultBranch=main', 'init', '--bare', '-q', '--template=', this.dir]
+      if ((await this.#git(init, { timeoutMs: 20_000 })).code !== 0) return false
+    }
+    // What was recorded under other rules would never be read again.
+    if (isKnown && !existsSync(join(this.dir, 'info', 'attributes'))) await rm(join(this.dir, 'index'), { force: true })
+    await mkdir(join(this.dir, 'info'), { recursive: true })
+    await this.#writeRules()
+    await rm(join(this.dir, 'index.lock'), { force: true })
+    this.#full = existsSync(join(this.dir, FULL_MARK))
+    await this.#purge()
+    await this.#borrow()
+    return true
+  }
+
+  async #writeRules(): Promise<void> {
+    await writeFile(join(this.dir, 'info', 'exclude'), snapshotExcludeFile())
+    await writeFile(join(this.dir, 'info', 'attributes'), SNAPSHOT_ATTRIBUTES)
+  }
+
+  /** Takes out what an earlier version of the rules let in. */
+  async #purge(): Promise<void> {
+    const { code, stdout } = await this.#git([...this.#base, 'ls-files', '-z', '--cached'], LIST)
+    if (code !== 0) return
+    const gone: string[] = []
+    await inSlices(asList(stdout), (path) => {
+      if (snapshotExcluded(path)) gone.push(path)
+    })
+    await this.#uncache(gone)
+  }
+
+  async #uncache(paths: readonly string[]): Promise<void> {
+    if (paths.length === 0) return
+    const args = [...this.#base, 'update-index', '--force-remove', '-z', '--stdin']
+    await this.#git(args, { input: asInput(paths), timeoutMs: TREE_TIMEOUT_MS })
+  }
+
+  /** Uses the contents that the project's own repository has. */
+  async #borrow(): Promise<void> {
+    const args = ['rev-parse', '--path-format=absolute', '--git-common-dir']
+    const { code, stdout } = await this.#git(args, { timeoutMs: 10_000 })
+    const objects = join(stdout.toString().trim(), 'objects')
+    const file = join(this.dir, 'objects', 'info', 'alternates')
+    this.#lent = code === 0 && existsSync(objects)
+    if (!this.#lent) {
+      await rm(file, { force: true })
+      return
+    }
+    await mkdir(join(this.dir, 'objects', 'info'), { recursive: true })
+    await writeFile(file, `${objects}\n`)
+  }
+
+  async #listChanged(): Promise<Changed | undefined> {
+    const args = [...this.#base, 'ls-files', '-t', '-z', '--others', '--modified', '--exclude-standard']
+    const { code, stdout, stderr } = await this.#git(args, LIST)
+    if (code !== 0) {
+      log.warn('changements de l’agent : liste des fichiers en échec', code)
+      return undefined
+    }
+    const closed = [...stderr.matchAll(CLOSED_FOLDER)].map(([, folder = '']) => folder)
+    return { lines: asList(stdout), closed }
+  }
+
+  /** Tells what to record from what to leave out; nothing when there is too much of either. */
+  async #sift({ lines, closed }: Changed): Promise<Sifted | undefined> {
+    const { maxFileBytes = SNAPSHOT_MAX_FILE, maxRepoBytes = SNAPSHOT_MAX_REPO } = this.#deps
+    const known: string[] = []
+    const fresh: string[] = []
+    const removed: string[] = []
+    const secrets: string[] = []
+    const leftOut = new Set(closed)
+    let bytes = 0
+    await inSlices(lines, (line) => {
+      const path = line.slice(2)
+      const isKnown = !line.startsWith('?')
+      // Of a repository inside the folder git would record no file.
+      const isRepository = path.endsWith('/')
+      const isSecret = !isRepository && snapshotExcluded(path)
+      const size = isRepository || isSecret ? 0 : sizeAt(join(this.#folder, path))
+      const isLeftOut = isRepository || size > maxFileBytes
+      if (isLeftOut) leftOut.add(path.replace(/\/$/, ''))
+      else bytes += size
+      if (isSecret) secrets.push(path)
+      if (!isSecret && !isLeftOut) (isKnown ? known : fresh).push(path)
+      else if (isKnown) removed.push(path)
+    })
+    const roots = snapshotKeepOut(secrets, leftOut)
+    if (!roots) {
+      log.warn('changements de l’agent : trop de chemins à écarter, pas d’instantané cette fois')
+      return undefined
+    }
+    if (!this.#lent && bytes > maxRepoBytes) {
+      await this.#setFull(bytes)
+      return undefined
+    }
+    // Where a folder takes the place of a file, the file goes first.
+    return { added: known.concat(fresh), removed, roots, leftOut }
+  }
+
+  async #record({ added, removed, roots, leftOut }: Sifted): Promise<boolean> {
+    await this.#uncache(removed)
+    const update = [...this.#base, 'update-index', '--add', '--remove', '--replace', '-z', '--stdin']
+    const { code } = await this.#git(update, { input: asInput(added), timeoutMs: ADD_TIMEOUT_MS })
+    if (code === 0) return true
+    // It gives up at the first file that it can't read. The slower command goes on with the others.
+    const add = [...this.#base, 'add', '-A', '--ignore-errors', '--pathspec-from-file=-', '--pathspec-file-nul']
+    const specs = ['.', ...roots.map((root) => `:(exclude,literal)${root}`)]
+    const result = await this.#git(add, { input: asInput(specs), timeoutMs: ADD_TIMEOUT_MS })
+    if (result.code !== 0 && !(result.code !== null && ADDED_OTHERS.test(result.stderr))) {
+      log.warn('changements de l’agent : instantané en échec', result.code)
+      return false
+    }
+    for (const line of (await this.#listChanged())?.lines ?? []) leftOut.add(line.slice(2).replace(/\/$/, ''))
+    return true
+  }
+
+  async #checkSize(): Promise<void> {
+    if (!this.#grew) return
+    this.#grew = false
+    const { code, stdout } = await this.#git(['--git-dir', this.dir, 'count-objects', '-v'])
+    if (code !== 0) return
+    const kib = [...stdout.toString().matchAll(/^size(?:-pack)?: (\d+)$/gm)].reduce(
+      (sum, [, size]) => sum + Number(size),
+      0,
+    )
+    const { maxRepoBytes = SNAPSHOT_MAX_REPO } = this.#deps
+    if (kib * 1024 > maxRepoBytes) await this.#setFull(kib * 1024)
+  }
+
+  async #setFull(bytes: number): Promise<void> {
+    this.#full = true
+    await writeFile(join(this.dir, FULL_MARK), '').catch(() => {})
+    const size = `${Math.round(bytes / 1024 / 1024)} Mio`
+    log.warn('changements de l’agent : dépôt fantôme trop gros, plus d’instantané pour ce dossier', size)
+  }
+
+  // Reading
+
+  /** The files at these paths of a tree; nothing when the tree itself can't be read any more. */
+  async entries(tree: string, paths: readonly string[]): Promise<ReadonlyMap<string, TreeEntry> | undefined> {
+    const entries = new Map<string, TreeEntry>()
+    for (const run of pathRuns(paths)) {
+      const args = ['--git-dir', this.dir, ...SHADOW_CONFIG, 'ls-tree', '-z', '-l', '--full-tree', tree, '--', ...run]
+      const env = { ...shadowEnv(), GIT_LITERAL_PATHSPECS: '1' }
+      const { code, stdout } = await this.#git(args, { env, timeoutMs: READ_TIMEOUT_MS })
+      if (code !== 0) return undefined
+      for (const line of asList(stdout)) {
+        const [, mode, kind, blob = '', size, path = ''] = /^(\d+) (\w+) (\w+) +(\S+)\t(.*)$/s.exec(line) ?? []
+        if (kind === 'blob') entries.set(path, { isLink: mode === '120000', blob, size: Number(size) })
+      }
+    }
+    return entries
+  }
+
+  /** The contents of blobs, as many as are still there. */
+  async contents(blobs: readonly { readonly blob: string; readonly size: number }[]): Promise<Map<string, Uint8Array>> {
+    const found = new Map<string, Uint8Array>()
+    if (blobs.length === 0) return found
+    const room = blobs.reduce((sum, { size }) => sum + size + 200, 0)
+    const { code, stdout } = await this.#git(['--git-dir', this.dir, ...SHADOW_CONFIG, 'cat-file', '--batch'], {
+      input: blobs.map(({ blob }) => `${blob}\n`).join(''),
+      timeoutMs: READ_TIMEOUT_MS,
+      maxBuffer: room,
+    })
+    if (code !== 0) log.warn('changements de l’agent : version d’avant illisible')
+    for (let at = 0; code === 0 && at < stdout.length; ) {
+      const end = stdout.indexOf('\n', at)
+      const [blob = '', kind, size] = stdout.toString('latin1', at, end).split(' ')
+      at = end + 1
+      if (kind !== 'blob') continue
+      found.set(blob, stdout.subarray(at, at + Number(size)))
+      at += Number(size) + 1
+    }
+    return found
+  }
+
+  /** Those of the paths that git ignores, or all when it can't tell. */
+  async ignored(paths: readonly string[]): Promise<ReadonlySet<string>> {
+    if (paths.length === 0) return new Set()
+    const args = [...this.#base, 'check-ignore', '--no-index', '-z', '--stdin']
+    const { code, stdout } = await this.#git(args, { input: asInput(paths), timeoutMs: READ_TIMEOUT_MS })
+    return new Set(code === 0 || code === 1 ? asList(stdout) : paths)
+  }
+}
+
+function sizeAt(file: string): number {
+  try {
+    const info = lstatSync(file, { throwIfNoEntry: false })
+    return info?.isFile() ? info.size : 0
+  } catch {
+    return 0
+  }
+}
+
+/** Does it for each item, and lets the process do its other work in between. */
+async function inSlices<Item>(items: readonly Item[], run: (item: Item) => void): Promise<void> {
+  let began = performance.now()
+  for (const item of items) {
+    run(item)
+    if (performance.now() - began < SLICE_MS) continue
+    await setImmediate()
+    began = performance.now()
+  }
+}

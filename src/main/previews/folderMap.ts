@@ -1,0 +1,28 @@
+import { resolve } from 'node:path'
+
+const MAX_FOLDERS = 100
+
+/** Two spellings of one folder have one key. */
+export function previewFolderKey(folder: string, platform: string = process.platform): string {
+  const path = resolve(folder)
+  return platform === 'win32' || platform === 'darwin' ? path.toLowerCase() : path
+}
+
+/** Something for each folder, as long as the application runs. Beyond a hundred the folder that came first is forgotten. */
+export class FolderMap<Value> {
+  readonly #values = new Map<string, Value>()
+
+  get(folder: string): Value | undefined {
+    return this.#values.get(previewFolderKey(folder))
+  }
+
+  set(folder: string, value: Value): void {
+    this.#values.set(previewFolderKey(folder), value)
+    const [first] = this.#values.keys()
+    if (this.#values.size > MAX_FOLDERS && first !== undefined) this.#values.delete(first)
+  }
+
+  all(): Value[] {
+    return [...this.#values.values()]
+  }
+}

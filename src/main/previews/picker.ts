@@ -1,0 +1,256 @@
+import { setTimeout as wait } from 'node:timers/promises'
+
+import {
+  isPickCancelKey,
+  type PickResult,
+  type PickVerdict,
+  pickCrop,
+  pickForeignNotice,
+  pickPageUrl,
+  pickVerdict,
+  readPicked,
+} from '../../shared/previews/pick.ts'
+import type { Point } from '../../shared/previews/pickerPage.ts'
+import { capturable, consoleText, shownUrl } from '../../shared/previews/preview.ts'
+import { captureFileName, type Rect } from '../../shared/site/desktop.ts'
+import type { PictureFile } from '../../shared/site/kivoAI.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { encodeCapture } from '../core/encodeCapture.ts'
+import type { ViewInput, ViewKey } from '../core/gestures.ts'
+import { log } from '../core/log.ts'
+import { type MouseInput, type Preview, PreviewError } from './preview.ts'
+
+const PICK_TIMEOUT_MS = 120_000
+/** The page's part ends by itself a little later, should nobody tell it. */
+const PAGE_TIMEOUT_MS = PICK_TIMEOUT_MS + 5000
+const READY_MS = 4000
+const HIDE_MS = 1500
+const MAX_URL = 300
+const MAX_PRESSES = 32
+
+const NOT_READY = 'L’aperçu ne répond pas : rechargez-le, puis recommencez.'
+const HIDDEN = 'L’aperçu est caché ou trop petit : montrez-le pour y désigner un élément.'
+const NO_GESTURE = 'Désignez un élément de l’aperçu d’un clic.'
+const GUARD = {
+  covered:
+    'Un autre aperçu ou un panneau de l’outil de code recouvre l’aperçu : montrez-le en entier pour y désigner un élément.',
+  moving: 'L’aperçu vient d’apparaître ou de bouger : recommencez dans un instant.',
+} as const
+
+/** Whether a preview can be trusted to be what the person sees. */
+export type Guard = 'ok' | 'covered' | 'moving'
+
+export interface PickerDeps {
+  readonly lang: Lang
+  /** The name of an element's picture, with `{date}`. */
+  readonly elementName: string
+  /** What runs in the page: a CommonJS script that exports `install`. */
+  script(): string
+  guard(preview: Preview): Guard
+  takeGesture(owner: number): boolean
+  /** Hears the keys of the Code page before it does; true keeps one from it. Gives the end of that. */
+  hearKeys(owner: number, listener: (press: ViewKey) => boolean): () => void
+  focusSite(owner: number): void
+}
+
+/** The choice of one element of one preview, until its end. */
+export interface PendingPick {
+  startedAt: number
+  /** When the person pressed in the page, since it was last judged; the first of them decides. */
+  readonly downs: number[]
+  /** When the press was made that was taken last. */
+  usedAt: number
+  readonly done: AbortController
+  readonly timer: NodeJS.Timeout
+  readonly unhook: () => void
+  readonly outcome: PromiseWithResolvers<PickResult | null>
+  /** Where the pointer is, and whether the page is just being told of it. */
+  pointer: Point | null
+  pointing: boolean
+}
+
+const ASK = {
+  next: 'globalThis.__kivoaiPick?.next() ?? null',
+  hide: 'globalThis.__kivoaiPick?.hide() ?? false',
+  stop: 'globalThis.__kivoaiPick?.stop() ?? true',
+  point: (place: Point | null) => `globalThis.__kivoaiPick?.point(${JSON.stringify(place)})`,
+  press: (place: Point) => `globalThis.__kivoaiPick?.press(${JSON.stringify(place)})`,
+}
+
+/**
+ * Has the person choose an element of a preview. Only a press that the system delivered chooses, and the page hears
+ * nothing of the mouse meanwhile: it is told here where the pointer is.
+ */
+export class ElementPicker {
+  readonly #deps: PickerDeps
+
+  constructor(deps: PickerDeps) {
+    this.#deps = deps
+  }
+
+  /** Resolves with the element, or with null when none was chosen. */
+  start(preview: Preview): Promise<PickResult | null> {
+    const { bounds } = preview.page
+    if (!bounds || !capturable(true, bounds)) throw new PreviewError('refused', HIDDEN)
+    if (this.#deps.guard(preview) === 'covered') throw new PreviewError('refused', GUARD.covered)
+    if (!this.#deps.takeGesture(preview.owner)) throw new PreviewError('gesture_required', NO_GESTURE)
+    this.end(preview)
+    const pick: PendingPick = {
+      startedAt: Date.now(),
+      downs: [],
+      usedAt: 0,
+      done: new AbortController(),
+      timer: setTimeout(() => this.#finish(preview, pick, null), PICK_TIMEOUT_MS),
+      unhook: this.#deps.hearKeys(preview.owner, (press) => this.onKey(preview, press)),
+      outcome: Promise.withResolvers(),
+      pointer: null,
+      pointing: false,
+    }
+    preview.pick = pick
+    log.info('aperçu : désigner un élément')
+    this.#run(preview, pick).catch((error) => {
+      if (pick.done.signal.aborted) return
+      if (!(error instanceof PreviewError)) log.warn('aperçu : désignation en échec', error)
+      this.#close(preview, pick)
+      pick.outcome.reject(error instanceof PreviewError ? error : new PreviewError('refused', NOT_READY))
+    })
+    return pick.outcome.promise
+  }
+
+  /** Ends the choice in that preview, if one is under way, without an element. */
+  end(preview: Preview): void {
+    if (preview.pick) this.#finish(preview, preview.pick, null)
+  }
+
+  #finish(preview: Preview, pick: PendingPick, result: PickResult | null): void {
+    if (pick.done.signal.aborted) return
+    this.#close(preview, pick)
+    pick.outcome.resolve(result)
+  }
+
+  #close(preview: Preview, pick: PendingPick): void {
+    pick.done.abort()
+    clearTimeout(pick.timer)
+    pick.unhook()
+    if (preview.pick === pick) preview.pick = undefined
+    if (!preview.page.gone) preview.page.run(ASK.stop).catch(() => {})
+  }
+
+  // What the person does in the page
+
+  onKey(preview: Preview, press: ViewKey): boolean {
+    if (!preview.pick || !isPickCancelKey(press)) return false
+    this.end(preview)
+    return true
+  }
+
+  /** Fingers reach the page, and its part of the picker keeps them. */
+  onInput({ pick }: Preview, { type }: ViewInput): void {
+    if (pick && (type === 'gestureTap' || type === 'touchStart')) notePress(pick)
+  }
+
+  onMouse(preview: Preview, { type, button = 'left', x, y }: MouseInput): boolean {
+    const { pick, page } = preview
+    if (!pick || type === 'mouseWheel') return false
+    const { width = 1, height = 1 } = page.bounds ?? {}
+    const place = { x: x / Math.max(1, width), y: y / Math.max(1, height) }
+    if (type === 'mouseDown' && button === 'left') {
+      notePress(pick)
+      page.run(ASK.press(place)).catch(() => {})
+    } else if (type === 'mouseLeave') this.#point(preview, pick, null)
+    else this.#point(preview, pick, place)
+    return true
+  }
+
+  /** A page that is busy is told only where the pointer is by then. */
+  #point(preview: Preview, pick: PendingPick, place: Point | null): void {
+    pick.pointer = place
+    if (pick.pointing || pick.done.signal.aborted) return
+    pick.pointing = true
+    const told = preview.page.run(ASK.point(place)).catch(() => {})
+    told.then(() => {
+      pick.pointing = false
+      if (pick.pointer !== place) this.#point(preview, pick, pick.pointer)
+    })
+  }
+
+  // The way from the press to the picture
+
+  async #run(preview: Preview, pick: PendingPick): Promise<void> {
+    const install = `((module) => {${this.#deps.script()}\nreturn module.exports.install(${PAGE_TIMEOUT_MS})})({ exports: {} })`
+    const isReady = await this.#ask(preview, pick, install, READY_MS)
+    if (isReady !== true) throw new PreviewError('refused', NOT_READY)
+    pick.startedAt = Date.now()
+    pick.downs.length = 0
+    for (;;) {
+      const answer = await this.#ask(preview, pick, ASK.next)
+      if (answer === null || answer === undefined) {
+        this.#finish(preview, pick, null)
+        return
+      }
+      const downAt = pick.downs.splice(0)[0]
+      const verdict: PickVerdict = pickVerdict({ ...pick, movedAt: preview.movedAt, now: Date.now(), downAt })
+      if (verdict !== 'ok') {
+        log.info('aperçu : clic ignoré pour désigner', verdict)
+        continue
+      }
+      pick.usedAt = downAt ?? 0
+      const picked = readPicked(answer)
+      if (!picked) {
+        log.warn('aperçu : élément désigné illisible')
+        continue
+      }
+      this.#checkGuard(preview)
+      // A picture is taken only when the page says for sure that nothing typed can be read in it.
+      const isHidden = await this.#ask(preview, pick, ASK.hide, HIDE_MS)
+      this.#checkGuard(preview)
+      const capture = isHidden === true ? await this.#capture(preview, picked.frame).catch(() => null) : null
+      if (pick.done.signal.aborted) return
+      const { page, id, owner } = preview
+      const url = page.gone ? '' : consoleText(pickPageUrl(shownUrl(page.address, id)), MAX_URL)
+      if (page.focused) this.#deps.focusSite(owner)
+      this.#finish(preview, pick, {
+        element: { ...picked.element, url },
+        capture,
+        ...(picked.foreign && capture && { notice: pickForeignNotice(this.#deps.lang) }),
+      })
+      return
+    }
+  }
+
+  /** What the page's part answers in time. Whatever comes after the end is nobody's business: it never arrives here. */
+  async #ask({ page }: Preview, { done }: PendingPick, script: string, ms?: number): Promise<unknown> {
+    const ended = new Promise<never>((_, reject) => {
+      done.signal.addEventListener('abort', () => reject(done.signal.reason), { once: true })
+    })
+    const late = ms === undefined ? [] : [wait(ms, undefined, { signal: done.signal, ref: false })]
+    return Promise.race([page.run(script), ended, ...late])
+  }
+
+  #checkGuard(preview: Preview): void {
+    const verdict = this.#deps.guard(preview)
+    if (verdict === 'ok') return
+    log.info('aperçu : élément désigné non capturé', verdict)
+    throw new PreviewError('refused', GUARD[verdict])
+  }
+
+  async #capture({ page }: Preview, frame: Rect): Promise<PictureFile | null> {
+    const { bounds } = page
+    if (!bounds || !capturable(true, bounds)) return null
+    const image = await page.capture()
+    const size = image.getSize()
+    const part = pickCrop(frame, size, size.width / Math.max(1, bounds.width))
+    return part ? pictureFile(image.crop(part), this.#deps.elementName) : null
+  }
+}
+
+function notePress({ downs }: PendingPick): void {
+  downs.push(Date.now())
+  if (downs.length > MAX_PRESSES) downs.splice(1, 1)
+}
+
+/** A picture as the Code page gets it, named after this moment. */
+export function pictureFile(image: Parameters<typeof encodeCapture>[0], label: string): PictureFile | null {
+  const encoded = encodeCapture(image, captureFileName(label, new Date()))
+  return encoded ? { name: encoded.name, type: encoded.type, dataBase64: encoded.dataBase64 } : null
+}

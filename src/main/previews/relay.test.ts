@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { type AddressInfo, connect, createServer } from 'node:net'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { startRelay } from './relay.ts'
+
+const echo = createServer((socket) => socket.pipe(socket))
+  .listen(0, '127.0.0.1')
+  .unref()
+await once(echo, 'listening')
+const open = (echo.address() as AddressInfo).port
+
+/** What a browser hears that asks for a host and then says something. */
+async function ask(relay: number, host: string, port: number): Promise<string> {
+  const socket = connect(relay, '127.0.0.1')
+  const name = Buffer.from(host)
+  const target = Buffer.from([5, 1, 0, 3, name.length, ...name, port >> 8, port & 255])
+  // A request may come in any pieces.
+  for (const piece of [Buffer.from([5]), Buffer.from([1, 0, ...target.subarray(0, 7)]), target.subarray(7)]) {
+    socket.write(piece)
+    await wait(5)
+  }
+  let heard = Buffer.alloc(0)
+  for await (const chunk of socket) {
+    heard = Buffer.concat([heard, chunk])
+    if (heard.length === 12) socket.write('hello')
+    if (heard.length > 12) break
+  }
+  return `${heard[3]} ${heard.subarray(12)}`
+}
+
+test('a connection goes to the address that was judged, or nowhere', async () => {
+  const judged: string[] = []
+  const relay = await startRelay(async (host, port) => {
+    judged.push(`${host}:${port}`)
+    // The server listens at the second one alone.
+    return host === 'good.test' ? ['::1', '127.0.0.1'] : undefined
+  })
+  assert.equal(await ask(relay, 'good.test', open), '0 hello')
+  assert.equal(await ask(relay, 'bad.test', open), '2 ')
+  assert.equal(await ask(relay, 'good.test', 1), '4 ')
+  assert.deepEqual(judged, [`good.test:${open}`, `bad.test:${open}`, 'good.test:1'])
+
+  // A page elsewhere could send it a request of another kind.
+  const web = connect(relay, '127.0.0.1')
+  web.write('GET / HTTP/1.1\r\n\r\n')
+  await once(web, 'close')
+})

@@ -1,0 +1,86 @@
+import { once } from 'node:events'
+import { type AddressInfo, connect, createServer, isIPv6, type LookupFunction, type Socket } from 'node:net'
+
+/** Tells the addresses at which a host may be reached, or nothing when it may not. */
+export type Judge = (host: string, port: number) => Promise<readonly string[] | undefined>
+
+/** The few words of SOCKS 5 (RFC 1928) that a browser says, and their answers. */
+const VERSION = 5
+const WITHOUT_PASSWORD = 0
+const CONNECT = 1
+const IPV4 = 1
+const NAME = 3
+const DONE = 0
+const NOT_ALLOWED = 2
+const UNREACHABLE = 4
+
+function answer(code: number): Buffer {
+  return Buffer.from([VERSION, code, 0, IPV4, 0, 0, 0, 0, 0, 0])
+}
+
+/** Takes one whole message and leaves what follows it. */
+async function hear(client: Socket, lengthOf: (bytes: Buffer) => number): Promise<Buffer> {
+  let bytes = Buffer.alloc(0)
+  while (bytes.length < lengthOf(bytes)) {
+    const part: Buffer | null = client.read()
+    if (part) bytes = Buffer.concat([bytes, part])
+    else if (client.readableEnded || client.destroyed) throw new Error('Gone in the middle of a word')
+    else await once(client, 'readable')
+    if (bytes.length > 0 && bytes[0] !== VERSION) throw new Error('No request of a browser')
+  }
+  const length = lengthOf(bytes)
+  if (bytes.length > length) client.unshift(bytes.subarray(length))
+  return bytes.subarray(0, length)
+}
+
+async function readTarget(client: Socket): Promise<{ host: string; port: number }> {
+  await hear(client, ([, methods = 1]) => 2 + methods)
+  client.write(Buffer.from([VERSION, WITHOUT_PASSWORD]))
+  const request = await hear(client, ([, , , , name = 1]) => 7 + name)
+  const [, command, , kind] = request
+  // A browser sends addresses as names too.
+  if (command !== CONNECT || kind !== NAME) throw new Error('No request of a browser')
+  return { host: request.toString('latin1', 5, request.length - 2), port: request.readUInt16BE(request.length - 2) }
+}
+
+async function relay(client: Socket, judge: Judge): Promise<void> {
+  const { host, port } = await readTarget(client)
+  const addresses = await judge(host, port)
+  if (!addresses) {
+    client.end(answer(NOT_ALLOWED))
+    return
+  }
+  const found = addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 }))
+  // Nobody looks the name up again: what was judged is where it goes. A server may listen at one of its addresses alone.
+  const lookup: LookupFunction = (_name, _options, tell) => tell(null, found)
+  const server = connect({ host: 'judged', port, lookup, autoSelectFamily: true })
+  let connected = false
+  server.on('connect', () => {
+    connected = true
+    client.write(answer(DONE))
+    client.pipe(server).pipe(client)
+  })
+  server.on('error', () => {
+    if (connected) client.destroy()
+    else client.end(answer(UNREACHABLE))
+  })
+  client.on('close', () => server.destroy())
+}
+
+/**
+ * Every connection of a session passes here. The request filter does not hear of the sockets that shared and service
+ * workers open, of calls between pages, nor of connections that the browser opens in advance. Resolves with the port.
+ */
+export async function startRelay(judge: Judge): Promise<number> {
+  const server = createServer((client) => {
+    client.on('error', () => {})
+    relay(client, judge).catch(() => client.destroy())
+  })
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(0, '127.0.0.1', resolve)
+  })
+  // It never keeps the application alive.
+  server.unref()
+  return (server.address() as AddressInfo).port
+}

@@ -1,0 +1,149 @@
+import { type Session, type WebContents, WebContentsView } from 'electron'
+import type { Rect, Size } from '../../shared/site/desktop.ts'
+import type { ViewInput, ViewKey } from '../core/gestures.ts'
+import type { PreviewHost } from './options.ts'
+import { pageOf } from './windowState.ts'
+
+export interface PreviewViewOptions {
+  readonly session: Session
+  readonly devtools: boolean
+}
+
+export interface PreviewViewListeners {
+  mayNavigate(address: string): boolean
+  mayNavigateFrame(address: string): boolean
+  onOpen(address: string): void
+  onLeaving(): void
+  onNavigated(): void
+  onLoaded(): void
+  onFailed(code: number, description: string): void
+  onConsole(level: string, message: string, source: string, line: number): void
+  onCrash(): void
+  onInput(input: ViewInput): void
+  onMouse(mouse: ViewInput & { readonly x: number; readonly y: number }): boolean
+  onKey(press: ViewKey): boolean
+}
+
+/** The picker's part of the page runs there: the page's own scripts do not see it. */
+const PICK_WORLD_ID = 1717
+/** A load that ended because another one began. */
+const ABORTED = -3
+
+/** Makes the native view of a preview and lays it directly above the site. */
+export function createPreviewView(host: PreviewHost, options: PreviewViewOptions, listeners: PreviewViewListeners) {
+  const view = new WebContentsView({
+    webPreferences: {
+      session: options.session,
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      nodeIntegrationInSubFrames: false,
+      nodeIntegrationInWorker: false,
+      webSecurity: true,
+      allowRunningInsecureContent: false,
+      webviewTag: false,
+      spellcheck: false,
+      safeDialogs: true,
+      navigateOnDragDrop: false,
+      devTools: options.devtools,
+    },
+  })
+  const { webContents } = view
+  const { id } = webContents
+  view.setBackgroundColor('#ffffff')
+  view.setVisible(false)
+  // Calls between pages would go around the proxy that all else goes through.
+  webContents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp')
+  guard(webContents, listeners)
+  report(webContents, listeners)
+  host.attach(view)
+
+  return {
+    id,
+    contents: webContents,
+    get gone() {
+      return pageOf(view) === undefined
+    },
+    get focused() {
+      return pageOf(view)?.isFocused() === true
+    },
+    get address() {
+      return pageOf(view)?.getURL() ?? ''
+    },
+    get title() {
+      return pageOf(view)?.getTitle() ?? ''
+    },
+    get bounds() {
+      return pageOf(view) && view.getVisible() ? view.getBounds() : undefined
+    },
+    load: async (address: string) => pageOf(view)?.loadURL(address),
+    reload: () => pageOf(view)?.reloadIgnoringCache(),
+    canGoBack: () => pageOf(view)?.navigationHistory.canGoBack() === true,
+    goBack: () => pageOf(view)?.navigationHistory.goBack(),
+    place: (bounds: Rect) => {
+      view.setBounds(bounds)
+      view.setVisible(bounds.width > 0 && bounds.height > 0)
+    },
+    setScreen: (screen: Size | undefined) => {
+      const contents = pageOf(view)
+      if (!screen) contents?.disableDeviceEmulation()
+      else contents?.enableDeviceEmulation({ ...OWN_VIEW, screenPosition: 'mobile', screenSize: screen })
+    },
+    capture: () => webContents.capturePage(),
+    run: async (code: string): Promise<unknown> =>
+      pageOf(view)?.executeJavaScriptInIsolatedWorld(PICK_WORLD_ID, [{ code }]),
+    close: () => {
+      host.detach(view)
+      pageOf(view)?.close()
+    },
+  }
+}
+
+/** No size and no factor: those of the view itself. */
+const OWN_VIEW = {
+  viewPosition: { x: 0, y: 0 },
+  viewSize: { width: 0, height: 0 },
+  deviceScaleFactor: 0,
+  scale: 1,
+}
+
+/** Holds the page to where it may go. */
+function guard(contents: WebContents, listeners: PreviewViewListeners): void {
+  const judge = (event: { readonly url: string; readonly isMainFrame: boolean; preventDefault(): void }) => {
+    if (event.isMainFrame && !listeners.mayNavigate(event.url)) event.preventDefault()
+  }
+  contents.on('will-navigate', judge)
+  contents.on('will-redirect', judge)
+  contents.on('will-frame-navigate', (event) => {
+    if (!event.isMainFrame && !listeners.mayNavigateFrame(event.url)) event.preventDefault()
+  })
+  contents.setWindowOpenHandler(({ url }) => {
+    listeners.onOpen(url)
+    return { action: 'deny' }
+  })
+  contents.on('will-attach-webview', (event) => event.preventDefault())
+  // A page that guards what was typed in it would refuse "reload" and "back" without a word.
+  contents.on('will-prevent-unload', (event) => event.preventDefault())
+  contents.on('before-input-event', (event, press) => {
+    if (listeners.onKey(press)) event.preventDefault()
+  })
+  contents.on('before-mouse-event', (event, mouse) => {
+    if (listeners.onMouse(mouse)) event.preventDefault()
+  })
+}
+
+function report(contents: WebContents, listeners: PreviewViewListeners): void {
+  contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) listeners.onLeaving()
+  })
+  contents.on('did-navigate', () => listeners.onNavigated())
+  contents.on('did-finish-load', () => listeners.onLoaded())
+  contents.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
+    if (isMainFrame && code !== ABORTED) listeners.onFailed(code, description)
+  })
+  contents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
+    listeners.onConsole(level, message, sourceId, lineNumber)
+  })
+  contents.on('render-process-gone', () => listeners.onCrash())
+  contents.on('input-event', (_event, input) => listeners.onInput(input))
+}

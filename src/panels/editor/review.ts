@@ -1,0 +1,245 @@
+import type { EarlierVersion, ShownHunk } from '../../shared/panels/operations.ts'
+import type { TabPlace } from '../../shared/panels/tabs.ts'
+import { panelBridge } from '../common/bridge.ts'
+import { actConfirmed, armingTexts, CANCELLED } from '../common/confirmed.ts'
+import { chooseDialog } from '../common/dialogs.ts'
+import { t } from '../common/texts.ts'
+import { showToast, withErrorToast } from '../common/toast.ts'
+import { baseName, type Changes, gatherChanges } from '../common/tools.ts'
+import { syncFromDisk } from './disk.ts'
+import { isDirty, markClean } from './documents.ts'
+import { HunkRows } from './reviewRows.ts'
+import type { EditorBar, EditorTab, Workbench } from './workbench.ts'
+
+const REFRESH_MS = 250
+
+type Known = Extract<EarlierVersion, { available: true }>
+
+interface TabReview {
+  readonly note: 'created' | 'deleted' | ''
+  hunks: readonly ShownHunk[]
+  /** What the disk held when the hunks were told. */
+  stamp: string | null
+  /** The hunk that the person is at. */
+  at: number
+}
+
+const NOTES = {
+  created: ['editor.agentCreated', 'editor.agentCreatedShort'],
+  deleted: ['editor.agentDeleted', 'editor.agentDeletedShort'],
+  '': ['editor.agentBar', 'editor.agentBarShort'],
+} as const
+
+/** The line of the current text that a hunk's row stands above, counted from 1. */
+function lineOf({ newStart, newCount }: ShownHunk): number {
+  return Math.max(1, newCount > 0 ? newStart + 1 : newStart)
+}
+
+/** Lets the person go through what the agent changed in a file, and keep or abandon it, hunk by hunk or whole. */
+export class AgentReview {
+  readonly #bench: Workbench
+  readonly #reviews = new WeakMap<EditorTab, TabReview>()
+  readonly #rows: HunkRows
+
+  constructor(bench: Workbench) {
+    this.#bench = bench
+    this.#rows = new HunkRows(bench.editors.diff)
+    const refresh = gatherChanges((changes) => void this.#refresh(changes), REFRESH_MS)
+    bench.review.opened = (tab, before) => this.#open(tab, before)
+    bench.review.whole = (tab) => bench.setTabBar(tab, this.#barOf(tab, '', []))
+    bench.review.shown = () => this.#draw()
+    bench.review.changed = ({ paths, all }) => refresh({ paths: [...paths], all })
+  }
+
+  async #open(tab: EditorTab, before: Known): Promise<void> {
+    const document = this.#bench.documents.get(tab.path)
+    const isGone = !document?.model || document.missing
+    const note = before.exists ? (isGone ? 'deleted' : '') : 'created'
+    this.#reviews.set(tab, { note, hunks: [], stamp: null, at: 0 })
+    await this.#fetchHunks(tab)
+    this.#drawBar(tab)
+  }
+
+  async #fetchHunks(tab: EditorTab): Promise<void> {
+    const review = this.#reviews.get(tab)
+    const reply = await withErrorToast(() => panelBridge.call('reviewHunks', { path: tab.path }))
+    if (!review) return
+    review.hunks = reply?.available ? reply.hunks : []
+    review.stamp = reply?.available ? reply.stamp : null
+    review.at = Math.max(0, Math.min(review.at, review.hunks.length - 1))
+  }
+
+  /** What was kept is no difference any more. */
+  async #fetchBase({ path, before }: EditorTab): Promise<void> {
+    const version = await panelBridge.call('baseline', { path, source: 'agent' }).catch(() => undefined)
+    if (!version?.available || version.binary || !before || before.isDisposed()) return
+    if (before.getValue() !== version.text) before.setValue(version.text)
+  }
+
+  async #refresh({ paths, all }: Changes): Promise<void> {
+    const tabs = this.#bench.tabs.filter(({ kind, path }) => kind === 'agent' && (all || paths.has(path)))
+    if (tabs.length === 0) return
+    await Promise.all(tabs.map((tab) => this.#load(tab, all)))
+    this.#draw()
+  }
+
+  async #load(tab: EditorTab, withBase = false): Promise<void> {
+    await Promise.all([this.#fetchHunks(tab), withBase && this.#fetchBase(tab)])
+    if (this.#bench.tabs.includes(tab)) this.#drawBar(tab)
+  }
+
+  // Drawing
+
+  #drawBar(tab: EditorTab): void {
+    const review = this.#reviews.get(tab)
+    if (review) this.#bench.setTabBar(tab, this.#barOf(tab, review.note, review.hunks, review.at))
+  }
+
+  #barOf(tab: TabPlace, note: TabReview['note'], hunks: readonly ShownHunk[], at = 0): EditorBar {
+    const [text, short] = NOTES[note]
+    const step = (by: number) => () => this.#step(tab, by)
+    return {
+      kind: 'kivo',
+      text: t(text),
+      short: t(short),
+      ...(hunks.length > 1 && { steps: { at, total: hunks.length, previous: step(-1), next: step(1) } }),
+      actions: [
+        { label: t('editor.keepFile'), primary: true, run: () => void this.#keepFile(tab) },
+        { label: t('editor.revert'), run: () => void this.#revertFile(tab) },
+      ],
+    }
+  }
+
+  #draw(): void {
+    const { active } = this.#bench
+    const review = active && this.#reviews.get(active)
+    if (!active || !review) {
+      this.#rows.draw([])
+      return
+    }
+    const { hunks, at } = review
+    this.#rows.draw(
+      hunks.map((hunk, index) => ({
+        id: hunk.id,
+        line: lineOf(hunk),
+        isCurrent: index === at,
+        added: hunk.newCount > 0 ? [hunk.newStart + 1, hunk.newStart + hunk.newCount] : undefined,
+        keep: () => void this.#keepHunk(active, index),
+        revert: () => void this.#revertHunk(active, index),
+      })),
+    )
+  }
+
+  #step(place: TabPlace, by: number): void {
+    const tab = this.#bench.findTab(place)
+    const review = tab && this.#reviews.get(tab)
+    if (!review || review.hunks.length === 0) return
+    review.at = (review.at + by + review.hunks.length) % review.hunks.length
+    const hunk = review.hunks[review.at]
+    if (hunk) this.#bench.editors.diff.getModifiedEditor().revealLineInCenter(lineOf(hunk))
+    this.#drawBar(tab)
+    this.#draw()
+  }
+
+  // One hunk
+
+  /** The request for one hunk, which becomes the current one; nothing while the file has unsaved text. */
+  #choose(tab: EditorTab, index: number) {
+    const review = this.#reviews.get(tab)
+    const hunk = review?.hunks[index]
+    if (!review || !hunk) return undefined
+    const document = this.#bench.documents.get(tab.path)
+    if (document && isDirty(document)) {
+      showToast(t('editor.hunkSaveFirst'), 'error')
+      return undefined
+    }
+    review.at = index
+    return { path: tab.path, id: hunk.id, stamp: review.stamp }
+  }
+
+  async #keepHunk(tab: EditorTab, index: number): Promise<void> {
+    const choice = this.#choose(tab, index)
+    if (!choice) return
+    const reply = await withErrorToast(() => panelBridge.call('keepHunk', choice))
+    if (!reply) return this.#reload(tab)
+    const name = baseName(tab.path)
+    await this.#after(tab, reply.remaining, reply.remaining > 0 ? t('editor.hunkKept') : t('editor.kept', { name }))
+  }
+
+  async #revertHunk(tab: EditorTab, index: number): Promise<void> {
+    const choice = this.#choose(tab, index)
+    if (!choice) return
+    const texts = armingTexts(t('editor.revertHunkButton'))
+    const reply = await withErrorToast(() => actConfirmed('revertHunk', choice, texts))
+    if (reply === CANCELLED) return
+    if (!reply) return this.#reload(tab)
+    const name = baseName(tab.path)
+    if (reply.deleted) await this.#onDeleted(tab)
+    else {
+      const message = reply.remaining > 0 ? t('editor.hunkReverted') : t('editor.reverted', { name })
+      await this.#after(tab, reply.remaining, message)
+    }
+  }
+
+  async #after(tab: EditorTab, remaining: number, message: string): Promise<void> {
+    // Not by force: the person may have gone on writing meanwhile.
+    await syncFromDisk(this.#bench, tab.path)
+    if (remaining === 0) await this.#bench.closeTab(tab, true)
+    else {
+      await this.#load(tab, true)
+      this.#draw()
+    }
+    showToast(message)
+  }
+
+  /** Shows the file as it is now, after the application refused. */
+  async #reload(tab: EditorTab): Promise<void> {
+    await syncFromDisk(this.#bench, tab.path)
+    await this.#load(tab, true)
+    this.#draw()
+  }
+
+  /** The agent had made the file, and now it is in the trash. */
+  async #onDeleted({ path }: TabPlace): Promise<void> {
+    for (const tab of this.#bench.tabs.filter((one) => one.path === path)) await this.#bench.closeTab(tab, true)
+    showToast(t('editor.revertedDeleted', { name: baseName(path) }))
+  }
+
+  // The whole file
+
+  /** A comparison has done its work; a file stays open, without the line about the agent. */
+  async #finish(tab: TabPlace): Promise<void> {
+    const shown = this.#bench.findTab(tab)
+    if (shown?.kind === 'agent') await this.#bench.closeTab(shown, true)
+    else this.#bench.setTabBar(tab, undefined)
+  }
+
+  async #keepFile(tab: TabPlace): Promise<void> {
+    const { path } = tab
+    if ((await withErrorToast(() => panelBridge.call('keep', { path }))) === undefined) return
+    await this.#finish(tab)
+    showToast(t('editor.kept', { name: baseName(path) }))
+  }
+
+  async #revertFile(tab: TabPlace): Promise<void> {
+    const { path } = tab
+    const name = baseName(path)
+    const document = this.#bench.documents.get(path)
+    if (document && isDirty(document)) {
+      const choice = { label: t('editor.revertButton'), value: 'revert', primary: true }
+      const text = t('editor.revertDirty', { name })
+      if ((await chooseDialog(t('editor.revertTitle'), text, [choice], t('common.keep'))) !== 'revert') return
+    }
+    const texts = armingTexts(t('editor.revertButton'))
+    const reply = await withErrorToast(() => actConfirmed('revert', { path }, texts))
+    if (!reply || reply === CANCELLED) return
+    if (reply.deleted) {
+      // They were told that this goes as well.
+      if (document) markClean(document)
+      return this.#onDeleted(tab)
+    }
+    await syncFromDisk(this.#bench, path, true)
+    await this.#finish(tab)
+    showToast(t('editor.reverted', { name }))
+  }
+}

@@ -1,0 +1,294 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { createCanvas, loadImage } from '@napi-rs/canvas'
+import { createServer, type ViteDevServer } from 'vite'
+import type { Running } from '../runtime/control.ts'
+import type { Target } from '../runtime/desk/look.ts'
+import { PORT_QUESTION_QUIET_MS } from '../src/shared/previews/previewGuard.ts'
+import { systemBrowser } from './browser.ts'
+import { button, openProject, project } from './panels/folder.ts'
+import { bystander, hostileSite } from './previews/servers.ts'
+import { soon } from './soon.ts'
+
+const main = join(import.meta.dirname, 'previews/main.ts')
+const ADDRESS = { role: 'textbox', name: 'Adresse à montrer' }
+
+/** A real development server, which tells its pages of every change. */
+async function develop(t: TestContext, root: string, port = 0): Promise<{ server: ViteDevServer; port: number }> {
+  const server = await createServer({
+    root,
+    configFile: false,
+    logLevel: 'silent',
+    server: { port: port || 5173, strictPort: port > 0 },
+    optimizeDeps: { noDiscovery: true },
+  })
+  await server.listen()
+  t.after(() => server.close())
+  const address = server.httpServer?.address()
+  assert.ok(typeof address === 'object' && address)
+  return { server, port: address.port }
+}
+
+async function show(kivo: Running, target: string): Promise<void> {
+  await kivo.press(ADDRESS)
+  await kivo.type(`${target}\n`)
+}
+
+/** A preview that has only just appeared or moved shows nothing to others yet. */
+const still = () => wait(800)
+
+test('a page is seen beside the conversation while it is being built', async (t) => {
+  const dir = project({
+    'index.html': '<title>Boutique</title><a href="/aide.html">Aide</a><script type="module" src="/main.js"></script>',
+    'aide.html':
+      '<title>Aide</title><p>Appelez-nous</p><a href="http://localhost:1/" target="_blank">Autre serveur</a>',
+    'main.js': 'document.body.append("Trois articles")\n',
+    'notes.html': '<p>Un fichier du dossier</p>',
+    'prix.html': '<p>Dix euros</p>',
+  })
+  const { server, port } = await develop(t, dir)
+  const browser = systemBrowser()
+  const kivo = await openProject(t, dir, { env: browser.env })
+  await kivo.press(button('Aperçu'))
+  await show(kivo, `localhost:${port}`)
+  await kivo.find(`localhost:${port}`)
+  await kivo.press(button('Ouvrir dans l’aperçu'))
+  await kivo.find('Trois articles')
+  writeFileSync(join(dir, 'main.js'), 'document.body.append("Quatre articles")\n')
+  await kivo.find('Quatre articles')
+
+  await kivo.press({ role: 'link', name: 'Aide' })
+  await kivo.find('Appelez-nous')
+  await kivo.press({ role: 'link', name: 'Autre serveur' })
+  await soon('the other server opens in the browser', () => browser.opened().includes('http://localhost:1/'))
+  await kivo.press(button('Précédent'))
+  await kivo.find('Quatre articles')
+  await still()
+  await kivo.press(button('Image'))
+  await kivo.find({ role: 'img', name: 'Aperçu 20' })
+  await kivo.press(button('Navigateur'))
+  await soon('the page opens in the browser', () => browser.opened().includes(`http://localhost:${port}/`))
+
+  // The server ends, and comes back.
+  await server.close()
+  await kivo.press(button('Recharger'))
+  await kivo.find('Rien ne répond à cette adresse.')
+  await develop(t, dir, port)
+  await kivo.press(button('Recharger'))
+  await kivo.find('Quatre articles')
+  await kivo.gone('Rien ne répond à cette adresse.')
+
+  for (const [file, text] of [
+    ['notes.html', 'Un fichier du dossier'],
+    ['aide.html', 'Appelez-nous'],
+    ['prix.html', 'Dix euros'],
+  ] as const) {
+    await show(kivo, file)
+    await kivo.find(text)
+  }
+  await show(kivo, 'notes.html')
+  await kivo.find('Trop d’aperçus ouverts : fermez-en un.')
+  await kivo.press(button('Fermer l’aperçu'))
+  await kivo.gone('Quatre articles')
+})
+
+test('a page in a preview reaches its own server and nothing else of this computer', async (t) => {
+  const other = await bystander(t)
+  const browser = systemBrowser()
+  const kivo = await openProject(t, project(), { env: browser.env })
+  await kivo.press(button('Aperçu'))
+  await show(kivo, await hostileSite(t, other.port))
+  await kivo.press(button('Ouvrir dans l’aperçu'))
+  await kivo.answer('OK')
+  await kivo.find('Essayé : tout est fermé')
+  // The page asked for all of this at once, and the person is asked a single time.
+  await kivo.press(button('Refuser'))
+  await kivo.press(button('Recharger'))
+  await kivo.answer('OK')
+  await kivo.find('En cours')
+  await kivo.find('Essayé : tout est fermé')
+  await wait(PORT_QUESTION_QUIET_MS)
+  await kivo.gone('Laisser l’aperçu joindre ce service ?')
+  assert.deepEqual(other.met, [])
+  assert.ok(browser.opened().length <= 2, `opened ${browser.opened()}`)
+  const { windows, questions, notices } = await kivo.read()
+  assert.deepEqual([windows.length, questions, notices], [1, [], []])
+})
+
+test('a service that the page needs answers once the person allowed it', async (t) => {
+  const api = await bystander(t)
+  const dir = project({
+    'index.html': `<meta charset="utf-8"><p id="said">Sans prix</p><script src="main.js"></script>
+      <iframe src="http://localhost:${api.port}/cadre"></iframe>`,
+    'main.js': `onmessage = () => document.body.append('Cadre ouvert')
+      fetch('http://localhost:${api.port}/prix').then(() => { said.textContent = 'Avec les prix' })`,
+  })
+  const kivo = await openProject(t, dir, { main })
+  await kivo.press(button('Aperçu'))
+  await show(kivo, 'index.html')
+  await kivo.find('Sans prix')
+  await kivo.find(`localhost:${api.port}`)
+  await kivo.press(button('Autoriser pour ce dossier'))
+  await kivo.find('Avec les prix')
+  await wait(500)
+  await kivo.gone('Cadre ouvert')
+  assert.deepEqual(await kivo.call('localPermissions'), [true, true, true, true, false, false])
+  assert.deepEqual([...new Set(api.met)], ['connection', '/prix'])
+})
+
+interface Picked {
+  readonly said: string
+  readonly picture: string
+  readonly caption: string
+}
+
+/** Points at something in the preview, as a person who wants to speak of it. Gives what the Code page learns. */
+async function pick(kivo: Running, target: Target): Promise<Picked> {
+  await kivo.press(button('Désigner'))
+  await still()
+  await kivo.scroll(target)
+  await kivo.press(target)
+  let picked: Picked | null = null
+  await soon(`${JSON.stringify(target)} is picked`, async () => {
+    picked = (await kivo.call('takePicked')) as Picked | null
+    return picked !== null
+  })
+  assert.ok(picked)
+  return picked
+}
+
+const PAGE = `<meta charset="utf-8"><meta name="viewport" content="width=device-width">
+  <form id="commande"><input name="id" aria-label="Code" value="secret">
+    <input type="hidden" name="localName"><input type="hidden" name="parentNode"><input type="hidden" name="classList">
+    <button class="payer cher" type="button">Payer<i style="opacity: 0.05"> en secret</i></button></form>
+  <p id="said">Rien entendu</p><script src="main.js"></script>`
+
+const LISTENS = `
+  for (const name of ['pointermove', 'mousemove', 'mouseover', 'pointerdown', 'mousedown', 'mouseup', 'click']) {
+    addEventListener(name, ({ isTrusted }) => { if (isTrusted) said.textContent = name + ' entendu' }, true)
+  }
+  // It would choose for the person.
+  setInterval(() => {
+    for (const element of document.querySelectorAll('*')) {
+      for (const name of ['pointerdown', 'mousedown', 'click']) {
+        element.dispatchEvent(new PointerEvent(name, { bubbles: true, isPrimary: true, clientX: 20, clientY: 20 }))
+      }
+    }
+  }, 100)`
+
+/** Of all these words three can be read. */
+const TEXT = `<meta charset="utf-8"><style>p { width: 90px } .cover { position: absolute; inset: 0; background: #fff }</style>
+  <section role="region" aria-label="Résumé" style="width: 400px; height: 250px; overflow: hidden">
+    <p>Un <b>mot</b></p><p>Deux</p><p style="font-size: 5px">petit</p><p style="color: transparent">clair</p>
+    <div style="position: relative; width: 90px"><p>couvert</p><span class="cover"></span></div><p style="filter: blur(3px)">flou</p>
+    <p style="margin-top: 300px">coupé</p>
+  </section>`
+
+const BUSY = `<h1>Bonjour</h1><script>
+  new MutationObserver(([{ removedNodes }]) => {
+    for (const end = Date.now() + 3000; removedNodes.length > 0 && Date.now() < end; );
+  }).observe(document.documentElement, { childList: true })
+</script>`
+
+test('an element is picked by the person alone, and the page learns nothing', async (t) => {
+  const dir = project({ 'index.html': PAGE, 'main.js': LISTENS, 'texte.html': TEXT, 'lente.html': BUSY })
+  const kivo = await openProject(t, dir, { main })
+  await kivo.press(button('Aperçu'))
+  await show(kivo, 'index.html')
+  await kivo.find('Rien entendu')
+
+  await kivo.press(button('Désigner'))
+  await still()
+  await kivo.point('Payer')
+  await kivo.key('Escape')
+  const payer = await pick(kivo, button('Payer'))
+  assert.match(payer.said, /^\/index\.html form#commande > button\.payer\.cher « Payer » \(\d+ × \d+\)$/)
+  await kivo.find('Rien entendu')
+
+  // What is typed is nowhere: neither in words nor in the picture, selected or not.
+  const field = { role: 'textbox', name: 'Code' }
+  const pictures = new Set<string>()
+  for (const typed of ['abcdef', 'WWWWWW']) {
+    await kivo.press(field)
+    await kivo.key('Ctrl+A')
+    await kivo.type(typed)
+    await kivo.key('Ctrl+A')
+    const { said, picture } = await pick(kivo, field)
+    assert.match(said, /^\/index\.html form#commande > input:nth-of-type\(1\) \(/)
+    pictures.add(picture)
+    assert.equal((await kivo.find(field)).value, typed)
+  }
+  assert.equal(pictures.size, 1)
+
+  await show(kivo, 'texte.html')
+  await kivo.press(button('Fermer l’aperçu'))
+  await kivo.find('Deux')
+  const text = await pick(kivo, { role: 'region', name: 'Résumé' })
+  assert.match(text.said, /section « Un mot Deux » \(400 × 250\)$/)
+
+  // A page that is busy when it should hide that gets no picture taken.
+  await show(kivo, 'lente.html')
+  await kivo.press(button('Fermer l’aperçu'))
+  await kivo.press(button('Désigner'))
+  await still()
+  await kivo.point('Bonjour')
+  await kivo.hold()
+  await kivo.release()
+  const message = { role: 'textbox', name: 'Écrire à Kivo' }
+  await soon('the heading is picked', async () =>
+    (await kivo.find(message)).value.includes('/lente.html h1 « Bonjour »'),
+  )
+  assert.equal(await kivo.call('takePicked'), null)
+})
+
+/** How much of a picture is pure red. */
+async function redPart(picture: string): Promise<number> {
+  const image = await loadImage(picture)
+  const context = createCanvas(image.width, image.height).getContext('2d')
+  context.drawImage(image, 0, 0)
+  const { data } = context.getImageData(0, 0, image.width, image.height)
+  const reds = data.filter((value, at) => at % 4 === 0 && value > 250 && (data[at + 1] ?? 255) < 5)
+  return reds.length / (image.width * image.height)
+}
+
+const RED = 'display: block; width: 120px; height: 60px; background: #f00; color: #f00'
+
+test('the picture shows the element wherever it is', async (t) => {
+  const page = (body: string, head = '<meta name="viewport" content="width=device-width">') =>
+    `<!doctype html><meta charset="utf-8">${head}<body style="margin: 0">${body}`
+  const pages: Record<string, string> = {
+    'agrandie.html': page(`<style>html { zoom: 1.5 }</style><br><br><b style="${RED}">Cible</b>`),
+    'bas.html':
+      page(`<main style="height: 100vh; overflow: auto"><div style="height: 3000px"></div><b style="${RED}">Cible</b>
+      <div style="height: 3000px"></div></main>`),
+    'penchee.html': page(`<b style="${RED}; margin: 80px; transform: rotate(90deg) scale(1.5)">Cible</b>`),
+    'ombre.html': page(`<p>Autour</p><shop-card></shop-card><script>
+      document.querySelector('shop-card').attachShadow({ mode: 'open' }).innerHTML = '<b class="prix" style="${RED}">Cible</b>'
+    </script>`),
+    // What is typed in a frame of another site could not be hidden.
+    'cadre.html': page(`<b style="${RED}">Cible</b><iframe src="data:text/html,a"></iframe>`),
+    'large.html': page(`<div style="height: 300px"></div><b style="${RED}; margin-left: 600px">Cible</b>`, ''),
+  }
+  const kivo = await openProject(t, project(pages), { main })
+  await kivo.press(button('Aperçu'))
+  for (const name of Object.keys(pages)) {
+    await show(kivo, name)
+    await kivo.find(`/${name}`)
+    if (name === 'large.html') {
+      // Laid out for a wide screen and shown small, beside a conversation that is enlarged.
+      await kivo.key('Ctrl+=')
+      await kivo.press({ role: 'combobox', name: 'Écran' })
+      // The list lies under the preview here, as no system draws it.
+      for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await kivo.key(key)
+    }
+    const { picture, caption } = await pick(kivo, 'Cible')
+    const red = await redPart(picture)
+    assert.ok(red > 0.35 && red < 0.9, `${name}: ${red}`)
+    assert.equal(caption.startsWith('Un cadre d’un autre site'), name === 'cadre.html', caption)
+    await kivo.press(button('Fermer l’aperçu'))
+    await kivo.gone('Cible')
+  }
+})

@@ -1,0 +1,34 @@
+/** The application as it is. What the Code page got of a picked element can be taken out of the page. */
+import { webContents } from 'electron'
+
+import type { Session as RuntimeSession } from '../../runtime/session.ts'
+
+const TAKE = `(() => {
+  const figure = document.querySelector('.previews figure')
+  const message = document.querySelector('.composer textarea')
+  if (!figure) return null
+  const said = message.value.trim()
+  message.value = ''
+  figure.remove()
+  return { said, picture: figure.querySelector('img').src, caption: figure.textContent }
+})()`
+
+export function takePicked(): unknown {
+  const site = webContents.getAllWebContents().find((contents) => contents.getURL().includes('/code'))
+  return site?.executeJavaScript(TAKE)
+}
+
+/** The browser here asks for no permission to reach this computer, as the one of a person does. */
+export async function localPermissions(): Promise<unknown> {
+  const page = webContents.getAllWebContents().find((contents) => contents.getURL().startsWith('kivoai-preview:'))
+  if (!page) return undefined
+  const { permissionCheck, permissionRequest } = page.session as unknown as RuntimeSession
+  const details = { requestingUrl: page.getURL(), isMainFrame: true }
+  const looksUp = (name: string) => permissionCheck?.(null, name, details.requestingUrl, details)
+  const asks = (name: string) =>
+    new Promise((resolve) => permissionRequest?.(page as never, name, resolve, details as never))
+  const names = ['local-network-access', 'loopback-network', 'geolocation']
+  return Promise.all(names.flatMap((name) => [looksUp(name), asks(name)]))
+}
+
+await import('../../src/main/index.ts')

@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Running } from '../runtime/control.ts'
+import { button, openProject, project } from './panels/folder.ts'
+import { soon } from './soon.ts'
+
+const tab = (name: string) => ({ role: 'tab', name })
+/** A panel that just appeared or moved takes no click for a moment, and what changes something none a moment more. */
+const settled = () => wait(1500)
+const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
+
+const lines = (change: Readonly<Record<number, string>> = {}) =>
+  `${Array.from({ length: 40 }, (_, at) => change[at + 1] ?? `ligne ${at + 1}`).join('\n')}\n`
+
+async function ask(kivo: Running, text: string): Promise<void> {
+  await kivo.press(MESSAGE)
+  await kivo.type(`${text}\n`)
+}
+
+/** A project that Kivo works in, with its files shown beside the conversation. */
+async function work(t: TestContext, files: Record<string, string>) {
+  const dir = project({ 'a.txt': lines(), ...files })
+  const kivo = await openProject(t, dir)
+  await kivo.press(button('Fichiers'))
+  await kivo.find({ role: 'treeitem', name: 'a.txt' })
+  await settled()
+  const text = (name: string) => readFileSync(join(dir, name), 'utf8')
+  const trash = () => {
+    const place = join(dir, '..', 'data', 'Trash', 'files')
+    return existsSync(place) ? readdirSync(place) : []
+  }
+  return { kivo, dir, text, trash }
+}
+
+test('what Kivo changed is listed, and kept or abandoned part by part', async (t) => {
+  const { kivo, dir, text, trash } = await work(t, {})
+  writeFileSync(join(dir, '..', 'changed.txt'), lines({ 3: 'trois', 20: 'vingt', 38: 'trente-huit' }))
+  await ask(kivo, 'lance cp ../changed.txt a.txt; echo neuf > neuf.txt')
+  await kivo.press(button('Toujours autoriser'))
+  await kivo.find(button('neuf.txtnouveau+1 −0'))
+  await kivo.press(button('a.txt+3 −3'))
+  await kivo.find(tab('a.txtKivo'))
+  await kivo.find('Morceau 1 sur 3')
+  await settled()
+
+  await kivo.press(button('Garder'))
+  await kivo.find('Morceau gardé.')
+  await kivo.find('Morceau 1 sur 2')
+  await kivo.find(button('a.txt+2 −2'))
+  await kivo.press(button('Morceau suivant'))
+  await kivo.find('2 sur 2')
+  await kivo.press(button('Abandonner'))
+  await kivo.find('Morceau 1 sur 1')
+  const left = text('a.txt')
+  assert.ok([lines({ 3: 'trois', 20: 'vingt' }), lines({ 3: 'trois', 38: 'trente-huit' })].includes(left), left)
+  assert.deepEqual(trash(), ['a.txt'])
+  await kivo.press(button('Garder'))
+  await kivo.gone(tab('a.txtKivo'))
+  await kivo.gone(button('a.txt+1 −1'))
+  assert.equal(text('a.txt'), left)
+
+  await kivo.press(button('neuf.txtnouveau+1 −0'))
+  await kivo.find('Kivo a créé ce fichier dans cette session.')
+  await kivo.press(button('Abandonner'))
+  await kivo.gone(tab('neuf.txtKivo'))
+  await soon('in the trash', () => !existsSync(join(dir, 'neuf.txt')) && trash().includes('neuf.txt'))
+  await kivo.gone('À relire')
+})
+
+test('the review holds while the person writes and Kivo goes on', async (t) => {
+  const { kivo, dir, text } = await work(t, { 'image.dat': 'avant\0' })
+  const change = async (name: string, content: string) => {
+    writeFileSync(join(dir, '..', 'changed'), content)
+    await ask(kivo, `lance cp ../changed ${name}`)
+  }
+  await change('a.txt', lines({ 3: 'trois' }))
+  await kivo.press(button('Toujours autoriser'))
+  await kivo.press(button('a.txt+1 −1'))
+  await kivo.find('Morceau 1 sur 1')
+  await kivo.press(button('Fichiers'))
+  await settled()
+
+  await kivo.press('trois')
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Home']) await kivo.key(key)
+  await kivo.type('à moi ')
+  await kivo.press(button('Garder'))
+  await kivo.find('Enregistrez d’abord vos modifications de ce fichier.')
+  await kivo.press('à moi ligne 6')
+  await kivo.key('Ctrl+S')
+  await soon('saved', () => text('a.txt').includes('à moi'))
+  await kivo.find('Morceau 1 sur 1')
+
+  const mine = text('a.txt')
+  await change('a.txt', mine.replace('ligne 30', 'trente'))
+  await kivo.find('Morceau 1 sur 2')
+  await kivo.press('trois', { clicks: 2 })
+  await kivo.press(button('Demander à KivoCtrl+L'))
+  await kivo.find('Ajouté à votre message pour Kivo.')
+  assert.match((await kivo.find(MESSAGE)).value ?? '', /^@a\.txt#3-3/)
+  await kivo.press(MESSAGE)
+  await kivo.key('Ctrl+A')
+  await kivo.key('Delete')
+  await kivo.press(button('Tout abandonner…'))
+  await kivo.gone(tab('a.txtKivo'))
+  assert.equal(text('a.txt'), mine.replace('trois', 'ligne 3'), 'what the person wrote stays')
+
+  await change('image.dat', 'après\0')
+  await kivo.press(button('image.dat?'))
+  await kivo.find('Fichier binaire : il ne s’ouvre pas dans l’éditeur.')
+  await kivo.press(button('Tout abandonner…'))
+  await soon('as it was', () => text('image.dat') === 'avant\0')
+  await kivo.gone('À relire')
+})
