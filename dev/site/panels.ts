@@ -17,7 +17,7 @@ const SHORTCUTS: Readonly<Partial<Record<PanelShortcut, PanelKind>>> = {
   git: 'git',
 }
 
-const SIZES = { side: 260, main: 480, below: 240 }
+const SIZES = { side: 260, main: 440, below: 240 }
 const LEAST = { side: 180, main: 260, below: 100 }
 
 interface Kept {
