@@ -71,6 +71,8 @@ test('what is private is found on the computer itself, and gone from the picture
   const left = String(await kivo.call('textOf', picture.dataBase64))
   assert.match(left, /Chère équipe, voilà où nous en sommes à présent/)
   assert.doesNotMatch(left, /@|\d\d/)
+  assert.equal(await kivo.call('readNoise'), null)
+  assert.match(String(await kivo.call('textOf', picture.dataBase64)), /Chère équipe/)
 })
 
 test('the text alone goes where it is wanted, and a reader that crashes holds nothing up', async (t) => {

@@ -103,7 +103,7 @@ if (typeof kivoaiOcr !== 'undefined') {
     before = before
       .then(() => read(png))
       .then((result) => host.result(id, result))
-      .catch((e) => host.result(id, { text: String(e) + (e?.stack ?? ''), lines: [] }))
+      .catch(() => host.failed(id))
   })
   host.ready()
 }

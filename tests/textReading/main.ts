@@ -15,6 +15,12 @@ export async function textOf(png: string): Promise<string | undefined> {
   return (await application.localOcr.read(image))?.text
 }
 
+/** What is no picture at all. */
+export function readNoise(): Promise<unknown> {
+  const image = nativeImage.createFromBitmap(Buffer.alloc(4 * 1800), { width: 1800, height: 1 })
+  return application.localOcr.read(Object.assign(image, { toPNG: () => Buffer.from('noise') }))
+}
+
 const page = () => webContents.getAllWebContents().find((contents) => contents.getURL().startsWith('kivoai-ocr:'))
 
 /** What becomes of a request of the hidden page: the status, or that it failed. */
