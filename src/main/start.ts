@@ -25,6 +25,9 @@ import { guardContents } from './wiring/contents.ts'
 import { ipcDeps } from './wiring/ipc.ts'
 import { siteSessionOptions } from './wiring/siteSession.ts'
 
+/** A desktop that starts together with the application needs a moment to show icons. */
+const TRAY_WAIT_MS = 20_000
+
 /**
  * Builds every component once and sets them going, in an order that others rely on. There is no `await` in here: the
  * messages of the first page, further launches and system events are handled after this pass, when all that answers them
@@ -64,17 +67,15 @@ export function start(launched: Launched): Application {
 
   nativeTheme.on('updated', () => applyTheme(application))
 
-  const hasIcon = application.tray.create()
+  // The first window asks whether it may hide.
+  application.tray.create()
 
   // Before the first window, or its pages would go unguarded.
   const guard = guardContents(application)
   app.on('web-contents-created', (_event, contents) => guard(contents))
-  const hidden = startsHidden(application, hasIcon)
-  const first = windows.open('/', { prelude: gateUrl, hidden })
-  if (hidden && process.platform !== 'darwin') {
-    // Without an icon to be seen nobody could bring the window back.
-    void application.tray.look().then((isSeen) => isSeen || first.firstShow())
-  }
+  const hidden = startsHidden(application)
+  windows.open('/', { prelude: gateUrl, hidden })
+  if (hidden) showWithoutTray(application)
   tellReducedTrust(application)
   registerRoutes(new Ipc(ipcDeps(application)), application)
   application.shortcuts.start()
@@ -144,9 +145,18 @@ function settleContext({ installed, site }: Launched): AppContext {
 }
 
 /** Only an application that can be brought back without a window may start without one. */
-function startsHidden({ context: { settings } }: Application, hasIcon: boolean): boolean {
-  const canComeBack = process.platform === 'darwin' || hasIcon
+function startsHidden({ context: { settings }, tray }: Application): boolean {
+  const canComeBack = process.platform === 'darwin' || tray.exists
   return canComeBack && settings.get().startHidden && launchedHidden(process.argv)
+}
+
+/** Shows the hidden window after all where no icon appeared that would bring it back. */
+function showWithoutTray({ lifecycle, tray, windows }: Application): void {
+  if (process.platform === 'darwin') return
+  const show = () => {
+    if (!tray.available && !windows.all.some(({ visible }) => visible)) lifecycle.showMain()
+  }
+  setTimeout(show, TRAY_WAIT_MS).unref()
 }
 
 /** Ends a run that nobody watches. */

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { Menu, type NativeImage, nativeImage, Tray } from 'electron'
 
 import type { Lang } from '../../shared/texts/language.ts'
@@ -17,8 +16,9 @@ export interface AppTrayDeps {
 }
 
 const isMac = process.platform === 'darwin'
-/** After a login, the desktop's place for icons may come later than the application. */
-const LOOKS_AFTER_MS = [0, 2000, 8000]
+/** A desktop that has just started shows icons a moment later; others get a place for them at any time. */
+const LOOK_AGAIN_MS = [1000, 2000, 5000, 10_000]
+const LOOK_LATER_MS = 5 * 60_000
 
 /**
  * The application's icon beside the clock, by which it stays at hand when its windows are closed. Without such a place its
@@ -28,8 +28,7 @@ export class AppTray {
   readonly #deps: AppTrayDeps
   readonly #state: TrayState = { badge: 0, update: undefined, activity: null, recording: null, remote: '' }
   #tray: Tray | undefined
-  #seen = !/linux/.test(process.platform)
-  #look: Promise<boolean> | undefined
+  #seen = process.platform !== 'linux'
 
   constructor(deps: AppTrayDeps) {
     this.#deps = deps
@@ -45,23 +44,15 @@ export class AppTray {
       return false
     }
     this.rebuild()
-    void this.look()
+    if (!this.#seen) void this.#look()
     return true
   }
 
-  /** Whether the icon is to be seen; in doubt it counts as unseen, and a closed window ends the application. */
-  look(): Promise<boolean> {
-    this.#look ??= this.#lookAgain()
-    return this.#look
-  }
-
-  async #lookAgain(): Promise<boolean> {
-    for (const ms of this.#seen ? [] : LOOKS_AFTER_MS) {
-      await wait(ms, undefined, { ref: false })
-      this.#seen = await this.#deps.isShown().catch(() => false)
-      if (this.#seen) break
-    }
-    return this.#seen
+  /** Looks whether the icon is to be seen; in doubt it counts as unseen, and a closed window ends the application. */
+  async #look(time = 0): Promise<void> {
+    this.#seen = await this.#deps.isShown().catch(() => false)
+    if (this.#seen || !this.exists) return
+    setTimeout(() => void this.#look(time + 1), LOOK_AGAIN_MS[time] ?? LOOK_LATER_MS).unref()
   }
 
   #plainIcon(): NativeImage {
@@ -70,9 +61,14 @@ export class AppTray {
     return image
   }
 
+  /** It was made, whether or not the desktop shows it. */
+  get exists(): boolean {
+    return this.#tray !== undefined && !this.#tray.isDestroyed()
+  }
+
   /** The person can bring the application back by it. */
   get available(): boolean {
-    return this.#tray !== undefined && !this.#tray.isDestroyed() && this.#seen
+    return this.exists && this.#seen
   }
 
   rebuild(): void {

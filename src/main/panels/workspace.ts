@@ -283,6 +283,8 @@ export class Workspace {
       if (code === 'ENOENT') return []
       throw new PanelError(code === 'EACCES' || code === 'EPERM' ? 'Accès refusé à ce dossier.' : 'Dossier illisible.')
     })
+    // A folder that was moved away, or its disk taken out, is followed again once it is back and looked at.
+    if (rel === '' && !this.#watcher && this.#listeners.size > 0) this.#startWatching()
     this.#clearLeftovers(rel, found)
     const folderIgnored = rel !== '' && this.rules.ignored(rel, true)
     const entries: DirEntry[] = []
@@ -539,7 +541,11 @@ export class Workspace {
     if (rel === '') throw new PanelError('Le dossier du projet ne se supprime pas ici.')
     const { abs } = this.resolve(rel, { follow: false })
     // Whoever may not look must not be told that it is gone.
-    if (!lstatSync(abs, { throwIfNoEntry: false })) return
+    if (!lstatSync(abs, { throwIfNoEntry: false })) {
+      // A name in an old encoding is listed with this in place of some letters, and cannot be reached by that.
+      if (rel.includes('\ufffd')) throw new PanelError('Fichier introuvable.')
+      return
+    }
     this.markOwnWrite(rel)
     try {
       await this.#deps.trashItem(abs)
@@ -557,9 +563,13 @@ export class Workspace {
   /** What changes at this path now is the application's doing. `left` is the state in which it leaves the file. */
   markOwnWrite(rel: string, left?: string): void {
     const now = Date.now()
+    // The latest stands last: a replacement in thousands of files must not look through all of them for each.
+    this.#ownWrites.delete(rel)
     this.#ownWrites.set(rel, { at: now, left })
-    if (this.#ownWrites.size <= MAX_OWN_WRITES) return
-    for (const [path, { at }] of this.#ownWrites) if (now - at > FORGET_OWN_WRITE_MS) this.#ownWrites.delete(path)
+    for (const [path, { at }] of this.#ownWrites) {
+      if (this.#ownWrites.size <= MAX_OWN_WRITES || now - at <= FORGET_OWN_WRITE_MS) return
+      this.#ownWrites.delete(path)
+    }
   }
 
   /** The same when it is done: whatever the file is from now on, another program made of it. */
