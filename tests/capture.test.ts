@@ -247,6 +247,24 @@ test('a capture comes to the quick window from everywhere', async (t) => {
   await attach('the quick window')
 })
 
+test('a capture keeps the keyboard until it ends, and gives it back to the window that had it', async (t) => {
+  const { kivo } = await startKivo(t)
+  await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.system.shortcut('Alt+Space')
+  await kivo.find('Une question rapide ?')
+  await kivo.system.shortcut('Ctrl+Shift+Space')
+  await kivo.find('Zone')
+  await kivo.system.openUrl('kivoai://new')
+  await soon('the main window below', async () =>
+    (await ownWindows(kivo)).some(({ id, visible }) => id === 1 && visible),
+  )
+  await kivo.key('Escape')
+  await kivo.gone('Zone')
+  await soon('both windows', async () => (await ownWindows(kivo)).filter(({ visible }) => visible).length === 2)
+  const front = (await ownWindows(kivo)).find(({ focused }) => focused)
+  assert.equal(front?.frame, 'none')
+})
+
 test('what is private is masked by keyboard alone, in the picture and in its text', async (t) => {
   const { kivo } = await startKivo(t, { main: join(import.meta.dirname, 'capture/main.ts') })
   await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })

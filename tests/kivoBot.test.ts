@@ -98,7 +98,14 @@ test('nothing runs unasked, after a lie, or once it was taken back', async (t) =
   await kivo.find('Reprise')
   site.bot.cancel(id)
   await kivo.gone(button('Choisir un dossier'))
+  // It waits until the person is back in the window.
+  await kivo.system.shortcut('Alt+Space')
+  await kivo.find('Une question rapide ?')
+  const told = async () => (await kivo.read()).notices.length
+  const before = await told()
   site.bot.offer('Non merci', 'écris a.md a')
+  await soon('a notice', async () => (await told()) > before)
+  await kivo.key('Escape')
   await say(kivo, 'Refuser')
   await soon('a no', () => tasks[3]?.state === 'refused')
 

@@ -2,9 +2,22 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { createCanvas, loadImage } from '@napi-rs/canvas'
+import type { Running } from '../runtime/control.ts'
 import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
+
+/** How light the question's card is, below its last line. */
+async function lightnessOfQuestion(kivo: Running): Promise<number> {
+  const { window, view, x, y } = await kivo.find('Cette fenêtre est celle de Kivo Desktop')
+  const picture = await loadImage(await kivo.picture())
+  const context = createCanvas(picture.width, picture.height).getContext('2d')
+  context.drawImage(picture, 0, 0)
+  const left = window.bounds.x + window.content.x + view.bounds.x + x
+  const top = window.bounds.y + window.content.y + view.bounds.y + y + 14
+  return context.getImageData(Math.round(left), Math.round(top), 1, 1).data[1] ?? 0
+}
 
 test('settings change at once, or when the person says yes, and shortcuts rest meanwhile', async (t) => {
   const config = newFolder('settings')
@@ -30,6 +43,10 @@ test('settings change at once, or when the person says yes, and shortcuts rest m
   const login = { role: 'checkbox', name: 'Lancer au démarrage de l’ordinateur' } as const
   await kivo.press(login)
   await kivo.find('Lancer Kivo Desktop au démarrage de l’ordinateur ?')
+  // The question follows the colours while it is open.
+  await soon('a light question', async () => (await lightnessOfQuestion(kivo)) > 200)
+  await kivo.system.darkMode(true)
+  await soon('a dark question', async () => (await lightnessOfQuestion(kivo)) < 80)
   await kivo.press({ role: 'button', name: 'Annuler' })
   await kivo.gone('Lancer Kivo Desktop au démarrage de l’ordinateur ?')
   assert.equal(saved().launchAtLogin, false)

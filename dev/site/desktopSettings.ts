@@ -92,6 +92,13 @@ export function desktopSettingsPage(site: Site): HTMLElement {
   trusted.addEventListener('click', () => void desktop.manageTrustedFolders())
   page.append(trusted)
   settings.get().then(show, tell)
+  // Menus and other windows change them too. Behind an open menu the page keeps the keyboard, but not the pointer.
+  const readAgain = () => {
+    if (page.isConnected) settings.get().then(show, tell)
+    else removeEventListener('focus', readAgain)
+  }
+  addEventListener('focus', readAgain)
+  page.addEventListener('pointerenter', readAgain)
   return page
 }
 
@@ -106,18 +113,23 @@ function shortcutRow(
   const keys = h('span', {})
   button.append(keys)
   let current = ''
+  let isTaking = false
   const stop = () => {
+    isTaking = false
     keys.textContent = current
     button.removeEventListener('keydown', take)
   }
   const take = (event: KeyboardEvent) => {
     event.preventDefault()
+    // The site's own keys rest too.
+    event.stopPropagation()
     const combination = accelerator(event)
     if (!combination) return
     stop()
     if (event.key !== 'Escape') void change(event.key === 'Backspace' ? null : combination)
   }
   button.addEventListener('click', () => {
+    isTaking = true
     keys.textContent = site.t('recordShortcut')
     button.addEventListener('keydown', take)
   })
@@ -126,6 +138,6 @@ function shortcutRow(
   return (now) => {
     const shortcut = now[key] ?? site.t('noShortcut')
     current = now.shortcutsTaken.includes(key) ? site.t('taken').replace('{shortcut}', () => shortcut) : shortcut
-    keys.textContent = current
+    if (!isTaking) keys.textContent = current
   }
 }

@@ -80,6 +80,8 @@ export function quickPage(site: Site): HTMLElement {
   addEventListener('kivoai-desktop-shown', () => composer.focus(), { signal })
   addEventListener('kivoai-desktop-dictate', () => dictate(true), { signal })
   addEventListener('kivoai-desktop-dictate-release', () => dictate(false), { signal })
+  // Nobody is listened to behind a window that is gone.
+  addEventListener('kivoai-desktop-hidden', () => sayBeside(composer.element), { signal })
 
   const title = h('h1', {}, site.t('quickHint'))
   return h(

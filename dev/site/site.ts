@@ -203,10 +203,12 @@ function search(): void {
 }
 
 function showShortcuts(): void {
+  if (document.querySelector('dialog[open]')) return
   const rows: [string, Text][] = [
     ['Ctrl+Shift+O', 'newChat'],
     ['Ctrl+K', 'search'],
     ['Ctrl+B', 'sidebar'],
+    ['Ctrl+/', 'shortcuts'],
   ]
   const list = rows.map(([keys, text]) => h('p', { className: 'setting' }, site.t(text), h('kbd', {}, keys)))
   const box = showBox(
@@ -244,12 +246,18 @@ document.addEventListener('keydown', (event) => {
   if (event.ctrlKey && event.shiftKey && event.code === 'KeyO') site.go('/')
   else if (event.ctrlKey && event.code === 'KeyB') toggleSidebar()
   else if (event.ctrlKey && event.code === 'KeyK') search()
+  else if (event.ctrlKey && event.key === '/') showShortcuts()
   else if (event.key === 'Escape' && sidebar.over) toggleSidebar()
   else return
   event.preventDefault()
 })
 addEventListener('popstate', draw)
 dark.addEventListener('change', paint)
+// Another window has chosen other colours, or had a conversation.
+addEventListener('storage', () => {
+  paint()
+  drawSidebar()
+})
 narrow.addEventListener('change', drawSidebar)
 // A cancelled event tells the application that the page has done it by itself, without a reload.
 addEventListener('kivoai-navigate', (event) => {
@@ -260,6 +268,8 @@ addEventListener('kivoai-desktop-shortcuts', (event) => {
   event.preventDefault()
   showShortcuts()
 })
+// A recording begins there, by the person's own click.
+addEventListener('kivoai-desktop-meeting', () => site.go(TRYOUT_PATH))
 titleBar?.onAction((action) => {
   if (action.type === 'sidebar') toggleSidebar()
   if (action.type === 'create' || action.type === 'chat') site.go('/')

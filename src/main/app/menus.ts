@@ -42,6 +42,12 @@ export class Menus {
       application
     const { codeBridge, dictation, onboarding, quickHandOver, quickWindow } = application
     const current = () => windows.current()
+    // A Mac's menu is there for every window. What it does to one must not befall the chat behind the one in front.
+    const beside = () => {
+      const front = platform.focusedWindow()
+      return front === quickWindow.window || windows.all.some(({ win }) => win === front) ? undefined : front
+    }
+    const meant = () => (beside() ? undefined : current())
     const open = (path: string) => {
       const window = current()
       if (window) void window.navigate(path)
@@ -52,16 +58,16 @@ export class Menus {
       newWindow: () => windows.open(),
       // On a Mac the keys of the quick window come from here too.
       reload: () => {
-        const window = current()
+        const window = meant()
         if (quickWindow.focused) quickWindow.reload()
         else if (window) void pages.reload(window)
       },
-      zoom: (direction) => current()?.zoom(direction),
-      toggleFullscreen: () => current()?.toggleFullscreen(),
-      devtools: () => current()?.openDevTools(),
-      back: () => current()?.goBack(),
-      forward: () => current()?.goForward(),
-      closeWindow: () => (quickWindow.focused ? quickWindow.hide() : current()?.win.close()),
+      zoom: (direction) => meant()?.zoom(direction),
+      toggleFullscreen: () => meant()?.toggleFullscreen(),
+      devtools: () => meant()?.openDevTools(),
+      back: () => meant()?.goBack(),
+      forward: () => meant()?.goForward(),
+      closeWindow: () => (quickWindow.focused ? quickWindow.hide() : (beside() ?? current()?.win)?.close()),
       quit: () => void lifecycle.quit(),
       about: () => about.open(),
       helpCenter: () => platform.openExternal(HELP_URL),

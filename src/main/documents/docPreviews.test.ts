@@ -23,6 +23,7 @@ function desk() {
       open.push(window)
       return {
         isPage: (id) => id === window.page,
+        paint: () => {},
         close: () => {
           setImmediate(() => {
             open.splice(open.indexOf(window), 1)

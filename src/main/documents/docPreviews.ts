@@ -26,6 +26,7 @@ export interface DocWindowContent {
 export interface DocWindow {
   /** Whether that is the page with the bar. */
   isPage(id: number): boolean
+  paint(colors: Palette): void
   close(): void
 }
 
@@ -105,6 +106,10 @@ export class DocPreviews {
     const preview: Preview = { abs, window: openWindow(content) }
     this.#open.add(preview)
     log.info('aperçu d’un document', kind, Math.round(bytes.length / 1024), 'Kio')
+  }
+
+  applyTheme(): void {
+    for (const { window } of this.#open) window.paint(this.#deps.colors())
   }
 
   /** A window takes a moment to close, and must not count among the open ones meanwhile. */

@@ -1,6 +1,6 @@
 import {
   app,
-  type BaseWindow,
+  BaseWindow,
   BrowserWindow,
   clipboard,
   desktopCapturer,
@@ -26,6 +26,8 @@ export const platform = {
   decodePicture: (bytes: Buffer) => nativeImage.createFromBuffer(bytes),
   quit: () => app.quit(),
 
+  /** The one of our windows that has the keyboard. */
+  focusedWindow: (): BaseWindow | undefined => BaseWindow.getFocusedWindow() ?? undefined,
   /** The address that a page shows; "" when it is gone. */
   addressOf: (page: number): string => webContents.fromId(page)?.getURL() ?? '',
   /** Whether what the person types now goes to that page. */

@@ -56,6 +56,14 @@ export class ApprovalHost {
     this.#stack.layOut()
   }
 
+  /** Paints the question in the colours of now, and leaves it and the keyboard as they are. */
+  applyTheme(): void {
+    const { approval, question } = this.#window
+    if (!this.#ready || !question) return
+    const { key, position, total } = question
+    pushState(approval, { kind: 'approvalCount', key, position, total, colors: paletteOf(this.#window) })
+  }
+
   #push(): void {
     const { approval, question } = this.#window
     if (!this.#ready || !question) return

@@ -1,4 +1,4 @@
-import { BrowserWindow, type Rectangle, type Session } from 'electron'
+import { BaseWindow, BrowserWindow, type Rectangle, type Session } from 'electron'
 
 import { SHELL_ORIGIN } from '../../shared/config.ts'
 import type { Lang } from '../../shared/texts/language.ts'
@@ -15,6 +15,8 @@ interface OverlayEvents {
   onLoaded(): void
   onClosed(): void
 }
+
+const overlays = new WeakSet<BaseWindow>()
 
 /** A window that covers one display, above everything, as soon as its page is drawn. */
 export function openCaptureOverlay(
@@ -43,10 +45,22 @@ export function openCaptureOverlay(
   const giveUp = () => {
     if (!window.isDestroyed()) window.destroy()
   }
+  const takeKeyboard = () => {
+    window.focus()
+    page.focus()
+  }
   window.setAlwaysOnTop(true, 'screen-saver')
   // Some systems first move a new window below their menu bar.
   window.setBounds(bounds)
+  overlays.add(window)
   window.on('closed', onClosed)
+  // A link or a further start shows a window below: what is typed must not go where nobody sees it.
+  window.on('blur', () =>
+    setImmediate(() => {
+      const other = BaseWindow.getFocusedWindow()
+      if (other && !overlays.has(other) && !window.isDestroyed()) takeKeyboard()
+    }),
+  )
   page.on('render-process-gone', giveUp)
   page.once('did-finish-load', onLoaded)
   page.loadURL(`${SHELL_ORIGIN}/capture.html?${new URLSearchParams({ lang })}`).catch(giveUp)
@@ -63,10 +77,7 @@ export function openCaptureOverlay(
       window.show()
       window.focus()
     },
-    focus() {
-      window.focus()
-      page.focus()
-    },
+    focus: takeKeyboard,
     destroy: () => window.destroy(),
   }
 }

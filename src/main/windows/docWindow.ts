@@ -1,6 +1,7 @@
 import { BaseWindow, type Session, type WebContents, WebContentsView } from 'electron'
 
 import type { DocState } from '../../shared/windows/localPage.ts'
+import type { Palette } from '../../shared/windows/palette.ts'
 import { loadLocalPage, localPagePreferences, pushState } from './localView.ts'
 import { pageOf } from './windowState.ts'
 
@@ -134,6 +135,12 @@ export function openDocWindow(options: DocWindowOptions) {
   const { id } = bar.webContents
   return {
     isPage: (page: number) => page === id,
+    paint: (colors: Palette) => {
+      if (win.isDestroyed()) return
+      now = { ...now, colors }
+      for (const part of [win, bar, pdf]) part?.setBackgroundColor(colors.background)
+      pushState(bar, { kind: 'docColors', colors })
+    },
     close: () => {
       if (!win.isDestroyed()) win.close()
     },

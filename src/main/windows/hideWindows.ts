@@ -13,6 +13,7 @@ export function hideAppWindows(): () => void {
   const hidden = BaseWindow.getAllWindows().filter(
     (window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized(),
   )
+  const inFront = hidden.find((window) => window.isFocused())
   for (const window of hidden) {
     aside.add(window)
     window.hide()
@@ -23,6 +24,8 @@ export function hideAppWindows(): () => void {
       window.showInactive()
       aside.delete(window)
     }
-    left[0]?.focus()
+    // Whoever was typing goes on where they were.
+    const next = inFront?.isDestroyed() === false ? inFront : left[0]
+    next?.focus()
   }
 }

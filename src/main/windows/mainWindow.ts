@@ -334,6 +334,11 @@ export class MainWindow {
     if (this.#window.options.devtools) pageOf(this.site)?.openDevTools({ mode: 'detach' })
   }
 
+  /** Title strip and start screen follow the system's colours by themselves. */
+  applyTheme(): void {
+    this.#approval.applyTheme()
+  }
+
   setSiteTheme(theme: SiteTheme): void {
     this.#strip.setSiteTheme(theme)
   }

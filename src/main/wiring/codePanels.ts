@@ -108,5 +108,6 @@ function panelWindow(window: MainWindow): PanelWindow {
     onFocus: (callback) => {
       win.on('focus', callback)
     },
+    focusContent: () => window.focusContent(),
   }
 }

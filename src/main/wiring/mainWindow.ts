@@ -43,6 +43,8 @@ export function createMainWindow(application: Application, start: WindowStart): 
     onFocus: () => {
       windows.lastFocused = window
       application.shortcuts.sync()
+      // Whoever missed the notice of a task, or has notices off, finds it here.
+      void application.kivoBotPc.offers.openNext()
     },
     onClosed: () => {
       windows.remove(window)

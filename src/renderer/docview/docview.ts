@@ -154,5 +154,7 @@ tabs.addEventListener(
 const font = loadGridFont()
 shell?.onState((state) => {
   if (state.kind === 'doc') font.then(() => draw(state))
+  // What the person reads stays where it is.
+  if (state.kind === 'docColors') font.then(() => applyColors(state.colors))
 })
 shell?.ready()

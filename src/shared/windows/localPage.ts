@@ -262,6 +262,7 @@ export type LocalPageState =
   | CaptureState
   | CaptureEditState
   | DocState
+  | ({ readonly kind: 'docColors' } & Coloured)
 
 /** The one object of these pages. Nothing sent is ever answered, and no argument makes a call fail. */
 export interface KivoaiShell {
