@@ -70,6 +70,20 @@ test('what is opened before there is an editor waits for it, in its order', asyn
   assert.throws(() => panels.panels.openFile(OWNER, connId('a'), '', {}), /pas un fichier/)
 })
 
+test('a page moves the keyboard into a panel only while the person is in its window', async () => {
+  const host = testPanels()
+  const { panels, window } = host
+  const { panelId, page } = host.mount('editor')
+  await ask(host, page, 'ready')
+  const moves = () => page.events.filter(({ type }) => type === 'page-focus').length
+  window.focused = false
+  panels.focus(OWNER, panelId)
+  assert.equal(moves(), 0)
+  window.focused = true
+  panels.focus(OWNER, panelId)
+  assert.equal(moves(), 1)
+})
+
 test('nothing changes without a click in that very panel, and what can’t be undone is asked', async (t) => {
   const tick = atTime(t)
   const panels = testPanels({ 'a.ts': 'a' })
