@@ -74,7 +74,7 @@ export interface CodePanelsDeps extends WorkspaceDeps {
   /** The file of the person's own instructions, as the agent would read it now. */
   personalInstructions(): string
   windowOfSite(owner: number): PanelWindow | undefined
-  createPage(window: PanelWindow, background: string, listeners: PageListeners): PanelPage
+  createPage(window: PanelWindow, kind: PanelKind, background: string, listeners: PageListeners): PanelPage
   /** Follows a site page: whether it still shows the Code page, and its end. False when it is gone already. */
   watchSite(owner: number, listeners: { onLeftCode(): void; onGone(): void }): boolean
   /** The folder of one of the page's agents that runs or waits for trust. */

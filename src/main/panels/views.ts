@@ -39,7 +39,7 @@ export class PanelViews {
     const conn = this.#connections.of(owner, connId)
     if (accepts) this.#declare(owner, new Set(accepts))
 
-    const page = deps.createPage(window, this.#background(radius), {
+    const page = deps.createPage(window, kind, this.#background(radius), {
       onInput: (input) => this.#input.onInput(view, input),
       onKey: (press) => this.#onKey(view, press),
       onBlur: () => this.#input.onBlur(view),

@@ -1,4 +1,4 @@
-import type { BaseWindow, NativeImage, View, WebContentsView } from 'electron'
+import type { BaseWindow, NativeImage, WebContentsView } from 'electron'
 import type { KivoActivity } from '../../shared/agent/kivoActivity.ts'
 import type { ApprovalViewState } from '../../shared/approvals/kinds.ts'
 import type { Rect } from '../../shared/site/desktop.ts'
@@ -242,7 +242,7 @@ export class MainWindow {
   }
 
   /** Lays a view above the site and its previews, under the title strip. */
-  attachAboveSite(view: View): void {
+  attachAboveSite(view: WebContentsView): void {
     this.#stack.attachAboveSite(view)
   }
 

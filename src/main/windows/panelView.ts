@@ -42,6 +42,7 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
     },
   })
   const { webContents } = view
+  const host = window.previewHost()
   const { id } = webContents
   view.setVisible(false)
   view.setBackgroundColor(options.background)
@@ -50,6 +51,7 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
 
   return {
     id,
+    contents: webContents,
     on: webContents.on.bind(webContents) as WebContents['on'],
     once: webContents.once.bind(webContents) as WebContents['once'],
     get gone() {
@@ -70,10 +72,11 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
     place: (bounds: Rect | null) => {
       if (bounds) view.setBounds(bounds)
       view.setVisible(bounds !== null)
+      if (!bounds) host.letGo(view)
     },
     focus: () => pageOf(view)?.focus(),
     close: () => {
-      if (!window.win.isDestroyed()) window.win.contentView.removeChildView(view)
+      host.detach(view)
       pageOf(view)?.close()
     },
   }
