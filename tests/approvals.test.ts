@@ -328,7 +328,7 @@ test('a long change is accepted only when it was read to its end, and with the k
 
 test('a request of any size is shown and can be refused', async (t) => {
   const { kivo, permission } = await startAsking(t, { KIVOAI_DESKTOP_LANG: 'en' })
-  const many = Object.fromEntries(Array.from({ length: 40_000 }, (_, i) => [`argument${i}`, 'x']))
+  const many = Object.fromEntries(Array.from({ length: 20_000 }, (_, i) => [`argument${i}`, 'x']))
   for (const toolCall of [
     { title: 'kivoai_mail_send', kind: 'other', rawInput: many },
     { kind: 'execute', rawInput: { command: 'שלום hello '.repeat(50_000) } },

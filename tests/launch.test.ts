@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { start } from '../runtime/control.ts'
@@ -44,6 +44,27 @@ test('a further launch hands over what it brings, once, and ends', async (t) => 
 
   const elsewhere = await startNotes(t, newFolder('launch'), ['--kivoai-task=quick'])
   assert.deepEqual(await elsewhere.until('ready'), ['task quick', 'ready'])
+})
+
+test('a start in the background stays there only where an icon brings the window back', async (t) => {
+  for (const tray of ['1', '0']) {
+    const config = newFolder('hidden')
+    const file = join(config, 'Kivo Desktop (développement)', 'settings.json')
+    mkdirSync(join(file, '..'))
+    writeFileSync(file, '{ "startHidden": true }')
+    const main = join(import.meta.dirname, 'recovery', 'main.ts')
+    const { kivo } = await startKivo(t, { main, config, args: ['--hidden'], env: { KIVOAI_DESKTOP_TRAY: tray } })
+    const isShown = async () => (await kivo.read()).windows.some(({ visible }) => visible)
+    await soon('an icon', async () => (await kivo.read()).trays.length === 1)
+    await kivo.call('pass', 19_000)
+    assert.equal(await isShown(), false)
+    await kivo.call('pass', 2000)
+    if (tray === '1') {
+      assert.equal(await isShown(), false)
+      await kivo.tray('click')
+    }
+    await soon('the window', isShown)
+  }
 })
 
 test('a further launch brings the application to the front, or where its link leads', async (t) => {

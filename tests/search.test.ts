@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { button, openProject, project } from './panels/folder.ts'
+import { soon } from './soon.ts'
 
 const QUERY = { role: 'textbox', name: 'Rechercher' }
 const settled = () => wait(1500)
@@ -43,7 +44,7 @@ test('words are found as they are typed, and replaced where the person says so',
   assert.equal(readFileSync(join(dir, 'src/a.ts'), 'utf8'), 'const autre = 1\n')
 })
 
-test('a pattern that runs wild ends after its time, and nothing else notices', async (t) => {
+test('a pattern that runs wild ends with the next search, and nothing else notices', async (t) => {
   const dir = project({ 'a.txt': `${'a'.repeat(40)}!\n`, 'b.txt': 'fin\n' })
   const kivo = await openProject(t, dir)
   await kivo.press(button('Chercher'))
@@ -52,13 +53,18 @@ test('a pattern that runs wild ends after its time, and nothing else notices', a
   await kivo.press(button('Expression régulière'))
   await kivo.press(QUERY)
   await kivo.type('(a+)+$')
-  await wait(1000)
-  const workers = () =>
-    execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+  const workers = () => {
+    const processes = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
       .split('\n')
-      .filter((line) => line.includes(dir))
+      .map((line) => line.trim().split(/\s+/))
+    const own = processes.find((words) => words.includes(`--open-folder=${dir}`))?.[0]
+    return processes.filter(([, parent, ...args]) => parent === own && args.join(' ').includes('searchWorker')).length
+  }
+  await soon('a search that runs wild', () => workers() === 1)
+  await wait(1000)
+  assert.equal(workers(), 1)
   await kivo.key('Ctrl+A')
   await kivo.type('fin')
   await kivo.find('1 résultat dans 1 fichier')
-  assert.deepEqual([workers().length > 9, readdirSync(dir).length], [false, 3])
+  await soon('no search left', () => workers() === 0)
 })

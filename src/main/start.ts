@@ -25,6 +25,9 @@ import { guardContents } from './wiring/contents.ts'
 import { ipcDeps } from './wiring/ipc.ts'
 import { siteSessionOptions } from './wiring/siteSession.ts'
 
+/** A desktop that starts together with the application needs a moment to show icons. */
+const TRAY_WAIT_MS = 20_000
+
 /**
  * Builds every component once and sets them going, in an order that others rely on. There is no `await` in here: the
  * messages of the first page, further launches and system events are handled after this pass, when all that answers them
@@ -70,7 +73,9 @@ export function start(launched: Launched): Application {
   // Before the first window, or its pages would go unguarded.
   const guard = guardContents(application)
   app.on('web-contents-created', (_event, contents) => guard(contents))
-  windows.open('/', { prelude: gateUrl, hidden: startsHidden(application) })
+  const hidden = startsHidden(application)
+  windows.open('/', { prelude: gateUrl, hidden })
+  if (hidden) showWithoutTray(application)
   tellReducedTrust(application)
   registerRoutes(new Ipc(ipcDeps(application)), application)
   application.shortcuts.start()
@@ -141,8 +146,17 @@ function settleContext({ installed, site }: Launched): AppContext {
 
 /** Only an application that can be brought back without a window may start without one. */
 function startsHidden({ context: { settings }, tray }: Application): boolean {
-  const canComeBack = process.platform === 'darwin' || tray.available === true
+  const canComeBack = process.platform === 'darwin' || tray.exists
   return canComeBack && settings.get().startHidden && launchedHidden(process.argv)
+}
+
+/** Shows the hidden window after all where no icon appeared that would bring it back. */
+function showWithoutTray({ lifecycle, tray, windows }: Application): void {
+  if (process.platform === 'darwin') return
+  const show = () => {
+    if (!tray.available && !windows.all.some(({ visible }) => visible)) lifecycle.showMain()
+  }
+  setTimeout(show, TRAY_WAIT_MS).unref()
 }
 
 /** Ends a run that nobody watches. */

@@ -16,6 +16,9 @@ export interface AppTrayDeps {
 }
 
 const isMac = process.platform === 'darwin'
+/** A desktop that has just started shows icons a moment later; others get a place for them at any time. */
+const LOOK_AGAIN_MS = [1000, 2000, 5000, 10_000]
+const LOOK_LATER_MS = 5 * 60_000
 
 /**
  * The application's icon beside the clock, by which it stays at hand when its windows are closed. Without such a place its
@@ -25,7 +28,7 @@ export class AppTray {
   readonly #deps: AppTrayDeps
   readonly #state: TrayState = { badge: 0, update: undefined, activity: null, recording: null, remote: '' }
   #tray: Tray | undefined
-  #seen = !/linux/.test(process.platform)
+  #seen = process.platform !== 'linux'
 
   constructor(deps: AppTrayDeps) {
     this.#deps = deps
@@ -41,13 +44,15 @@ export class AppTray {
       return false
     }
     this.rebuild()
-    void this.look()
+    if (!this.#seen) void this.#look()
     return true
   }
 
   /** Looks whether the icon is to be seen; in doubt it counts as unseen, and a closed window ends the application. */
-  async look(): Promise<void> {
-    if (process.platform === 'linux') this.#seen = await this.#deps.isShown().catch(() => false)
+  async #look(time = 0): Promise<void> {
+    this.#seen = await this.#deps.isShown().catch(() => false)
+    if (this.#seen || !this.exists) return
+    setTimeout(() => void this.#look(time + 1), LOOK_AGAIN_MS[time] ?? LOOK_LATER_MS).unref()
   }
 
   #plainIcon(): NativeImage {
@@ -56,9 +61,14 @@ export class AppTray {
     return image
   }
 
+  /** It was made, whether or not the desktop shows it. */
+  get exists(): boolean {
+    return this.#tray !== undefined && !this.#tray.isDestroyed()
+  }
+
   /** The person can bring the application back by it. */
   get available(): boolean {
-    return this.#tray !== undefined && !this.#tray.isDestroyed() && this.#seen
+    return this.exists && this.#seen
   }
 
   rebuild(): void {

@@ -1,4 +1,5 @@
 import { PanelError, PERSONAL_INSTRUCTIONS } from '../../shared/panels/contract.ts'
+import { globOfFolder } from '../../shared/panels/search.ts'
 import type { TextEncoding } from '../../shared/panels/text.ts'
 import { agentBaseline, gitBaseline } from './baseline.ts'
 import { gitLetters } from './gitOperations.ts'
@@ -28,8 +29,7 @@ export const fileOperations: OperationTable = {
   searchIn: {
     kinds: ['explorer'],
     run: ({ host, conn, view, args }) => {
-      const path = conn.ws.rel(args.path)
-      const include = path === '' ? '' : `${path}/**`
+      const include = globOfFolder(conn.ws.rel(args.path))
       const search = conn.views.find(({ kind }) => kind === 'search')
       if (search) host.toView(search, { type: 'scope', include })
       else conn.pendingScope = include

@@ -180,6 +180,16 @@ test('publishing touches no branch of another name', async () => {
   assert.equal(git(server, 'rev-parse', 'main'), before)
   assert.notEqual(git(server, 'rev-parse', 'refs/heads/+main'), before)
   assert.equal((await read(service)).branch.upstream, 'origin/+main')
+
+  // Some people have git send every branch that the server has.
+  git(mine, 'config', 'push.default', 'matching')
+  git(mine, 'switch', '-q', 'main')
+  git(mine, 'commit', '-q', '--allow-empty', '-m', 'Not yet')
+  await service.switchTo('+main')
+  git(mine, 'commit', '-q', '--allow-empty', '-m', 'Ready')
+  await service.push()
+  assert.equal(git(server, 'rev-parse', 'main'), before)
+  assert.equal(git(server, 'rev-parse', 'refs/heads/+main'), git(mine, 'rev-parse', 'HEAD'))
 })
 
 test('every branch of the menu can be switched to, whatever else has its name', async () => {
@@ -321,6 +331,8 @@ test('a folder inside the repository sees and changes its own files only', async
   assert.equal((await service.blob('HEAD', 'b.txt'))?.toString(), 'b')
   await service.stage(['b.txt', 'c/d'])
   assert.equal(git(root, 'diff', '--name-only'), 'a.txt')
+  await service.discard(['../a.txt', '.'])
+  assert.equal(git(root, 'diff', '--name-only'), 'a.txt')
 
   const parent = dirname(root)
   mkdirSync(join(parent, 'my project-next'))
@@ -333,6 +345,10 @@ test('a folder inside the repository sees and changes its own files only', async
   })
   assert.equal(readFileSync(join(worktree, ' sub/b.txt'), 'utf8'), 'b')
   assert.equal((await read(new GitService(worktree))).branch.head, 'kivo/next')
+  const elsewhere = refusal(
+    'Cette branche est ouverte dans un autre worktree : continuez là-bas, ou choisissez-en une autre.',
+  )
+  await assert.rejects(service.switchTo('kivo/next'), elsewhere)
 
   const added = join(root, 'added')
   mkdirSync(added)

@@ -232,8 +232,8 @@ export class GitService {
     return { local: parseBranches(local), remote: lines(remote).filter((name) => !name.endsWith('/HEAD')) }
   }
 
-  // Changing. Paths are relative to the folder. Staging and unstaging take them unchecked, as git showed them: whatever
-  // it does not show there is left alone, and no name that it shows is refused.
+  // Changing. Paths are relative to the folder. They are taken unchecked, as git showed them: whatever it does not show
+  // there is left alone, and no name that it shows is refused.
 
   /** Stages what git can take of these files, then refuses with the names of the others. */
   async stage(paths: readonly string[]): Promise<void> {
@@ -285,21 +285,21 @@ export class GitService {
 
   /** Gives the working copies back what the index holds. Nothing else is lost for it, or nothing happens. */
   async discard(paths: readonly string[]): Promise<void> {
+    if (paths.length === 0) throw new PanelError(NO_FILE_CHOSEN)
     const { branch, groups } = await this.#inRepo()
     const chosen = new Set(paths)
-    const changes = groups.unstaged.filter(({ path }) => chosen.has(path))
+    const changes = groups.unstaged.filter(({ path, status }) => chosen.has(path) && status !== '?')
     const changed = (letters: string) =>
       changes.filter(({ status }) => letters.includes(status)).map(({ path }) => path)
     if (await isPlaceTaken(this.#root, changed('DT'))) throw new PanelError(WOULD_OVERWRITE)
     // Of a file that is only marked as one to add, the index holds nothing: git would empty it. It stays, unmarked.
     const marked = changed('ARC')
     if (marked.length > 0) await this.#unstage(marked, branch)
-    for (const path of marked) chosen.delete(path)
-    if (chosen.size > 0 || marked.length === 0) await this.#forFiles(gitArgs.discard, [...chosen])
+    const edited = changes.flatMap(({ path, status }) => ('ARC'.includes(status) ? [] : path))
+    if (edited.length > 0) await this.#forFiles(gitArgs.discard, edited)
   }
 
   async #forFiles(build: (paths: readonly string[]) => string[], paths: readonly string[]): Promise<void> {
-    if (paths.length === 0) throw new PanelError(NO_FILE_CHOSEN)
     for (const run of pathRuns(paths)) await this.ok(build(run))
   }
 
@@ -326,7 +326,9 @@ export class GitService {
     if (branch.upstream === null && remote === undefined) {
       throw new PanelError('Aucun dépôt distant : ajoutez-en un dans un terminal (git remote add).')
     }
-    const args = branch.upstream === null ? gitArgs.pushUpstream(remote ?? '', branch.head) : gitArgs.push()
+    const publishes = branch.upstream === null
+    const pushesAll = !publishes && (await this.#read(gitArgs.pushDefault())).trim() === 'matching'
+    const args = publishes ? gitArgs.pushUpstream(remote ?? '', branch.head) : gitArgs.push(pushesAll)
     await this.ok(args, { timeoutMs: REMOTE_TIMEOUT_MS })
   }
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import {
+import fs, {
   chmodSync,
   lstatSync,
   mkdtempSync,
@@ -9,6 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -33,6 +34,7 @@ test('only what the person saw is replaced, and files stay what they are', () =>
   chmodSync(join(root, 'crlf.sh'), 0o755)
   write('utf16.txt', encodeText('a', 'utf16le'))
   write('latin.txt', Buffer.from('a \xe9', 'latin1'))
+  write('half.txt', encodeText('a \ud83d', 'utf16le'))
   write('moved.txt', 'x\na\n')
   write('both.txt', 'a\nx\na\n')
   symlinkSync('crlf.sh', join(root, 'lien.sh'))
@@ -46,6 +48,7 @@ test('only what the person saw is replaced, and files stay what they are', () =>
       'lien.sh': [at(1, 0), at(2, 2)],
       'utf16.txt': [at(1, 0)],
       'latin.txt': [at(1, 0)],
+      'half.txt': [at(1, 0)],
       'moved.txt': [at(1, 0)],
       'both.txt': [at(1, 0), at(2, 0)],
       dehors: [at(1, 0)],
@@ -57,7 +60,7 @@ test('only what the person saw is replaced, and files stay what they are', () =>
     files: 3,
     replaced: 4,
     written: ['crlf.sh', 'utf16.txt', 'both.txt'],
-    skipped: ['lien.sh', 'latin.txt', 'moved.txt', 'dehors', '.git/config', '../x'],
+    skipped: ['lien.sh', 'latin.txt', 'half.txt', 'moved.txt', 'dehors', '.git/config', '../x'],
   })
   assert.equal(readFileSync(join(root, 'crlf.sh'), 'utf8'), 'aa$1 b\r\na aa$1\rfin')
   assert.equal(statSync(join(root, 'crlf.sh')).mode & 0o777, 0o755)
@@ -70,4 +73,23 @@ test('only what the person saw is replaced, and files stay what they are', () =>
   const asked = { query: '(\\w+)=(\\w+)', regex: true, replace: '$2=$1 $$' }
   replaceAll(root, asked, { 'a.txt': [at(1, 0, 'nom=valeur')] })
   assert.equal(readFileSync(join(root, 'a.txt'), 'utf8'), 'valeur=nom $')
+})
+
+test('what another program writes during a replacement stays', (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'kivo-replace-'))
+  const file = join(root, 'a.txt')
+  const write = fs.writeFileSync
+  write(file, 'a')
+  t.mock.method(fs, 'writeFileSync', (place: string, content: string) => {
+    write(place, content)
+    write(file, 'b')
+  })
+  syncBuiltinESMExports()
+  try {
+    const { skipped } = replaceAll(root, { query: 'a', replace: 'c' }, { 'a.txt': [at(1, 0)] })
+    assert.deepEqual([skipped, readdirSync(root), readFileSync(file, 'utf8')], [['a.txt'], ['a.txt'], 'b'])
+  } finally {
+    t.mock.restoreAll()
+    syncBuiltinESMExports()
+  }
 })

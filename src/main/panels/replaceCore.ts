@@ -1,4 +1,4 @@
-import { readFileSync, realpathSync, statSync } from 'node:fs'
+import { accessSync, constants, readFileSync, realpathSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join, posix, win32 } from 'node:path'
 import { hasGitSegment, normalizeRel, resolveInside } from '../../shared/panels/paths.ts'
 import {
@@ -68,19 +68,36 @@ function replaceIn(
   targets: ReplaceFile['targets'],
   id: string,
 ): number {
-  const info = statSync(place, { throwIfNoEntry: false })
+  const look = () => statSync(place, { throwIfNoEntry: false, bigint: true })
+  const info = look()
   if (!info?.isFile() || info.size > SEARCH_LIMITS.maxFileBytes) return 0
   const decoded = read(place)
-  if (decoded?.kind !== 'text' || decoded.readOnly) return 0
+  if (!decoded) return 0
   const { text, count } = applyReplacements(decoded.text, matcher, query, targets)
   if (count === 0) return 0
-  writeWhole(place, encodeText(text, decoded.encoding), { mode: info.mode & 0o7777, beside: besideOf(place, id) })
-  return count
+  let isChanged = false
+  writeWhole(place, encodeText(text, decoded.encoding), {
+    mode: Number(info.mode & 0o7777n),
+    beside: besideOf(place, id),
+    place: (from, to) => {
+      // Kivo or another program may have written the file while its new content went to the disk.
+      const now = look()
+      isChanged = now?.ino !== info.ino || now.mtimeNs !== info.mtimeNs || now.size !== info.size
+      if (isChanged) rmSync(from)
+      else renameSync(from, to)
+    },
+  })
+  return isChanged ? 0 : count
 }
 
+/** What a file holds, if it may be written, and if all of it comes back when it is. */
 function read(place: string) {
   try {
-    return decodeText(readFileSync(place))
+    accessSync(place, constants.W_OK)
+    const bytes = readFileSync(place)
+    const decoded = decodeText(bytes)
+    if (decoded.kind !== 'text' || decoded.readOnly) return undefined
+    return bytes.equals(encodeText(decoded.text, decoded.encoding)) ? decoded : undefined
   } catch {
     return undefined
   }

@@ -90,3 +90,16 @@ test('a search ends with the last match that it may report', async () => {
   assert.deepEqual(stats, { files: 10, matches: 5000, scanned: 10, limitHit: true })
   assert.equal(batches.flat().length, 10)
 })
+
+test('what is found is told soon, whatever the next file does', { timeout: 10_000 }, async () => {
+  const root = folder(Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`${index}`, 'x'])))
+  const query = readSearchQuery({ query: 'x' })
+  assert(query)
+  const { promise: told, resolve: tell } = Promise.withResolvers<FileMatches[]>()
+  const first = { search: async (files: never) => new FileSearcher(root, query).search(files) }
+  const { promise: end, resolve: release } = Promise.withResolvers<[]>()
+  const search = runSearch(root, query, [first, { search: () => end }], tell)
+  assert.equal((await told).length, 4)
+  release([])
+  await search
+})

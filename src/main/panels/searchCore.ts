@@ -1,3 +1,4 @@
+import { isAscii } from 'node:buffer'
 import { closeSync, constants, openSync, readdirSync, readSync, realpathSync, statSync } from 'node:fs'
 import { join, posix, win32 } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -119,6 +120,8 @@ export class FileSearcher {
   readonly #query: SearchQuery
   readonly #matcher: RegExp
   readonly #looks: readonly RegExp[]
+  /** A word without regard to case, if that is all that is looked for. */
+  readonly #word: string | undefined
   /** One byte more than a file may have. */
   readonly #bytes = Buffer.allocUnsafeSlow(SEARCH_LIMITS.maxFileBytes + 1)
 
@@ -129,6 +132,8 @@ export class FileSearcher {
     this.#query = query
     this.#matcher = matcher
     this.#looks = firstLooks(query)
+    if (!query.regex && !query.caseSensitive && isAscii(Buffer.from(query.query)))
+      this.#word = query.query.toLowerCase()
   }
 
   /** What the files hold, one list a file, up to as many matches as a whole search may have. */
@@ -152,14 +157,23 @@ export class FileSearcher {
         for (let read = -1; read !== 0 && size < this.#bytes.length; size += read)
           read = readSync(file, this.#bytes, size, this.#bytes.length - size, null)
         if (size > SEARCH_LIMITS.maxFileBytes) return undefined
-        const decoded = decodeText(this.#bytes.subarray(0, size))
-        return decoded.kind === 'text' ? decoded.text : undefined
+        return this.#textOf(this.#bytes.subarray(0, size))
       } finally {
         closeSync(file)
       }
     } catch {
       return undefined
     }
+  }
+
+  /** Nothing for what is no text, or certainly lacks the word: most files are plain ASCII, where both is told quickly. */
+  #textOf(bytes: Buffer): string | undefined {
+    if (isAscii(bytes) && !bytes.includes(0)) {
+      const text = bytes.toString('latin1')
+      return this.#word === undefined || text.toLowerCase().includes(this.#word) ? text : undefined
+    }
+    const decoded = decodeText(bytes)
+    return decoded.kind === 'text' ? decoded.text : undefined
   }
 }
 
@@ -201,36 +215,38 @@ export async function runSearch(
   }
 
   let batch: FileMatches[] = []
-  let sentAt = performance.now()
   const flush = () => {
     if (batch.length > 0) send(batch)
     batch = []
-    sentAt = performance.now()
   }
-  for (;;) {
-    const began = performance.now()
-    while (!isOver && parts.length < readers.length * PARTS_AHEAD && performance.now() - began < WALK_MS) handOut()
-    const part = parts.shift()
-    if (!part) {
-      if (isOver) break
-      // The answers that came meanwhile are heard, and a search that nobody wants any more can end.
-      await setImmediate()
-      continue
+  // What was found is shown soon, however long the next file may take.
+  const timer = setInterval(flush, BATCH_MS)
+  try {
+    while (!stats.limitHit) {
+      const began = performance.now()
+      while (!isOver && parts.length < readers.length * PARTS_AHEAD && performance.now() - began < WALK_MS) handOut()
+      const part = parts.shift()
+      if (!part) {
+        if (isOver) break
+        // The answers that came meanwhile are heard, and a search that nobody wants any more can end.
+        await setImmediate()
+        continue
+      }
+      for (const [index, found] of (await part.found).entries()) {
+        stats.scanned++
+        const matches = found.slice(0, SEARCH_LIMITS.maxMatches - stats.matches)
+        if (matches.length === 0) continue
+        stats.files++
+        stats.matches += matches.length
+        batch.push({ path: part.files[index]?.path ?? '', matches })
+        if (batch.length >= BATCH_FILES) flush()
+        stats.limitHit = stats.matches >= SEARCH_LIMITS.maxMatches
+        if (stats.limitHit) break
+      }
     }
-    for (const [index, found] of (await part.found).entries()) {
-      stats.scanned++
-      const matches = found.slice(0, SEARCH_LIMITS.maxMatches - stats.matches)
-      if (matches.length === 0) continue
-      stats.files++
-      stats.matches += matches.length
-      batch.push({ path: part.files[index]?.path ?? '', matches })
-      if (batch.length >= BATCH_FILES || performance.now() - sentAt > BATCH_MS) flush()
-      if (stats.matches < SEARCH_LIMITS.maxMatches) continue
-      stats.limitHit = true
-      flush()
-      return stats
-    }
+    flush()
+    return stats
+  } finally {
+    clearInterval(timer)
   }
-  flush()
-  return stats
 }

@@ -557,9 +557,13 @@ export class Workspace {
   /** What changes at this path now is the application's doing. `left` is the state in which it leaves the file. */
   markOwnWrite(rel: string, left?: string): void {
     const now = Date.now()
+    // The latest stands last: a replacement in thousands of files must not look through all of them for each.
+    this.#ownWrites.delete(rel)
     this.#ownWrites.set(rel, { at: now, left })
-    if (this.#ownWrites.size <= MAX_OWN_WRITES) return
-    for (const [path, { at }] of this.#ownWrites) if (now - at > FORGET_OWN_WRITE_MS) this.#ownWrites.delete(path)
+    for (const [path, { at }] of this.#ownWrites) {
+      if (this.#ownWrites.size <= MAX_OWN_WRITES || now - at <= FORGET_OWN_WRITE_MS) return
+      this.#ownWrites.delete(path)
+    }
   }
 
   /** The same when it is done: whatever the file is from now on, another program made of it. */

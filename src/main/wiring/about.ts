@@ -1,23 +1,17 @@
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
-import { windowIconPath } from '../core/paths.ts'
 import type { LocalWindowOptions } from '../windows/localWindow.ts'
-import { paletteOf } from '../windows/windowColors.ts'
+import { localWindowBase } from './localWindow.ts'
 
-export function aboutWindowOptions({ context, windows }: Application): LocalWindowOptions {
-  const { appVersion, devtools, lang, paths, settings, shellSession } = context
-  const colors = () => paletteOf(settings.get())
+export function aboutWindowOptions(application: Application): LocalWindowOptions {
+  const { appVersion } = application.context
+  const base = localWindowBase(application)
+  const { colors, lang } = base
   return {
-    lang,
-    shellSession,
-    devtools,
-    bridgeScript: paths.shellBridgeScript,
-    icon: windowIconPath(paths, process.platform),
+    ...base,
     page: 'about',
     title: t(lang, 'about.title'),
     size: { width: 380, height: 420 },
-    colors,
-    parent: () => windows.current()?.win,
     state: () => ({
       kind: 'about',
       lang,

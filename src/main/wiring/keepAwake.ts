@@ -10,8 +10,8 @@ export function keepAwakeDeps(application: Application): KeepAwakeDeps {
     input: () => ({
       enabled: context.settings.get().keepAwake,
       codeWorking: codeBridge.awakeFor(),
-      recording: (application.meetings?.light ?? null) !== null,
-      kivoBot: application.kivoBotPc.offers.active !== undefined,
+      recording: application.meetings.light !== null,
+      kivoBot: application.kivoBotPc.taskRuns,
     }),
   }
 }

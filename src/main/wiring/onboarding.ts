@@ -6,14 +6,13 @@ import { WELCOME_IPC, WELCOME_PAGE } from '../../shared/onboarding/welcome.ts'
 import { wt } from '../../shared/texts/welcome.ts'
 import { kivoCommand, kivoUpdate } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
-import { windowIconPath } from '../core/paths.ts'
 import { detectGit, installGitWithWinget, startXcodeToolsInstall } from '../onboarding/git.ts'
 import { downloadKivoCli } from '../onboarding/kivoDownload.ts'
 import { kivoPaths } from '../onboarding/kivoInstall.ts'
 import { KIVO_RELEASE_KEYS } from '../onboarding/kivoRelease.ts'
 import type { OnboardingDeps } from '../onboarding/onboarding.ts'
 import { LocalWindow } from '../windows/localWindow.ts'
-import { paletteOf } from '../windows/windowColors.ts'
+import { localWindowBase } from './localWindow.ts'
 
 /** The cookie that the site has for a person who signed in. */
 const SIGNED_IN = 'token'
@@ -40,8 +39,8 @@ function opensByItself({ KIVOAI_DESKTOP_TEST, KIVOAI_DESKTOP_ONBOARDING }: NodeJ
 
 export function onboardingDeps(application: Application): OnboardingDeps {
   const { codeBridge, context, installQueue, platform, quickWindow, settingsFlow, shortcuts, windows } = application
-  const { dataFolder, devtools, installed, lang, paths, settings, shellSession } = context
-  const colors = () => paletteOf(settings.get())
+  const { dataFolder, installed, lang, paths, settings } = context
+  const base = localWindowBase(application)
   return {
     lang,
     platform: process.platform,
@@ -49,21 +48,16 @@ export function onboardingDeps(application: Application): OnboardingDeps {
     dataFolder,
     installFolder: kivoPaths(process.platform, process.env, homedir()).bin,
     autoOpen: opensByItself(process.env),
-    colors,
+    colors: base.colors,
     window: (content) =>
       new LocalWindow({
+        ...base,
         ...content,
-        lang,
-        shellSession,
-        devtools,
         bridgeScript: paths.welcomeBridgeScript,
-        icon: windowIconPath(paths, process.platform),
         page: WELCOME_PAGE,
         channel: WELCOME_IPC.state,
         title: wt(lang, 'welcome.window', { product: PRODUCT_NAME }),
         size: { width: 880, height: 640, minWidth: 780, minHeight: 600 },
-        colors,
-        parent: () => windows.current()?.win,
       }),
     main: () => windows.current(),
     signIn: watchSignIn(application),

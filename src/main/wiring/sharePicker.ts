@@ -3,10 +3,9 @@ import { BaseWindow, desktopCapturer } from 'electron'
 import { t } from '../../shared/texts/messages.ts'
 import { mayRecordScreen } from '../app/screenAccess.ts'
 import type { Application } from '../application.ts'
-import { windowIconPath } from '../core/paths.ts'
 import type { SharePickerDeps } from '../site/sharePicker.ts'
 import { LocalWindow } from '../windows/localWindow.ts'
-import { paletteOf } from '../windows/windowColors.ts'
+import { localWindowBase } from './localWindow.ts'
 
 /** The names under which the lists of what can be shown have the application's own windows. */
 export function ownMediaSourceIds(): string[] {
@@ -20,8 +19,8 @@ export function ownMediaSourceIds(): string[] {
 }
 
 export function sharePickerDeps(application: Application): SharePickerDeps {
-  const { lang, settings, paths, shellSession, devtools } = application.context
-  const colors = () => paletteOf(settings.get())
+  const base = localWindowBase(application)
+  const { colors, lang } = base
   return {
     lang,
     platform: process.platform,
@@ -36,16 +35,11 @@ export function sharePickerDeps(application: Application): SharePickerDeps {
     mayRecordScreen: (parent) => mayRecordScreen(application, parent),
     window: (content) =>
       new LocalWindow({
+        ...base,
         ...content,
-        lang,
-        shellSession,
-        devtools,
-        bridgeScript: paths.shellBridgeScript,
-        icon: windowIconPath(paths, process.platform),
         page: 'share',
         title: t(lang, 'share.title'),
         size: { width: 760, height: 560, minWidth: 560, minHeight: 420 },
-        colors,
         modal: true,
       }),
   }

@@ -1,13 +1,13 @@
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
-import { windowIconPath } from '../core/paths.ts'
 import type { TrustedFoldersViewDeps } from '../trust/trustedFolders.ts'
 import { LocalWindow } from '../windows/localWindow.ts'
-import { paletteOf } from '../windows/windowColors.ts'
+import { localWindowBase } from './localWindow.ts'
 
-export function trustedFoldersDeps({ context, folderTrust, windows }: Application): TrustedFoldersViewDeps {
-  const { lang, settings, paths, shellSession, devtools } = context
-  const colors = () => paletteOf(settings.get())
+export function trustedFoldersDeps(application: Application): TrustedFoldersViewDeps {
+  const { folderTrust } = application
+  const base = localWindowBase(application)
+  const { colors, lang } = base
   return {
     lang,
     colors,
@@ -16,17 +16,11 @@ export function trustedFoldersDeps({ context, folderTrust, windows }: Applicatio
     clear: () => folderTrust.clear(),
     window: (content) =>
       new LocalWindow({
+        ...base,
         ...content,
-        lang,
-        shellSession,
-        devtools,
-        bridgeScript: paths.shellBridgeScript,
-        icon: windowIconPath(paths, process.platform),
         page: 'trusted',
         title: t(lang, 'trusted.title'),
         size: { width: 600, height: 520, minWidth: 420, minHeight: 320 },
-        colors,
-        parent: () => windows.current()?.win,
       }),
   }
 }

@@ -7,12 +7,15 @@ import { withErrorToast } from './toast.ts'
 export function trustCard(text: string, compact: boolean): HTMLElement {
   const card = makeElement('section', { class: 'trust', role: 'region', 'aria-label': t('trust.title') })
   const waiting = makeElement('p', { role: 'status', text: t('trust.waiting') })
+  let isAsked = false
 
   const ask = async (button: HTMLButtonElement) => {
-    if (waiting.isConnected) return
+    if (isAsked) return
+    isAsked = true
     button.disabled = true
     card.append(waiting)
     await withErrorToast(() => panelBridge.call('requestTrust'))
+    isAsked = false
     waiting.remove()
     button.disabled = false
   }

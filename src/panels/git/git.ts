@@ -40,7 +40,9 @@ class GitPage {
   #historyOpen = false
   #waitsForMessage = false
   #sendsPr = false
-  #loads = 0
+  #loading: Promise<void> | undefined
+  #isOutdated = false
+  #messageWait: number | undefined
   readonly #collapsed = new Set<Section>()
 
   readonly #head = makeElement('header', { class: 'bar' })
@@ -50,15 +52,13 @@ class GitPage {
   readonly #prButton = makeElement('div')
   readonly #prReason = makeElement('p')
   readonly #commitBox: HTMLElement
-  readonly #content = makeElement('div', { class: 'list' })
+  readonly #content = makeElement('div', { class: 'list', tabindex: -1 })
   readonly #rows: HTMLElement
   readonly #list: RowList<GitRow>
   readonly #trust = trustCard(t('trust.gitOff'), false)
 
-  readonly #save = debounce(() => {
-    const message = this.#message.value.slice(0, MAX_SAVED_MESSAGE)
-    panelBridge.call('setState', { state: { message } }).catch(() => {})
-  }, SAVE_MS)
+  #saved = ''
+  readonly #save = debounce(() => this.#saveNow(), SAVE_MS)
 
   constructor(state: unknown) {
     const { message } = recordOf(state)
@@ -71,6 +71,9 @@ class GitPage {
       'aria-label': placeholder,
     })
     if (typeof message === 'string') this.#message.value = message
+    this.#saved = this.#message.value
+    // The view may be closed by the very next click.
+    window.addEventListener('blur', () => this.#saveNow())
     this.#message.addEventListener('input', () => {
       this.#save()
       this.#showButtons()
@@ -99,12 +102,17 @@ class GitPage {
       }),
     )
     this.#listen()
+    this.#drawHead(undefined)
     document.body.append(this.#head, this.#progress, this.#commitBox, this.#content, this.#rows)
   }
 
   get #repository(): Repository | undefined {
     const state = this.#state
     return state?.available && state.repo ? state : undefined
+  }
+
+  get #hasRemote(): boolean {
+    return (this.#repository?.remotes.length ?? 0) > 0
   }
 
   get #groups(): GitChanges {
@@ -117,8 +125,28 @@ class GitPage {
 
   // Reading
 
-  async load(): Promise<void> {
-    const turn = ++this.#loads
+  /**
+   * Shows the repository as it is now. In a large one git takes longer than the next change: so there is one reading at a
+   * time, and one more after it if anything asked for it meanwhile.
+   */
+  load(): Promise<void> {
+    this.#isOutdated = true
+    this.#loading ??= this.#readWhileOutdated()
+    return this.#loading
+  }
+
+  async #readWhileOutdated(): Promise<void> {
+    try {
+      while (this.#isOutdated) {
+        this.#isOutdated = false
+        await this.#read()
+      }
+    } finally {
+      this.#loading = undefined
+    }
+  }
+
+  async #read(): Promise<void> {
     let state: GitAnswer | undefined
     let failure = ''
     let history: readonly GitCommit[] = []
@@ -129,8 +157,6 @@ class GitPage {
     } catch (error) {
       failure = errorText(error)
     }
-    // An older answer that comes late must not replace a newer one.
-    if (turn !== this.#loads) return
     this.#state = state
     this.#history = history
     if (state) whenReleased(() => this.#draw())
@@ -159,7 +185,7 @@ class GitPage {
     if (repository) {
       this.#content.hidden = true
       this.#rows.hidden = false
-      this.#list.show(rowsOf(this.#groups, this.#collapsed, this.#historyOpen ? this.#history : undefined))
+      this.#showRows(rowsOf(this.#groups, this.#collapsed, this.#historyOpen ? this.#history : undefined))
     } else if (state && 'untrusted' in state) this.#showInstead(this.#trust)
     else if (state?.available) {
       const init = () =>
@@ -175,17 +201,34 @@ class GitPage {
     this.#showButtons()
   }
 
+  /** Whoever stages one file after another finds the keyboard on the next one: a row takes it along when it goes. */
+  #showRows(rows: readonly GitRow[]): void {
+    const before = this.#list.rows
+    const at = before.findIndex(({ key }) => this.#list.elementOf(key)?.contains(document.activeElement))
+    this.#list.show(rows)
+    const isLeft = ({ key }: GitRow) => this.#list.indexOf(key) >= 0
+    const next = before.slice(at).find(isLeft) ?? before.slice(0, at).findLast(isLeft)
+    // Without scrolling: the row may have gone while the person reads elsewhere in the list.
+    if (at >= 0 && next && next.key !== before[at]?.key) this.#list.elementOf(next.key)?.focus({ preventScroll: true })
+  }
+
   #nothing(title: 'git.noRepoTitle' | 'git.missingTitle', text: 'git.noRepo' | 'git.missing', button: HTMLElement) {
     return emptyState(makeIcon('branch'), makeElement('b', { text: t(title) }), t(text), button)
   }
 
-  /** Redrawn in place, so that the keyboard stays on the button that it was on. */
+  /** The same buttons stay as they are: a menu or a question may have to give the keyboard back to one of them. */
   #drawHead(repository: Repository | undefined): void {
-    const focused = [...this.#head.children].indexOf(document.activeElement as Element)
-    this.#head.replaceChildren(makeElement('h1', { text: 'Git' }))
-    if (!repository) return
-    const { branch, remotes } = repository
-    const disabled = remotes.length === 0 || this.#busy !== ''
+    const parts = [makeElement('h1', { text: 'Git' }), ...(repository ? this.#headButtons(repository) : [])]
+    const old = [...this.#head.children]
+    if (old.length === parts.length && parts.every((part, at) => part.outerHTML === old[at]?.outerHTML)) return
+    const focused = old.indexOf(document.activeElement as Element)
+    this.#head.replaceChildren(...parts)
+    parts[focused]?.focus()
+  }
+
+  #headButtons(repository: Repository): HTMLElement[] {
+    const { branch } = repository
+    const disabled = !this.#hasRemote || this.#busy !== ''
     const branches = iconButton('branch', t('git.branches'), () => void this.#showBranches(branches), {
       class: 'icon-btn branch',
       'aria-haspopup': 'menu',
@@ -199,19 +242,17 @@ class GitPage {
     const push = iconButton('up', t(publishes ? 'git.publish' : 'git.push'), () => this.#push(publishes), { disabled })
     addNumber(push, branch.ahead)
     const refresh = iconButton('refresh', t('git.refresh'), () => {
-      if (remotes.length > 0) this.#fetch()
+      if (this.#hasRemote) this.#fetch()
       else void this.load()
     })
     const more = iconButton('more', t('git.more'), () => showMenuUnder(more, this.#moreMenu()), {
       'aria-haspopup': 'menu',
     })
-    this.#head.append(branches, pull, push, refresh, more)
-    const again = this.#head.children[focused]
-    if (again instanceof HTMLElement) again.focus()
+    return [branches, pull, push, refresh, more]
   }
 
   #moreMenu(): readonly (MenuEntry | 'sep')[] {
-    const disabled = (this.#repository?.remotes.length ?? 0) === 0
+    const disabled = !this.#hasRemote
     return [
       ...this.#newEntries().reverse(),
       'sep',
@@ -291,13 +332,14 @@ class GitPage {
     })
     list.addEventListener('keydown', (event) => {
       const { target, key, altKey, ctrlKey, metaKey, shiftKey } = event
-      // On a row itself: the buttons in it have keys of their own.
-      if (!(target instanceof HTMLElement) || target.dataset.key === undefined || altKey || ctrlKey || metaKey) return
+      // On a row itself, or on the list before the first: the buttons in a row have keys of their own.
+      const isOwn = target instanceof HTMLElement && (target === list || target.dataset.key !== undefined)
+      if (!isOwn || altKey || ctrlKey || metaKey) return
       const row = rowAt(target)
-      if (!row) return
-      const at = this.#list.indexOf(row.key)
+      const at = row ? this.#list.indexOf(row.key) : -1
       const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: this.#list.rows.length - 1 }[key]
-      if (to !== undefined) this.#focusRow(to, to < at ? -1 : 1)
+      if (to !== undefined) this.#focusRow(to, key === 'ArrowUp' || key === 'End' ? -1 : 1)
+      else if (!row) return
       else if ((key === 'Enter' || key === ' ') && !shiftKey) this.#activate(row)
       else if ((key === 'ContextMenu' || (key === 'F10' && shiftKey)) && row.kind === 'change') {
         const { left, bottom } = target.getBoundingClientRect()
@@ -403,16 +445,14 @@ class GitPage {
     if (this.#busy === '') void this.#run(name, work, done)
   }
 
-  async #run(name: string, work: () => Promise<unknown>, done?: string): Promise<boolean> {
+  async #run(name: string, work: () => Promise<unknown>, done?: string): Promise<void> {
     this.#busy = name
     this.#showButtons()
     const outcome = await withErrorToast(work)
-    const isDone = outcome !== undefined && outcome !== CANCELLED
-    if (isDone && done) showToast(done)
+    if (outcome !== undefined && outcome !== CANCELLED && done) showToast(done)
     this.#busy = ''
     this.#showButtons()
     await this.load()
-    return isDone
   }
 
   readonly #confirmed = actConfirmed
@@ -440,7 +480,7 @@ class GitPage {
   #discard(changes: readonly GitChange[]): void {
     const [first] = changes
     if (!first) return
-    const name = baseName(first.path)
+    const name = baseName(first.path.replace(/\/$/, ''))
     const one = () => t(isNew(first) ? 'git.discardNew' : 'git.discardOne', { name })
     const texts: ConfirmationTexts = {
       title: t('git.discardTitle'),
@@ -454,22 +494,37 @@ class GitPage {
     this.#act('discard', () => this.#confirmed('gitDiscard', { paths, untracked }, texts))
   }
 
-  async #commit(): Promise<void> {
+  #commit(): void {
     const { kind, stagePaths } = this.#plan
     const message = this.#message.value.trim()
-    if (this.#busy !== '' || message === '' || kind === 'none') return
+    if (message === '' || kind === 'none') return
     const args = { message, all: false, ...(stagePaths.length > 0 && { stagePaths }) }
     const texts = armingTexts(this.#commitLabel())
-    if (!(await this.#run('commit', () => this.#confirmed('gitCommit', args, texts), t('git.committed')))) return
-    // What the person wrote meanwhile is for the next commit.
-    if (this.#message.value.trim() === message) this.#setMessage('')
+    const work = async () => {
+      const outcome = await this.#confirmed('gitCommit', args, texts)
+      // What the person wrote meanwhile is for the next commit.
+      if (outcome !== CANCELLED && this.#message.value.trim() === message)
+        this.#setMessage('', '.dialog, .menu, .row-list')
+      return outcome
+    }
+    this.#act('commit', work, t('git.committed'))
   }
 
-  #setMessage(text: string): void {
+  #saveNow(): void {
+    const message = this.#message.value.slice(0, MAX_SAVED_MESSAGE)
+    if (message === this.#saved) return
+    this.#saved = message
+    panelBridge.call('setState', { state: { message } }).catch(() => {})
+  }
+
+  /** Whoever is busy in one of the places where the keyboard stays goes on there. */
+  #setMessage(text: string, stays = '.dialog, .menu'): void {
+    const before = document.activeElement
     this.#message.focus()
     this.#message.select()
     // As typed, so that the person can take it back.
     if (!document.execCommand('insertText', false, text)) this.#message.value = text
+    if (before instanceof HTMLElement && before.closest(stays)) before.focus({ preventScroll: true })
     this.#save()
     this.#showButtons()
   }
@@ -498,16 +553,17 @@ class GitPage {
     this.#waitFor(true)
     const asked = await withErrorToast(() => panelBridge.call('requestCommitMessage'))
     if (asked === undefined) this.#waitFor(false)
-    else setTimeout(() => this.#waitFor(false), MESSAGE_WAIT_MS)
+    else this.#messageWait = window.setTimeout(() => this.#waitFor(false), MESSAGE_WAIT_MS)
   }
 
   #waitFor(on: boolean): void {
+    clearTimeout(this.#messageWait)
     this.#waitsForMessage = on
     this.#showButtons()
   }
 
   takeMessage(text: string): void {
-    this.#waitsForMessage = false
+    this.#waitFor(false)
     this.#setMessage(text)
     showToast(t('git.kivoMessageReady'))
   }
@@ -519,6 +575,7 @@ class GitPage {
     const sent = await withErrorToast(() => panelBridge.call('requestPr'))
     if (sent) showToast(t('git.prSent'))
     this.#sendsPr = false
+    this.#showButtons()
     await this.load()
   }
 }

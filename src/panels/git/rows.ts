@@ -124,7 +124,9 @@ function drawChange({ key, section, change }: Extract<GitRow, { kind: 'change' }
   const { path, status, orig } = change
   const letter = section === 'conflicts' ? '!' : isNew(change) ? 'U' : status
   const meaning = t(`git.status.${letter}`)
-  const where = orig ? t('git.renamedFrom', { name: orig }) : dirName(path)
+  // Git ends the name of a repository inside this one with "/".
+  const file = path.replace(/\/$/, '')
+  const where = orig ? t('git.renamedFrom', { name: orig }) : dirName(file)
   const open = ['file', t('git.openFile'), () => actions.open(path)] as const
   const own = {
     conflicts: () => buttons(open, ['plus', t('git.markResolved'), () => actions.stage([path])]),
@@ -147,7 +149,7 @@ function drawChange({ key, section, change }: Extract<GitRow, { kind: 'change' }
       'data-key': key,
     },
     makeIcon('file'),
-    makeElement('span', { class: 'name', text: baseName(path.replace(/\/$/, '')) }),
+    makeElement('span', { class: 'name', text: baseName(file) }),
     makeElement('span', { class: 'dim', text: where }),
     own[section](),
     makeElement('span', { class: `badge ${letter === '!' ? 'conflict' : letter}`, title: meaning, text: letter }),

@@ -123,9 +123,13 @@ function drawMatch({ key, path, match, out }: MatchRow, replaces: boolean): HTML
     makeElement(
       'span',
       { class: 'name' },
-      preview.slice(0, previewStart).trimStart(),
+      makeElement(
+        'span',
+        { class: 'before' },
+        makeElement('bdi', { dir: 'ltr', text: preview.slice(0, previewStart).trimStart() }),
+      ),
       ...shown,
-      preview.slice(previewStart + length),
+      makeElement('span', { text: preview.slice(previewStart + length) }),
     ),
   )
 }

@@ -44,7 +44,12 @@ class SearchPage {
   readonly #state: State
   #files: FileMatches[] = []
   #searchId = ''
-  #runs = false
+  /** Counts the searches: what is told of an earlier one is no longer wanted. */
+  #turn = 0
+  #searches = false
+  #replaces = false
+  /** Something was typed during a replacement, which a search would end in the middle. */
+  #isPostponed = false
   #summary = ''
   #error = ''
   readonly #collapsed = new Set<string>()
@@ -83,8 +88,12 @@ class SearchPage {
         replaces: this.#state.replaceOpen,
         replaceIn: (file) => void this.#replace([file]),
         dismiss: (file) => {
+          const at = this.#list.indexOf(file.path)
           this.#files = this.#files.filter((one) => one !== file)
           this.#draw()
+          // Its button had the keyboard: the next file gets it.
+          const next = this.#list.rows[at]
+          if (next) this.#list.elementOf(next.key)?.focus({ preventScroll: true })
         },
       }),
     )
@@ -197,6 +206,10 @@ class SearchPage {
     )
   }
 
+  get #runs(): boolean {
+    return this.#searches || this.#replaces
+  }
+
   #replaceButton(): HTMLButtonElement {
     const n = targetsOf(this.#files, this.#excluded).reduce((sum, { targets }) => sum + targets.length, 0)
     const label = n > 0 ? t('search.replaceN', { n }) : t('search.replaceAll')
@@ -209,23 +222,28 @@ class SearchPage {
 
   async #search(): Promise<void> {
     this.#save()
+    this.#isPostponed = this.#replaces
+    if (this.#isPostponed) return
     this.#files = []
     this.#summary = ''
     this.#error = ''
     this.#excluded.clear()
     this.#searchId = ''
-    this.#runs = this.#state.query !== ''
+    const turn = ++this.#turn
+    this.#searches = this.#state.query !== ''
     this.#draw()
-    if (!this.#runs) {
+    if (!this.#searches) {
       panelBridge.call('cancelSearch').catch(() => {})
       return
     }
     try {
       const { searchId } = await panelBridge.call('search', { query: this.#asked() })
+      if (turn !== this.#turn) return
       this.#searchId = searchId
       this.#hearEarly(searchId)
     } catch (error) {
-      this.#runs = false
+      if (turn !== this.#turn) return
+      this.#searches = false
       this.#error = errorText(error)
       this.#draw()
     }
@@ -243,7 +261,7 @@ class SearchPage {
 
   #whenKnown(searchId: string, run: () => void): void {
     if (searchId === this.#searchId) run()
-    else if (this.#runs && this.#searchId === '') {
+    else if (this.#searches && this.#searchId === '') {
       this.#early.set(searchId, [...(this.#early.get(searchId) ?? []), run])
     }
   }
@@ -263,7 +281,7 @@ class SearchPage {
 
   onDone(searchId: string, how: { stats?: SearchStats; timedOut?: true; error?: string }): void {
     this.#whenKnown(searchId, () => {
-      this.#runs = false
+      this.#searches = false
       if (how.error !== undefined) this.#error = how.error
       else if (how.timedOut) this.#summary = t('search.timedOut')
       else if (how.stats) this.#summary = summaryOf(how.stats)
@@ -289,8 +307,9 @@ class SearchPage {
   }
 
   start(): void {
+    this.#searches = this.#state.query !== ''
     this.#draw()
-    if (this.#state.query !== '') this.search()
+    if (this.#searches) this.search()
     this.focus()
   }
 
@@ -361,7 +380,7 @@ class SearchPage {
 
   async #replace(chosen: readonly FileMatches[]): Promise<void> {
     const files = targetsOf(chosen, this.#excluded)
-    if (files.length === 0 || this.#runs) return
+    if (files.length === 0 || this.#replaces) return
     const { replace } = this.#state
     const n = files.reduce((sum, { targets }) => sum + targets.length, 0)
     const texts = {
@@ -374,12 +393,16 @@ class SearchPage {
       ok: t('search.replaceButton'),
     }
     const query = { ...this.#asked(), replace }
-    this.#runs = true
+    this.#replaces = true
     this.#draw()
     const outcome = await withErrorToast(() => actConfirmed('replace', { query, files }, texts))
-    this.#runs = false
+    this.#replaces = false
     this.#draw()
-    if (outcome === undefined || outcome === CANCELLED) return
+    if (outcome === undefined || outcome === CANCELLED) {
+      // A replacement that began has ended the search that was still under way.
+      if (this.#isPostponed || (this.#searches && outcome === undefined)) this.search()
+      return
+    }
     const { replaced, files: written, skipped } = outcome
     const done = t('search.done', {
       replacements: t('count.replacements', { n: replaced }),
@@ -404,7 +427,8 @@ void startPanelPage('search', ({ state, scope }) => {
     'search-done': ({ searchId, ...how }) => page.onDone(searchId, how),
   })
   window.addEventListener('focus', () => {
-    if (document.activeElement === document.body) page.focus()
+    // A question keeps the keyboard.
+    if (!document.querySelector('.dialog')) page.focus()
   })
   page.start()
 })

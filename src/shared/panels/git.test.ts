@@ -208,7 +208,23 @@ test('a failure is told in one French message', () => {
     [`ERROR: ${'x'.repeat(400)}\r\n \n`, `Git : ${'x'.repeat(300)}`],
     [
       "fatal: Unable to create '.git/index.lock': File exists.\n\nIf it still fails,\nremove the file manually to continue.",
-      "Git : Unable to create '.git/index.lock': File exists.",
+      'Un autre programme travaille dans ce dépôt : réessayez, ou supprimez .git/index.lock s’il n’y en a plus.',
+    ],
+    [
+      "fatal: Unable to create '.git/HEAD.lock': File exists.\n\nIf it still fails,\nremove the file manually to continue.",
+      "Git : Unable to create '.git/HEAD.lock': File exists.",
+    ],
+    [
+      'git@example.com: Permission denied (publickey,password).\nfatal: Could not read from remote repository.',
+      'Git n’a pas pu s’identifier auprès du dépôt distant : connectez-vous dans un terminal.',
+    ],
+    [
+      "fatal: unable to access 'https://example.com/a.git/': The requested URL returned error: 403",
+      'Git n’a pas pu s’identifier auprès du dépôt distant : connectez-vous dans un terminal.',
+    ],
+    [
+      "fatal: '/gone.git' does not appear to be a git repository\nfatal: Could not read from remote repository.",
+      'Le dépôt distant est injoignable.',
     ],
     ['hint: only this', 'Git a échoué.'],
     ['', 'Git a échoué.'],

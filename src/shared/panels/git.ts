@@ -133,7 +133,9 @@ export const gitArgs = {
   discard: (paths: readonly string[]) => writing('restore', '--worktree', ...files(paths)),
   /** The message comes through standard input. */
   commit: (all: boolean) => writing('commit', ...(all ? ['--all'] : []), '-F', '-'),
-  push: () => writing('push'),
+  pushDefault: () => readOnly('config', 'push.default'),
+  /** Some people have git send every branch that the remote knows: the person was asked for this one only. */
+  push: (sendsAll = false) => writing(...(sendsAll ? ['-c', 'push.default=current'] : []), 'push'),
   /** With full names: a branch called "+main" would else overwrite the remote's "main". */
   pushUpstream: (remote: string, branch: string) => {
     const ref = `refs/heads/${sound(validBranch(branch))}`
@@ -388,6 +390,22 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
     /insufficient permission for adding an object/i,
     'Git ne peut pas écrire dans ce dépôt : vérifiez les droits de son dossier .git.',
   ],
+  [
+    /index\.lock': File exists/i,
+    'Un autre programme travaille dans ce dépôt : réessayez, ou supprimez .git/index.lock s’il n’y en a plus.',
+  ],
+  [
+    /upstream branch of your current branch does not match/i,
+    'La branche distante porte un autre nom : choisissez dans un terminal laquelle recevra vos commits.',
+  ],
+  [
+    /already (?:checked out|used by worktree) at/i,
+    'Cette branche est ouverte dans un autre worktree : continuez là-bas, ou choisissez-en une autre.',
+  ],
+  [
+    /matched multiple .*remote tracking branches/i,
+    'Plusieurs dépôts distants ont une branche de ce nom : choisissez dans un terminal (git switch --track).',
+  ],
   [/unmerged files|unresolved conflict/i, 'Des conflits restent ouverts : réglez-les, puis marquez-les comme résolus.'],
   [/while merging|not concluded your merge/i, 'Une fusion est en cours : terminez-la par un commit.'],
   [
@@ -404,11 +422,11 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
     'Cette branche n’a pas de branche distante.',
   ],
   [
-    /Authentication failed|could not read Username|Permission denied \(publickey\)|terminal prompts disabled/i,
+    /Authentication failed|could not read Username|Permission denied \([\w,-]+\)|Host key verification failed|returned error: 403|terminal prompts disabled/i,
     'Git n’a pas pu s’identifier auprès du dépôt distant : connectez-vous dans un terminal.',
   ],
   [
-    /Could not resolve host|unable to access|Connection timed out|Network is unreachable/i,
+    /Could not resolve host|unable to access|Connection (?:timed out|refused)|Network is unreachable|Could not read from remote/i,
     'Le dépôt distant est injoignable.',
   ],
   [/would be overwritten|Your local changes to the following files/i, WOULD_OVERWRITE],

@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import {
   buildMatcher,
   firstLooks,
+  globOfFolder,
   globToRegex,
   parseGlobs,
   readSearchQuery,
@@ -64,6 +65,9 @@ test('a file is passed over by the first look only when no line of it matches', 
     '(?<!\\D)1',
     '(?-i:F)oo',
     '\\p{L}+ = \\((y)',
+    '\\x46oo',
+    '\\u0046oo',
+    '\\u{46}oo',
   ]
   for (const pattern of patterns) {
     const query = readSearchQuery({ query: pattern, regex: true })
@@ -90,4 +94,9 @@ test('patterns for files name them at any depth, from the top, or by their folde
     assert.equal(globToRegex(pattern, true)(path), fits, `${pattern} ${path}`)
   }
   assert.equal(parseGlobs(' *.{a,b} , , x ', true).length, 2)
+  for (const folder of ['app/[id]', 'a*b', 'a?', 'a, b', '{a}', 'a]b', '[[...all]]']) {
+    const patterns = parseGlobs(`${globOfFolder(folder)}, other`, true)
+    const fits = [`${folder}/x`, `${folder}x/x`, 'other'].map((path) => patterns.some((test) => test(path)))
+    assert.deepEqual(fits, [true, false, true], folder)
+  }
 })

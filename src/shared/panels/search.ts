@@ -93,7 +93,8 @@ export function buildMatcher(query: SearchQuery): RegExp | { error: string } {
 }
 
 /** One part of an expression: an escape, a class, the beginning of a group, a count, or one character. */
-const PART = /\\(?:[pP]\{[^}]*\}|k<[^>]*>|.)|\[(?:\\.|[^\]\\])*\]|\((?:\?(?:<?[=!]|<[^>]*>|[\w-]*:))?|\{\d+,?\d*\}|./gsu
+const PART =
+  /\\(?:[pPu]\{[^}]*\}|u[\da-f]{4}|x[\da-f]{2}|c[a-z]|\d+|k<[^>]*>|.)|\[(?:\\.|[^\]\\])*\]|\((?:\?(?:<?[=!]|<[^>]*>|[\w-]*:))?|\{\d+,?\d*\}|./gisu
 /** A class that certainly holds no line end. */
 const PLAIN_CLASS = /^\[[^\\\x00-\x1f]*\]$/
 
@@ -283,6 +284,12 @@ export function globToRegex(pattern: string, caseSensitive: boolean): PathTest {
   const source = (glob.match(GLOB_PART) ?? []).map(translate).join('') + ')'.repeat(depth)
   const test = new RegExp(`^(?:${source})(?:/.*)?$`, caseSensitive ? 's' : 'si')
   return (path) => test.test(path)
+}
+
+/** The pattern for all that a folder holds, whatever its name: `[id]`, say, is none of the letters in it. */
+export function globOfFolder(path: string): string {
+  // Lists of patterns are cut at commas, and braces count there: only any character can stand for one of them.
+  return path === '' ? '' : `${path.replace(/[[*?]/g, '[$&]').replace(/[{},]/g, '?')}/**`
 }
 
 export function parseGlobs(text: string, caseSensitive: boolean): PathTest[] {
