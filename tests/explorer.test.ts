@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -72,6 +72,8 @@ test('the tree shows what Git and the disk say, and comes back as it was', async
   await first.find(item('src'))
   await settled()
   await first.press(item('src'))
+  await first.press(item('pages'))
+  await first.find(item('accueil.tsx'))
   writeFileSync(join(dir, 'src/panier.ts'), 'export const panier = [1]\n')
   writeFileSync(join(dir, 'src/neuf.ts'), '')
   await first.find({ role: 'treeitem', name: 'neuf.tsU' })
@@ -79,11 +81,62 @@ test('the tree shows what Git and the disk say, and comes back as it was', async
   await first.find('main · 2')
   git(dir, 'commit', '-qam', 'Panier')
   await first.find('main · 1')
+  await first.press(item('src'))
+  await first.gone(item('pages'))
   // What the panel shows is kept a moment after it changed, and again at the end.
   await wait(800)
   assert.equal(await first.quit(), 0)
 
   const again = await openProject(t, dir, { config, trust: 'kept' })
   await again.press(button('Fichiers'))
-  await again.find(item('panier.ts'))
+  await again.find(item('src'))
+  await settled()
+  // A folder that was open in a closed one shows what it holds as soon as it can be seen.
+  await again.press(item('src'))
+  await again.find(item('accueil.tsx'))
+})
+
+test('the tree goes on while the person is elsewhere, and the folder too', async (t) => {
+  const dir = project()
+  const kivo = await openProject(t, dir)
+  const message = { role: 'textbox', name: 'Écrire à Kivo' }
+  await kivo.press(button('Fichiers'))
+  await kivo.find(item('README.md'))
+  await settled()
+
+  // The key for the message takes the keyboard out of the panel. A name that was not touched holds up nothing.
+  await kivo.press(item('package.json'))
+  await kivo.key('F2')
+  await kivo.find({ role: 'textbox', name: 'Renommer' })
+  await kivo.key('Ctrl+L')
+  await kivo.type('Bonjour')
+  assert.equal((await kivo.find(message)).value, 'Bonjour')
+  writeFileSync(join(dir, 'b.txt'), '')
+  await kivo.find(item('b.txt'))
+
+  // Under a pressed pointer every row stays, and the click is for the one that was pressed.
+  await kivo.point(item('README.md'))
+  await kivo.hold()
+  writeFileSync(join(dir, 'a.txt'), '')
+  await wait(900)
+  await kivo.release()
+  await kivo.find({ role: 'tab', name: 'README.md' })
+  await kivo.find(item('a.txt'))
+
+  renameSync(dir, `${dir}-ailleurs`)
+  await kivo.press(button('Actualiser'))
+  await kivo.find('Dossier vide')
+  renameSync(`${dir}-ailleurs`, dir)
+  await kivo.press(button('Actualiser'))
+  await kivo.find(item('README.md'))
+  writeFileSync(join(dir, 'c.txt'), '')
+  await kivo.find(item('c.txt'))
+
+  // Whoever enlarges the page reads its panels in the same size.
+  await kivo.press(message)
+  for (let step = 0; step < 3; step++) await kivo.key('Ctrl+=')
+  await soon('larger files', async () => {
+    const { view, pageWidth } = await kivo.find(item('README.md'))
+    return view.bounds.width > pageWidth * 1.2
+  })
 })

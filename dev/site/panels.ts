@@ -17,13 +17,19 @@ const SHORTCUTS: Readonly<Partial<Record<PanelShortcut, PanelKind>>> = {
   git: 'git',
 }
 
-const SIZES = { side: 260, main: 480, below: 240 }
+const SIZES = { side: 260, main: 440, below: 240 }
 const LEAST = { side: 180, main: 260, below: 100 }
 
 interface Kept {
   readonly open: Partial<Record<Place, PanelKind>>
   readonly sizes: Record<Place, number>
 }
+
+/** As in the style sheet. */
+const NARROW = '(width < 760px)'
+
+/** A key this long ago is typing no more. */
+const TYPED_MS = 600
 
 const STORE = 'code-panels'
 
@@ -76,7 +82,11 @@ export class Panels {
     this.#right = h('div', { className: 'right' }, main, this.#edges.below, below)
     this.element = h('div', { className: 'workbench' }, side, this.#edges.side, page, this.#edges.main, this.#right)
     const keys = OFFERED.map((kind) => {
-      const key = h('button', { type: 'button', onclick: () => this.toggle(kind) }, site.t(`panel.${kind}`))
+      const key = h(
+        'button',
+        { type: 'button', onclick: ({ detail }) => this.toggle(kind, detail === 0) },
+        site.t(`panel.${kind}`),
+      )
       key.dataset.panel = kind
       return key
     })
@@ -165,9 +175,20 @@ export class Panels {
     }
   }
 
-  toggle(kind: PanelKind): void {
-    if (this.#mounted.get(PLACES[kind])?.kind === kind) this.close(PLACES[kind])
-    else this.open(kind)
+  toggle(kind: PanelKind, byKeyboard = false): void {
+    const place = PLACES[kind]
+    if (this.#mounted.get(place)?.kind === kind && this.#slots[place].checkVisibility()) {
+      this.close(place)
+      return
+    }
+    this.open(kind)
+    if (byKeyboard) this.#enter(kind)
+  }
+
+  /** Who works with the keyboard goes on in the panel. The application moves it under nobody who still types. */
+  #enter(kind: PanelKind): void {
+    const panel = this.#mounted.get(PLACES[kind])
+    setTimeout(() => panel?.id.then((id) => this.#agents.panels.focus(id)).catch(() => {}), TYPED_MS)
   }
 
   open(kind: PanelKind): void {
@@ -179,6 +200,8 @@ export class Panels {
 
   #open(kind: PanelKind, mount: () => Promise<{ panelId: string }>): void {
     const place = PLACES[kind]
+    // There is room for one.
+    if (matchMedia(NARROW).matches) for (const other of this.#mounted.keys()) if (other !== place) this.close(other)
     if (this.#mounted.get(place)?.kind === kind || !OFFERED.includes(kind)) return
     this.close(place)
     const id = Promise.resolve().then(async () => (await mount()).panelId)
@@ -231,7 +254,10 @@ export class Panels {
 
   #onShortcut(action: PanelShortcut): void {
     const kind = SHORTCUTS[action]
-    if (kind) this.open(kind)
+    if (kind) {
+      this.open(kind)
+      this.#enter(kind)
+    }
     if (action === 'terminal') this.#newTerminal()
     if (action === 'agent') this.#uses.focusMessage()
     if (action === 'toggle-sidebar') {

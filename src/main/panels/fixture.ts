@@ -46,6 +46,7 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
       hooks.layOut = callback
     },
     onFocus: () => {},
+    focusContent: () => {},
   }
   const panels = new CodePanels({
     lang: 'fr',
@@ -130,6 +131,7 @@ function createPage(id: number, listeners: PageListeners): TestPage {
     send: (event) => void events.push({ ...event }),
     setBackground: () => {},
     setRadius: () => {},
+    setZoom: () => {},
     place: (bounds) => {
       at = bounds
     },

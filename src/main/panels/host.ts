@@ -25,6 +25,8 @@ export interface PanelWindow {
   /** Calls back whenever the window gets another size or the page another zoom. */
   onLayout(callback: () => void): void
   onFocus(callback: () => void): void
+  /** Gives the keyboard back to the page, or to the question over it. */
+  focusContent(): void
 }
 
 /** What a panel's page tells while it lives. */
@@ -47,6 +49,7 @@ export interface PanelPage extends TrackedView {
   send(event: PanelViewEvent): void
   setBackground(color: string): void
   setRadius(pixels: number): void
+  setZoom(factor: number): void
   /** Hidden without a place. */
   place(bounds: Rect | null): void
   focus(): void

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { sameRect, validZoom } from '../../shared/panels/arming.ts'
 import { bigEnough, pageRectToWindow, visibleViews } from '../../shared/panels/bounds.ts'
 import { MAX_PANELS_PER_PAGE, PanelError, type PanelKind } from '../../shared/panels/contract.ts'
+import type { PanelShortcut } from '../../shared/panels/events.ts'
 import { type MountRequest, panelShortcut, type Rect } from '../../shared/panels/readers.ts'
 import type { KeyPress } from '../../shared/windows/keys.ts'
 import { cardSurface } from '../../shared/windows/palette.ts'
@@ -15,6 +16,9 @@ const OWN_KEYS: Readonly<Partial<Record<PanelKind, readonly string[]>>> = {
   terminal: ['toggle-sidebar', 'agent'],
   editor: ['agent'],
 }
+
+/** For these the person goes on typing in the Code page, which cannot take the keyboard by itself. */
+const TYPED_IN_PAGE: readonly PanelShortcut[] = ['palette', 'quick-open', 'agent']
 
 /** Makes the views, keeps them where the page has room for them, and closes them. */
 export class PanelViews {
@@ -114,6 +118,7 @@ export class PanelViews {
     }
     const action = panelShortcut(press, process.platform)
     if (!action || OWN_KEYS[view.kind]?.includes(action)) return false
+    if (TYPED_IN_PAGE.includes(action)) view.window.focusContent()
     this.#host.toPage(view, { type: 'shortcut', panelId: view.id, action })
     return true
   }
@@ -181,6 +186,8 @@ export class PanelViews {
 
   #hide(view: PanelView): void {
     const wasVisible = view.bounds !== null
+    // Nobody types into what they cannot see.
+    if (wasVisible && view.page.focused) view.window.focusContent()
     if (wasVisible) view.page.place(null)
     view.bounds = null
     this.#input.claim(view, false)
@@ -188,7 +195,10 @@ export class PanelViews {
   }
 
   #show(view: PanelView, target: Rect): void {
-    const radius = Math.round(view.radius * validZoom(view.window.site()?.zoom ?? 1))
+    const zoom = validZoom(view.window.site()?.zoom ?? 1)
+    // Whoever enlarges the page wants to read its panels too.
+    if (view.page.zoom !== zoom) view.page.setZoom(zoom)
+    const radius = Math.round(view.radius * zoom)
     if (radius !== view.shownRadius) {
       view.shownRadius = radius
       view.page.setRadius(radius)
@@ -222,6 +232,7 @@ export class PanelViews {
     this.#host.views.delete(view.id)
     const conn = this.#host.conns.get(view.connId)
     if (conn) leave(conn, view)
+    if (view.page.focused && !view.window.closed) view.window.focusContent()
     view.page.close()
     if (reason !== 'page') this.#host.toPage(view, { type: 'closed', panelId: view.id, reason })
     if (view.window.closed) return

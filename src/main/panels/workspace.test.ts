@@ -424,6 +424,16 @@ test('files and folders are made and renamed without replacing any', async () =>
   await renaming
 })
 
+test('a file that its name does not lead to is not told to be in the trash', {
+  skip: process.platform !== 'linux' && 'only there a name can be any bytes',
+}, async () => {
+  const { workspace, root } = project('bytes')
+  writeFileSync(Buffer.concat([Buffer.from(`${root}/caf`), Buffer.from([0xe9])]), '')
+  const [file] = (await workspace.list('', false)).entries
+  await assert.rejects(workspace.trash(file?.path), { message: 'Fichier introuvable.' })
+  await workspace.trash('gone')
+})
+
 test('a listing shows a folder as a person reads it', posixOnly, async () => {
   const { workspace, root } = project('listing', {
     ...{

@@ -283,6 +283,8 @@ export class Workspace {
       if (code === 'ENOENT') return []
       throw new PanelError(code === 'EACCES' || code === 'EPERM' ? 'Accès refusé à ce dossier.' : 'Dossier illisible.')
     })
+    // A folder that was moved away, or its disk taken out, is followed again once it is back and looked at.
+    if (rel === '' && !this.#watcher && this.#listeners.size > 0) this.#startWatching()
     this.#clearLeftovers(rel, found)
     const folderIgnored = rel !== '' && this.rules.ignored(rel, true)
     const entries: DirEntry[] = []
@@ -539,7 +541,11 @@ export class Workspace {
     if (rel === '') throw new PanelError('Le dossier du projet ne se supprime pas ici.')
     const { abs } = this.resolve(rel, { follow: false })
     // Whoever may not look must not be told that it is gone.
-    if (!lstatSync(abs, { throwIfNoEntry: false })) return
+    if (!lstatSync(abs, { throwIfNoEntry: false })) {
+      // A name in an old encoding is listed with this in place of some letters, and cannot be reached by that.
+      if (rel.includes('\ufffd')) throw new PanelError('Fichier introuvable.')
+      return
+    }
     this.markOwnWrite(rel)
     try {
       await this.#deps.trashItem(abs)

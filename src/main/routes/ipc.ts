@@ -1,6 +1,7 @@
 import { SHELL_ORIGIN } from '../../shared/config.ts'
 import { CodedError } from '../../shared/core/codedError.ts'
 import { isTrustedSender } from '../../shared/core/sender.ts'
+import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
 import { PANELS_ORIGIN } from '../../shared/panels/contract.ts'
 import type { PanelReply } from '../../shared/panels/events.ts'
 import type { Answers } from '../../shared/site/kivoAI.ts'
@@ -26,6 +27,8 @@ export type BridgeReply =
 export class BridgeError extends CodedError {}
 
 export const refused = () => new BridgeError('refused', 'Demande refusée.')
+
+const isOfPanels = (channel: string) => Object.values<string>(CODE_PANELS_IPC).includes(channel)
 
 /** Lets a message pass, or throws a `BridgeError`. */
 export type Check = (message: Message) => void
@@ -103,7 +106,7 @@ export class Ipc {
     if (error instanceof CodedError) {
       return { ok: false, code: error.code, message: localizeMessage(lang, error.message) }
     }
-    log.warn('pont : demande en échec', channel, error)
+    log.warn(isOfPanels(channel) ? 'panneaux : demande de la page en échec' : 'pont : demande en échec', channel, error)
     return { ok: false, code: 'error', message: localizeMessage(lang, 'Une erreur est survenue.') }
   }
 
@@ -152,6 +155,7 @@ export class Ipc {
   }
 
   #drop(channel: string, error: unknown): void {
-    if (!(error instanceof CodedError)) log.warn('pont : demande en échec', channel, error)
+    if (error instanceof CodedError) return
+    log.warn(isOfPanels(channel) ? 'panneaux : message de la page en échec' : 'pont : demande en échec', channel, error)
   }
 }

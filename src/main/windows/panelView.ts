@@ -7,6 +7,9 @@ import type { ViewInput } from '../core/gestures.ts'
 import type { MainWindow } from './mainWindow.ts'
 import { pageOf } from './windowState.ts'
 
+/** The platform counts zoom in levels: each is larger than the one before by this much. */
+const ZOOM_STEP = 1.2
+
 export interface PanelViewOptions {
   readonly session: Session
   readonly bridgeScript: string
@@ -44,6 +47,12 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
   const { webContents } = view
   const host = window.previewHost()
   const { id } = webContents
+  // As the site's own: each window has its zoom.
+  webContents.setZoomMode('isolated')
+  let zoom = 1
+  const applyZoom = () => pageOf(view)?.setZoomLevel(Math.log(zoom) / Math.log(ZOOM_STEP))
+  // A page may begin with the zoom of its address.
+  webContents.on('did-finish-load', applyZoom)
   view.setVisible(false)
   view.setBackgroundColor(options.background)
   listen(webContents, listeners)
@@ -61,14 +70,23 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
       return pageOf(view)?.isFocused() === true
     },
     get zoom() {
-      return pageOf(view)?.getZoomFactor() ?? 1
+      return zoom
     },
     load: (kind: string, query: Readonly<Record<string, string>>) => {
       webContents.loadURL(`${PANELS_ORIGIN}/${kind}.html?${new URLSearchParams(query)}`).catch(() => {})
     },
     send: (event: unknown) => pageOf(view)?.send(PANEL_IPC.event, event),
     setBackground: (color: string) => view.setBackgroundColor(color),
-    setRadius: (pixels: number) => view.setBorderRadius(pixels),
+    setRadius: (pixels: number) => {
+      // Square corners are no reason to leave the panels of a window half laid out.
+      try {
+        view.setBorderRadius(pixels)
+      } catch {}
+    },
+    setZoom: (factor: number) => {
+      zoom = factor
+      applyZoom()
+    },
     place: (bounds: Rect | null) => {
       if (bounds) view.setBounds(bounds)
       view.setVisible(bounds !== null)

@@ -111,5 +111,6 @@ function panelWindow(window: MainWindow): PanelWindow {
     onFocus: (callback) => {
       win.on('focus', callback)
     },
+    focusContent: () => window.focusContent(),
   }
 }

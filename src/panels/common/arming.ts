@@ -6,10 +6,13 @@ import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
  */
 
 const MAX_ARM_MS = 5000
+/** Who aims at something moves the pointer until then, and presses. */
+const REST_MS = 400
 
 let armedUntil = performance.now() + PANEL_ARM_MS
 let isBlocked = false
 let isHeld = false
+let movedAt = Number.NEGATIVE_INFINITY
 let timer: number | undefined
 const released: (() => void)[] = []
 
@@ -39,6 +42,21 @@ function showArming(): void {
 export function whenReleased(run: () => void): void {
   if (isHeld) released.push(run)
   else run()
+}
+
+/** Waits until the hand neither presses nor aims: what it aims at must still be there when it presses. */
+export async function handRests(): Promise<void> {
+  for (;;) {
+    const left = movedAt + REST_MS - performance.now()
+    if (!isHeld && left <= 0) return
+    await new Promise((resolve) => setTimeout(resolve, Math.max(left, REST_MS / 4)))
+  }
+}
+
+/** A press that ended where no page heard of it is over too. */
+function onMove(event: Event): void {
+  movedAt = performance.now()
+  if (isHeld && event instanceof PointerEvent && event.buttons === 0) onRelease()
 }
 
 function onRelease(): void {
@@ -75,5 +93,6 @@ listen(['mousedown', 'pointerup', 'mouseup', 'click', 'dblclick', 'auxclick', 'c
 listen(['keydown'], (event) => {
   if (!isArmed()) stop(event)
 })
+for (const type of ['pointermove', 'wheel']) window.addEventListener(type, onMove, { capture: true, passive: true })
 window.addEventListener('blur', onRelease)
 showArming()

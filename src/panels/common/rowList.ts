@@ -42,12 +42,23 @@ export class RowList<Row extends ListRow> {
   /** Shows these rows, as soon as no press is under way. */
   show(rows: readonly Row[], current = ''): void {
     whenReleased(() => {
+      const first = this.#firstInSight()
       this.#items = rows
       this.#places = new Map(rows.map(({ key }, at) => [key, at]))
       this.#current = current
       this.#rows.style.height = `${rows.length * ROW_HEIGHT}px`
+      const at = first && this.#places.get(first.key)
+      if (first && at !== undefined) this.element.scrollTop += (at - first.at) * ROW_HEIGHT
       this.#update()
     })
+  }
+
+  /** What the person reads stays where it is, whatever comes or goes above it. At the top they see what comes. */
+  #firstInSight(): { readonly key: string; readonly at: number } | undefined {
+    const { scrollTop } = this.element
+    const at = Math.ceil((scrollTop - this.#rows.offsetTop) / ROW_HEIGHT)
+    const row = scrollTop > 0 ? this.#items[at] : undefined
+    return row && { key: row.key, at }
   }
 
   indexOf(key: string): number {

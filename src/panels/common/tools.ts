@@ -17,22 +17,47 @@ export function debounce<Args extends readonly unknown[]>(run: (...args: Args) =
   }
 }
 
+/** Runs it never twice at once: asked meanwhile, it runs once more afterwards, however often it was asked. */
+export function oneAtATime(run: () => Promise<void>): () => Promise<void> {
+  let running: Promise<void> | undefined
+  let again = false
+  const work = async () => {
+    try {
+      while (again) {
+        again = false
+        await run()
+      }
+    } finally {
+      running = undefined
+    }
+  }
+  return () => {
+    again = true
+    running ??= work()
+    return running
+  }
+}
+
 export interface Changes {
   readonly paths: ReadonlySet<string>
   /** So much changed that nobody named it. */
   readonly all: boolean
 }
 
-/** Hands over what changed in a burst of events, all of it at once, when the burst is over. */
-export function gatherChanges(run: (changes: Changes) => void, ms: number) {
+/**
+ * Hands over what changed in a burst of events, all of it at once, when the burst is over. What changes while that is
+ * worked on waits for its end: on a slow disk it would pile up.
+ */
+export function gatherChanges(run: (changes: Changes) => void | Promise<void>, ms: number) {
   let paths = new Set<string>()
   let all = false
-  const soon = debounce(() => {
+  const hand = oneAtATime(async () => {
     const changes = { paths, all }
     paths = new Set()
     all = false
-    run(changes)
-  }, ms)
+    await run(changes)
+  })
+  const soon = debounce(() => void hand(), ms)
   return (event: { readonly paths: readonly string[]; readonly all?: boolean }) => {
     for (const path of event.paths) paths.add(path)
     all ||= event.all === true

@@ -1,5 +1,6 @@
 import { recordOf } from '../../shared/core/json.ts'
 import type { DirEntry } from '../../shared/panels/contract.ts'
+import { handRests } from '../common/arming.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { actConfirmed, CANCELLED } from '../common/confirmed.ts'
 import { promptText } from '../common/dialogs.ts'
@@ -10,15 +11,18 @@ import { RowList } from '../common/rowList.ts'
 import { emptyState, onPanelEvents, startPanelPage } from '../common/start.ts'
 import { t } from '../common/texts.ts'
 import { showToast, withErrorToast } from '../common/toast.ts'
-import { type Changes, debounce, dirName, gatherChanges } from '../common/tools.ts'
+import { type Changes, debounce, dirName, gatherChanges, oneAtATime } from '../common/tools.ts'
 import { drawRow } from './row.ts'
-import { Tree, type TreeRow } from './tree.ts'
+import { type RowLook, Tree, type TreeRow } from './tree.ts'
 
 const SAVE_MS = 500
 const MAX_SAVED_FOLDERS = 500
 const CHANGES_MS = 120
 /** From so many changes on, the whole tree is read again. */
 const MAX_NAMED_CHANGES = 200
+
+/** Held down, these do nothing a second time. */
+const ACTING_KEYS = ['Enter', ' ', 'F2', 'Delete', 'Backspace']
 
 /** The files of the project folder, as a tree. */
 class Explorer {
@@ -31,7 +35,7 @@ class Explorer {
   #field: HTMLInputElement | undefined
   /** The newest request for each folder: an older answer that comes late is dropped. */
   readonly #loads = new Map<string, number>()
-  #decorations = 0
+  #isTrashing = false
 
   readonly #save = debounce(() => {
     const expanded = [...this.#tree.expanded].slice(0, MAX_SAVED_FOLDERS)
@@ -48,7 +52,7 @@ class Explorer {
     this.#tree.agentPaths = agentPaths
 
     this.#element = makeElement('div', { class: 'list', role: 'tree', tabindex: 0, 'aria-label': folderName })
-    this.#list = new RowList(this.#element, (row) => drawRow(row, row.renaming ? this.#field : undefined))
+    this.#list = new RowList(this.#element, ({ look }) => drawRow(look, look.renaming ? this.#field : undefined))
     this.#empty = emptyState(
       makeIcon('folder'),
       makeElement('b', { text: t('explorer.emptyTitle') }),
@@ -116,7 +120,9 @@ class Explorer {
       showMenu(event.clientX, event.clientY, entry ? this.#rowMenu(entry) : this.#folderMenu())
     })
     element.addEventListener('keydown', (event) => {
-      if (this.#tree.renaming !== '' || !this.#onKey(event)) return
+      if (this.#tree.renaming !== '') return
+      const isHeld = event.repeat && ACTING_KEYS.includes(event.key)
+      if (!isHeld && !this.#onKey(event)) return
       event.preventDefault()
       event.stopPropagation()
     })
@@ -139,36 +145,51 @@ class Explorer {
     }
   }
 
+  /** The open folders below a folder: they may have been opened long ago, and changed since. */
+  async #loadBelow(folder: string): Promise<void> {
+    for (const { path } of this.#tree.children.get(folder) ?? []) {
+      if (!this.#tree.isOpen(path)) continue
+      await this.#load(path)
+      await this.#loadBelow(path)
+    }
+  }
+
   async reload(): Promise<void> {
     await this.#load('')
     this.draw()
-    for (const folder of [...this.#tree.expanded]) if (this.#tree.isOpen(folder)) await this.#load(folder)
+    await this.#loadBelow('')
     this.draw()
   }
 
   async onChanges({ paths, all }: Changes): Promise<void> {
-    if (all || paths.size > MAX_NAMED_CHANGES) await this.reload()
-    else {
+    // Not even known before: a click draws all that is known, and the second click of a pair would meet another row.
+    await handRests()
+    if (all || paths.size > MAX_NAMED_CHANGES) {
+      await this.#load('')
+      await this.#loadBelow('')
+    } else {
       const folders = new Set([...paths].flatMap((path) => [dirName(path), path]))
-      for (const folder of folders) {
-        if (folder === '' || this.#tree.expanded.has(folder)) await this.#load(folder)
-      }
-      this.draw()
+      for (const folder of folders) if (this.#tree.isOpen(folder)) await this.#load(folder)
     }
-    await this.decorate()
+    await this.#drawAtRest()
+    void this.decorate()
   }
 
-  async decorate(): Promise<void> {
-    const turn = ++this.#decorations
+  /** Git takes its time in a large folder, and changes come faster. */
+  readonly decorate = oneAtATime(async () => {
     const found = await panelBridge.call('decorations').catch(() => undefined)
-    if (!found || turn !== this.#decorations) return
+    if (!found) return
     this.#tree.decorate(found)
-    this.draw()
+    await this.#drawAtRest()
+  })
+
+  focus(): void {
+    this.#element.focus()
   }
 
   setAgentPaths(paths: readonly string[]): void {
     this.#tree.agentPaths = paths
-    this.draw()
+    void this.#drawAtRest()
   }
 
   // Showing it
@@ -177,6 +198,12 @@ class Explorer {
     // Drawn anew, the row would take the half-typed name with it.
     if (this.#tree.renaming !== '') return
     this.#drawNow()
+  }
+
+  /** For what nobody here asked for: whatever the hand aims at stays in its place until it pressed. */
+  async #drawAtRest(): Promise<void> {
+    await handRests()
+    this.draw()
   }
 
   #drawNow(): void {
@@ -214,24 +241,36 @@ class Explorer {
   }
 
   async #toggle(folder: string, open: boolean): Promise<void> {
-    if (open) {
-      this.#tree.expanded.add(folder)
-      await this.#load(folder)
-    } else this.#tree.expanded.delete(folder)
+    if (open) this.#tree.expanded.add(folder)
+    else this.#tree.expanded.delete(folder)
     this.#save()
+    this.draw()
+    if (!open) return
+    await this.#load(folder)
+    this.draw()
+    await this.#loadBelow(folder)
     this.draw()
   }
 
   async reveal(path: string): Promise<void> {
     const above: string[] = []
     for (let folder = dirName(path); folder !== ''; folder = dirName(folder)) above.unshift(folder)
+    const closed = above.find((folder) => !this.#tree.isOpen(folder))
     for (const folder of above) {
-      if (this.#tree.expanded.has(folder)) continue
+      if (this.#tree.isOpen(folder) && this.#tree.children.has(folder)) continue
+      await this.#findNew(folder)
       this.#tree.expanded.add(folder)
       await this.#load(folder)
     }
+    if (closed !== undefined) await this.#loadBelow(closed)
+    await this.#findNew(path)
     this.#select(path)
     this.#save()
+  }
+
+  /** Reads the folder of something that it did not hold yet. */
+  async #findNew(path: string): Promise<void> {
+    if (path !== '' && !this.#tree.entryAt(path)) await this.#load(dirName(path))
   }
 
   // The keyboard
@@ -253,10 +292,10 @@ class Explorer {
     if (key === 'End') return goTo(rows.length - 1)
     if (key === 'PageDown') return goTo(at + this.#list.pageSize)
     if (key === 'PageUp') return goTo(at - this.#list.pageSize)
-    return row !== undefined && this.#onRowKey(event, row, () => goTo(at + 1))
+    return row !== undefined && this.#onRowKey(event, row.look, () => goTo(at + 1))
   }
 
-  #onRowKey(event: KeyboardEvent, { entry, expanded }: TreeRow, goDown: () => void): boolean {
+  #onRowKey(event: KeyboardEvent, { entry, expanded }: RowLook, goDown: () => void): boolean {
     const { key } = event
     const { path, type } = entry
     if (key === 'ArrowRight') {
@@ -363,13 +402,13 @@ class Explorer {
     if (name === null) return
     const path = folder === '' ? name : `${folder}/${name}`
     const made = await withErrorToast(() => panelBridge.call(kind === 'file' ? 'createFile' : 'createDir', { path }))
-    if (made === undefined) return
-    await this.#load('')
-    for (const open of [...this.#tree.expanded]) if (made.startsWith(`${open}/`)) await this.#load(open)
-    await this.reveal(made)
+    if (made !== undefined) await this.reveal(made)
   }
 
   async #trash({ path, name, type }: DirEntry): Promise<void> {
+    // A second press of the key comes before the question does.
+    if (this.#isTrashing) return
+    this.#isTrashing = true
     const outcome = await withErrorToast(() =>
       actConfirmed(
         'trash',
@@ -382,7 +421,9 @@ class Explorer {
         },
       ),
     )
+    this.#isTrashing = false
     if (outcome === undefined || outcome === CANCELLED) return
+    if (this.#tree.selected === path) this.#tree.selected = this.#tree.neighbourOf(path)
     await this.#load(dirName(path))
     this.draw()
     showToast(t('explorer.trashed', { name }))
@@ -396,19 +437,23 @@ class Explorer {
       'aria-label': t('explorer.rename'),
       value: name,
     })
+    // As it is on the disk, blanks around it included.
+    const isChanged = () => field.value !== name
     let isOver = false
     const end = async (commits: boolean) => {
       if (isOver) return
       isOver = true
       const wanted = field.value.trim()
+      field.readOnly = true
       const renamed =
-        commits && wanted !== '' && wanted !== name
+        commits && isChanged() && wanted !== '' && wanted !== name
           ? await withErrorToast(() => panelBridge.call('rename', { path, name: wanted }))
           : undefined
       this.#tree.renaming = ''
       this.#field = undefined
       if (renamed !== undefined) {
-        this.#tree.selected = renamed
+        // The click that ended it may have chosen another row.
+        if (this.#tree.selected === path) this.#tree.selected = renamed
         await this.#load(dirName(path))
       }
       const hadKeyboard = document.activeElement === field || document.activeElement === document.body
@@ -421,9 +466,10 @@ class Explorer {
       event.preventDefault()
       void end(event.key === 'Enter')
     })
-    // The whole window may lose the keyboard for a moment, and the person comes back to go on typing.
+    // The whole window may lose the keyboard for a moment, and the person comes back to go on typing. The tree stands still
+    // until then, so an untouched name does not wait for them.
     field.addEventListener('blur', () => {
-      if (document.hasFocus()) void end(true)
+      if (document.hasFocus() || !isChanged()) void end(true)
     })
     this.#field = field
     this.#tree.selected = path
@@ -451,6 +497,7 @@ void startPanelPage('explorer', async ({ folderName, state, agentPaths }) => {
     trust: () => void explorer.decorate(),
     'agent-changed': ({ paths }) => explorer.setAgentPaths(paths),
     reveal: ({ path }) => void explorer.reveal(path),
+    'page-focus': () => explorer.focus(),
   })
   await explorer.reload()
   void explorer.decorate()

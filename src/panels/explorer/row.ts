@@ -1,12 +1,12 @@
 import { makeElement, makeIcon } from '../common/elements.ts'
 import { t } from '../common/texts.ts'
-import type { TreeRow } from './tree.ts'
+import type { RowLook } from './tree.ts'
 
 let drawn = 0
 
 /** The element of a row. `field` stands in place of the name while it is being changed. */
-export function drawRow(row: TreeRow, field: HTMLElement | undefined): HTMLElement {
-  const { entry, depth, expanded, selected, git, byAgent, place } = row
+export function drawRow(look: RowLook, field: HTMLElement | undefined): HTMLElement {
+  const { entry, depth, expanded, selected, git, byAgent, at, of } = look
   const isFolder = entry.type === 'dir'
   const classes = ['row', selected && 'selected', entry.ignored && 'ignored', !isFolder && git && `git-${git}`]
   return makeElement(
@@ -19,8 +19,8 @@ export function drawRow(row: TreeRow, field: HTMLElement | undefined): HTMLEleme
       title: entry.path,
       'data-path': entry.path,
       'aria-level': depth + 1,
-      'aria-posinset': place[0],
-      'aria-setsize': place[1],
+      'aria-posinset': at,
+      'aria-setsize': of,
       'aria-expanded': isFolder ? String(expanded) : undefined,
       'aria-selected': String(selected),
       style: `--depth: ${depth}`,
@@ -36,10 +36,22 @@ export function drawRow(row: TreeRow, field: HTMLElement | undefined): HTMLEleme
 
 function agentMark(isFolder: boolean): HTMLElement {
   const text = !isFolder && makeElement('span', { text: t('explorer.kivoBadge') })
-  return makeElement('span', { class: 'kivo-mark', title: t('explorer.agentChanged') }, makeIcon('kivo'), text)
+  const meaning = t('explorer.agentChanged')
+  return makeElement('span', { class: 'kivo-mark', title: meaning, ...spoken(meaning) }, makeIcon('kivo'), text)
 }
 
 function gitBadge(letter: string, isFolder: boolean): HTMLElement {
-  if (isFolder) return makeElement('span', { class: 'badge M', text: letter })
-  return makeElement('span', { class: `badge ${letter}`, title: t(`git.status.${letter}`), text: letter })
+  if (isFolder) return makeElement('span', { class: 'badge M', text: letter, ...spoken(t('git.status.M')) })
+  const meaning = t(`git.status.${letter}`)
+  return makeElement('span', {
+    class: `badge ${letter === '!' ? 'conflict' : letter}`,
+    title: meaning,
+    text: letter,
+    ...spoken(meaning),
+  })
+}
+
+/** Read out as part of the row's name, in place of a letter or a dot. */
+function spoken(meaning: string) {
+  return { role: 'img', 'aria-label': meaning }
 }

@@ -2,11 +2,8 @@ import type { DirEntry } from '../../shared/panels/contract.ts'
 import type { Decorations } from '../../shared/panels/operations.ts'
 import { dirName } from '../common/tools.ts'
 
-/** A row of the tree: what it stands for, and all that it shows. */
-export interface TreeRow {
-  /** The path, which no other row has. */
-  readonly key: string
-  readonly shows: string
+/** What a row stands for, and all that it shows. */
+export interface RowLook {
   readonly entry: DirEntry
   readonly depth: number
   readonly expanded: boolean
@@ -16,7 +13,25 @@ export interface TreeRow {
   readonly git: string
   /** Kivo changed it, or something in it. */
   readonly byAgent: boolean
-  readonly place: readonly [at: number, of: number]
+  /** The how manieth of its folder, and of how many. */
+  readonly at: number
+  readonly of: number
+}
+
+export class TreeRow {
+  /** The path, which no other row has. */
+  readonly key: string
+  readonly look: RowLook
+
+  constructor(look: RowLook) {
+    this.key = look.entry.path
+    this.look = look
+  }
+
+  /** Asked of the rows in sight alone: all of them would take longer than a key press may. */
+  get shows(): string {
+    return JSON.stringify(this.look)
+  }
 }
 
 /** The folders above these paths. */
@@ -63,40 +78,49 @@ export class Tree {
     return this.children.get(dirName(path))?.find((entry) => entry.path === path)
   }
 
-  /** Whether the folder's rows are in the tree; the project folder's always are. */
+  /** Whether the folder's rows are in the tree; the project folder's always are. One that left the disk has none. */
   isOpen(folder: string): boolean {
-    for (let path = folder; path !== ''; path = dirName(path)) if (!this.expanded.has(path)) return false
+    for (let path = folder; path !== ''; path = dirName(path)) {
+      if (!this.expanded.has(path) || this.entryAt(path)?.type !== 'dir') return false
+    }
     return true
+  }
+
+  /** What the keyboard is on when that entry is gone: the next one, the one before it, or the folder. */
+  neighbourOf(path: string): string {
+    const entries = this.children.get(dirName(path)) ?? []
+    const at = entries.findIndex((entry) => entry.path === path)
+    return (entries[at + 1] ?? entries[at - 1])?.path ?? dirName(path)
   }
 
   rows(): TreeRow[] {
     const rows: TreeRow[] = []
     const add = (folder: string, depth: number) => {
       const entries = this.children.get(folder) ?? []
-      for (const [at, entry] of entries.entries()) {
-        const row = this.#row(entry, depth, [at + 1, entries.length])
-        rows.push(row)
-        if (row.expanded) add(entry.path, depth + 1)
+      let at = 0
+      for (const entry of entries) {
+        const look = this.#look(entry, depth, ++at, entries.length)
+        rows.push(new TreeRow(look))
+        if (look.expanded) add(entry.path, depth + 1)
       }
     }
     add('', 0)
     return rows
   }
 
-  #row(entry: DirEntry, depth: number, place: readonly [number, number]): TreeRow {
+  #look(entry: DirEntry, depth: number, at: number, of: number): RowLook {
     const { path, type } = entry
     const isFolder = type === 'dir'
-    const row = {
-      key: path,
+    return {
       entry,
       depth,
-      place,
       expanded: isFolder && this.expanded.has(path),
       selected: path === this.selected,
       renaming: path === this.renaming,
       git: isFolder ? (this.#gitFolders.has(path) ? '•' : '') : this.gitLetter(path),
       byAgent: (isFolder ? this.#agentFolders : this.#agent).has(path),
+      at,
+      of,
     }
-    return { ...row, shows: JSON.stringify(row) }
   }
 }
