@@ -186,8 +186,6 @@ export class PanelViews {
 
   #hide(view: PanelView): void {
     const wasVisible = view.bounds !== null
-    // Nobody types into what they cannot see.
-    if (wasVisible && view.page.focused) view.window.focusContent()
     if (wasVisible) view.page.place(null)
     view.bounds = null
     this.#input.claim(view, false)
@@ -232,7 +230,6 @@ export class PanelViews {
     this.#host.views.delete(view.id)
     const conn = this.#host.conns.get(view.connId)
     if (conn) leave(conn, view)
-    if (view.page.focused && !view.window.closed) view.window.focusContent()
     view.page.close()
     if (reason !== 'page') this.#host.toPage(view, { type: 'closed', panelId: view.id, reason })
     if (view.window.closed) return

@@ -197,9 +197,14 @@ export class MainWindow {
     this.#frame.prepareQuit()
   }
 
-  /** Gives the keyboard to the question on screen, else to the site, else to the problem that covers it. */
+  /** Gives the keyboard to the question on screen, else to the problem that covers the site, else to who had it there. */
   focusContent(): void {
     this.#stack.focusContent()
+  }
+
+  /** The same when the person is done with what lies over the site. */
+  focusPage(): void {
+    this.#stack.focusPage()
   }
 
   /** Gives the content of the window the keyboard that a click or a menu left in the title strip. */

@@ -61,7 +61,11 @@ export class ViewStack {
 
   /** The view can no longer be seen. If it had the keyboard, no key would reach anything. */
   letGo(view: WebContentsView): void {
-    if (this.#holder !== view) return
+    if (this.#holder === view) this.focusPage()
+  }
+
+  /** From now on the person works in the page, whatever lies over it. */
+  focusPage(): void {
     this.#holder = undefined
     this.focusContent()
   }

@@ -111,6 +111,6 @@ function panelWindow(window: MainWindow): PanelWindow {
     onFocus: (callback) => {
       win.on('focus', callback)
     },
-    focusContent: () => window.focusContent(),
+    focusContent: () => window.focusPage(),
   }
 }
