@@ -4,6 +4,8 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { AREA, connId, OWNER, type TestPage, testPanels } from './fixture.ts'
+import type { PanelView } from './host.ts'
+import { UnsavedTexts } from './unsavedTexts.ts'
 
 const typesOf = (page: TestPage) => page.events.map(({ type }) => type)
 
@@ -168,6 +170,18 @@ test('unsaved text goes from an editor that is gone to the next one, and never b
   assert.deepEqual(await textOf(fourth.page), { 'a.ts': 'A' })
   await write(fourth.page, {})
   assert.deepEqual(panels.panels.unsavedFiles(), [])
+})
+
+test('a window answers for the text of its own editors, whatever others write in the same folder', () => {
+  const texts = new UnsavedTexts()
+  const editorOf = (owner: number) => ({ owner, closed: false }) as PanelView
+  texts.keep('/work', editorOf(1), { dirty: { 'a.ts': 'A' } })
+  texts.keep('/work', editorOf(2), { dirty: { 'b.ts': 'B' } })
+  assert.deepEqual(
+    [texts.files(['/work'], 1), texts.files(['/work'], 2), texts.files(['/work'], 3)],
+    [['a.ts'], ['b.ts'], []],
+  )
+  assert.deepEqual(texts.files(), ['a.ts', 'b.ts'])
 })
 
 test('the editor gets a file as the last commit and the index have it', async () => {

@@ -219,10 +219,12 @@ export class CodePanels {
     return this.#host.viewsIn(win).flatMap(({ bounds }) => bounds ?? [])
   }
 
-  /** The files with text that was never saved, in the folders of that page or in all. It ends with the application. */
+  /** The files with text that was never saved, in the editors of that page or in all. It ends with the application. */
   unsavedFiles(owner?: number): string[] {
     const { unsaved } = this.#services
-    return owner === undefined ? unsaved.files() : unsaved.files(this.#host.connsOf(owner).map(({ folder }) => folder))
+    if (owner === undefined) return unsaved.files()
+    const folders = this.#host.connsOf(owner).map(({ folder }) => folder)
+    return unsaved.files(folders, owner)
   }
 
   lastInputAt(owner: number, siteAt: number | null): number | null {
