@@ -4,8 +4,8 @@
  * - `src/bridge/NAME.ts`: one CommonJS file each, since a sandboxed script can load no other;
  * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat.
  *   Styles that `NAME.ts` imports become `NAME.css` too, so it is one or the other;
- * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint, and `NAME.css` there a sheet
- *   that several pages share.
+ * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint, `NAME-worker.ts` there a
+ *   worker that they start by its address, and `NAME.css` a sheet that several pages share.
  */
 import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
@@ -82,6 +82,23 @@ const workersAsText: Plugin = {
   },
 }
 
+/** What the page that reads text loads beside its scripts: the package that has it, and where it is served. */
+const TEXT_ENGINE = {
+  'tesseract.js-core/tesseract-core-simd-lstm.js': '',
+  'tesseract.js-core/tesseract-core-simd-lstm.wasm': '',
+  '@tesseract.js-data/fra/4.0.0_best_int/fra.traineddata.gz': 'lang',
+  '@tesseract.js-data/eng/4.0.0_best_int/eng.traineddata.gz': 'lang',
+}
+
+function copyTextEngine(target: string): void {
+  for (const [name, folder] of Object.entries(TEXT_ENGINE)) {
+    const file = join(root, 'node_modules', name)
+    cpSync(file, join(target, folder, basename(file)))
+    bundled.add(packageOf(file) ?? file)
+  }
+  cpSync(join(root, 'src/ocr/LICENSES.txt'), join(target, 'LICENSES.txt'))
+}
+
 async function buildPages(out: string, folder: string, served: string): Promise<void> {
   const pages = sources(`src/${folder}/**/*.html`)
   if (pages.length === 0) return
@@ -92,7 +109,7 @@ async function buildPages(out: string, folder: string, served: string): Promise<
   if (existsSync(img)) cpSync(img, join(target, 'img'), { recursive: true })
   for (const ending of ['.ts', '.css']) {
     const beside = pages.map((page) => page.replace(/\.html$/, ending)).filter((file) => existsSync(file))
-    const shared = sources(`src/${folder}/*${ending === '.ts' ? '-boot.ts' : '.css'}`)
+    const shared = sources(`src/${folder}/*${ending === '.ts' ? '-{boot,worker}.ts' : '.css'}`)
     const entryPoints = named([...new Set([...beside, ...shared])])
     if (Object.keys(entryPoints).length === 0) continue
     await bundle({
@@ -167,6 +184,7 @@ export async function build({ dist = join(root, 'dist'), keys = releaseKeys, rel
       }),
       ...Object.entries(PAGE_ROOTS).map(([folder, served]) => buildPages(out, folder, served)),
     ])
+    copyTextEngine(join(out, PAGE_ROOTS.ocr))
     writeFileSync(join(out, 'LICENSES.txt'), licensesText(bundled))
     writePtyManifest(join(root, 'node_modules', '@lydell'), join(out, PTY_MANIFEST_FILE))
     moveInto(dist, out)

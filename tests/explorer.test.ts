@@ -111,8 +111,13 @@ test('the tree goes on while the person is elsewhere, and the folder too', async
   await kivo.key('Ctrl+L')
   await kivo.type('Bonjour')
   assert.equal((await kivo.find(message)).value, 'Bonjour')
-  writeFileSync(join(dir, 'b.txt'), '')
-  await kivo.find(item('b.txt'))
+  writeFileSync(join(dir, ' b.txt'), '')
+  await kivo.press(item('b.txt'))
+  await kivo.key('F2')
+  await kivo.find({ role: 'textbox', name: 'Renommer' })
+  await kivo.key('Enter')
+  await kivo.gone({ role: 'textbox', name: 'Renommer' })
+  assert.ok(existsSync(join(dir, ' b.txt')), 'the blank belongs to the name')
 
   // Under a pressed pointer every row stays, and the click is for the one that was pressed.
   await kivo.point(item('README.md'))

@@ -61,6 +61,17 @@ test('a package holds what the application needs, its licences, and nothing of t
   }
   // With all that it loads in turn.
   assert.ok(createRequire(join(app, 'dist/main/index.js'))('electron-updater').AppImageUpdater)
+  // Nothing is downloaded to read the text of a capture.
+  const { ocr, ocrLicenses } = appPaths(app)
+  for (const file of [
+    'ocr.html',
+    'tesseract-core-simd-lstm.wasm',
+    'lang/fra.traineddata.gz',
+    'lang/eng.traineddata.gz',
+  ]) {
+    assert.ok(existsSync(join(ocr, file)), file)
+  }
+  assert.match(readFileSync(ocrLicenses, 'utf8'), /trained data/)
   const licenses = readFileSync(appPaths(app).licenses, 'utf8')
   for (const file of files.filter((name) => /^node_modules\/(?:@[^/]+\/)?[^/]+\/package\.json$/.test(name))) {
     const { name, version } = JSON.parse(readFileSync(join(app, file), 'utf8'))

@@ -31,6 +31,7 @@ import { WindowKeys } from './app/windowKeys.ts'
 import { WindowWork } from './app/windowWork.ts'
 import { ApprovalQueue } from './approvals/approvalQueue.ts'
 import { CaptureFlow, type TextReader } from './capture/captureFlow.ts'
+import { LocalOcr } from './capture/localOcr.ts'
 import { Gestures } from './core/gestures.ts'
 import { LeaveQuestions } from './core/leaveQuestions.ts'
 import type { AppPaths } from './core/paths.ts'
@@ -81,6 +82,7 @@ import { keepAwakeDeps } from './wiring/keepAwake.ts'
 import { kivoBotDeps } from './wiring/kivoBot.ts'
 import { kivoCliAutoDeps } from './wiring/kivoCliAuto.ts'
 import { leaveQuestionsDeps } from './wiring/leaveQuestions.ts'
+import { localOcrDeps } from './wiring/localOcr.ts'
 import { createMainWindow } from './wiring/mainWindow.ts'
 import { meetingLightDeps } from './wiring/meetings.ts'
 import { iconMenuDeps, trayDeps } from './wiring/menus.ts'
@@ -112,9 +114,6 @@ export interface AppContext {
  * Every component of the application, through which they reach each other. The constructor only builds them; `start()`
  * sets them going. A function that fills a component's dependencies takes at once only what was built before it, and reads
  * everything else when it is called.
- *
- * The members that may be missing belong to components that do not exist yet. Their types are written out as far as others
- * need them, and give way to the component's class.
  */
 export class Application {
   readonly context: AppContext
@@ -147,6 +146,8 @@ export class Application {
   /** Who records, and the light that tells of it. */
   readonly meetings: Meetings
   readonly captureFlow: CaptureFlow
+  /** Reads the text of captures on this computer. */
+  localOcr: TextReader
 
   readonly about: About
   readonly menus: Menus
@@ -185,9 +186,6 @@ export class Application {
   /** Only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu: ExplorerMenu | undefined
 
-  /** Reads the text of captures on this computer. */
-  localOcr?: TextReader
-
   constructor(context: AppContext) {
     this.context = context
     this.lifecycle = new Lifecycle(this)
@@ -212,6 +210,7 @@ export class Application {
     this.quickHandOver = new QuickHandOver(this)
     this.meetings = new Meetings(this, meetingLightDeps(this))
     this.captureFlow = new CaptureFlow(captureFlowDeps(this))
+    this.localOcr = new LocalOcr(localOcrDeps(this))
     this.about = new About(this)
     this.menus = new Menus(this)
 

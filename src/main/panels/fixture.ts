@@ -34,7 +34,7 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
   const dataFolder = mkdtempSync(join(tmpdir(), 'kivo-panels-data-'))
   const pages: TestPage[] = []
   const told: { type: string; [name: string]: unknown }[] = []
-  const hooks = { leaveCode: () => {}, layOut: () => {}, clipboard: '' }
+  const hooks = { leaveCode: () => {}, layOut: () => {}, clipboard: '', keyboardBack: 0 }
   const window = {
     win: {},
     closed: false,
@@ -46,7 +46,9 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
       hooks.layOut = callback
     },
     onFocus: () => {},
-    focusContent: () => {},
+    focusContent: () => {
+      hooks.keyboardBack += 1
+    },
   }
   const panels = new CodePanels({
     lang: 'fr',

@@ -26,7 +26,9 @@ test('a panel that another covers comes back when that one goes', () => {
   const under = mount('explorer')
   const over = mount('editor')
   assert.deepEqual([under.page.at, over.page.at], [null, { x: 0, y: 36, width: 300, height: 300 }])
+  const { keyboardBack } = hooks
   panels.unmount(OWNER, over.panelId)
+  assert.equal(hooks.keyboardBack, keyboardBack + 1, 'nobody types into a panel that is gone')
   assert.ok(under.page.at)
   assert.equal(panels.visibleRects(window.win).length, 1)
 
@@ -124,6 +126,27 @@ test('a panel does what its kind is for, inside its folder', async (t) => {
   editor.click()
   await ask(panels, editor, 'write', { path: 'a.ts', text: 'b', encoding: 'utf8', expected: stamp })
   assert.equal(readFileSync(join(panels.folder, 'a.ts'), 'utf8'), 'b')
+})
+
+test('trust that is taken back counts at once in panels that are open', async () => {
+  let trusted = true
+  const host = testPanels({ 'a.txt': '' }, { isTrusted: () => trusted })
+  execFileSync('git', ['-C', host.folder, 'init', '-q'])
+  const explorer = host.mount('explorer').page
+  const git = host.mount('git').page
+  for (const page of [explorer, git]) await ask(host, page, 'ready')
+  const marks = async () => ((await ask(host, explorer, 'decorations')) as { git: object }).git
+  assert.deepEqual(await marks(), { 'a.txt': 'U' })
+
+  trusted = false
+  host.panels.trustChanged()
+  for (const { events } of [explorer, git]) assert.deepEqual(events.at(-1), { type: 'trust', trusted: false })
+  assert.deepEqual(await marks(), {})
+  assert.equal(
+    await ask(host, git, 'gitLog'),
+    'Ce dossier n’est pas de confiance : Git et le terminal attendent votre accord.',
+  )
+  host.panels.shutdown()
 })
 
 test('a panel’s state outlives it; what was never saved stays out of the file', async () => {

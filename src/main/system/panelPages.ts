@@ -23,7 +23,7 @@ export function panelSession(folder: string): Session {
   panels.protocol.handle(SHELL_SCHEME, (request) => answerWithFile(request, pages))
   refusePermissions(panels)
   panels.on('will-download', (event) => event.preventDefault())
-  panels.webRequest.onBeforeRequest(({ url }, answer) => {
+  panels.webRequest.onBeforeRequest({ urls: ['<all_urls>'] }, ({ url }, answer) => {
     answer({ cancel: !REACHED.some((start) => url.startsWith(start)) })
   })
   return panels

@@ -48,17 +48,18 @@ export class RowList<Row extends ListRow> {
       this.#current = current
       this.#rows.style.height = `${rows.length * ROW_HEIGHT}px`
       const at = first && this.#places.get(first.key)
-      if (first && at !== undefined) this.element.scrollTop += (at - first.at) * ROW_HEIGHT
+      // From where it was: a list that got shorter may have been scrolled by that alone.
+      if (first && at !== undefined) this.element.scrollTop = first.scrollTop + (at - first.at) * ROW_HEIGHT
       this.#update()
     })
   }
 
   /** What the person reads stays where it is, whatever comes or goes above it. At the top they see what comes. */
-  #firstInSight(): { readonly key: string; readonly at: number } | undefined {
+  #firstInSight() {
     const { scrollTop } = this.element
     const at = Math.ceil((scrollTop - this.#rows.offsetTop) / ROW_HEIGHT)
     const row = scrollTop > 0 ? this.#items[at] : undefined
-    return row && { key: row.key, at }
+    return row && { key: row.key, at, scrollTop }
   }
 
   indexOf(key: string): number {

@@ -193,7 +193,7 @@ class Explorer {
   })
 
   focus(): void {
-    this.#element.focus()
+    if (this.#tree.renaming === '') this.#element.focus()
   }
 
   setAgentPaths(paths: readonly string[]): void {
@@ -418,6 +418,7 @@ class Explorer {
     // A second press of the key comes before the question does.
     if (this.#isTrashing) return
     this.#isTrashing = true
+    const next = this.#tree.neighbourOf(path)
     const outcome = await withErrorToast(() =>
       actConfirmed(
         'trash',
@@ -432,7 +433,7 @@ class Explorer {
     )
     this.#isTrashing = false
     if (outcome === undefined || outcome === CANCELLED) return
-    if (this.#tree.selected === path) this.#tree.selected = this.#tree.neighbourOf(path)
+    if (this.#tree.selected === path) this.#tree.selected = next
     await this.#load(dirName(path))
     this.draw()
     showToast(t('explorer.trashed', { name }))

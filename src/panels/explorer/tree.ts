@@ -13,7 +13,7 @@ export interface RowLook {
   readonly git: string
   /** Kivo changed it, or something in it. */
   readonly byAgent: boolean
-  /** The how manieth of its folder, and of how many. */
+  /** Its place in its folder, counted from 1, and how many there are. */
   readonly at: number
   readonly of: number
 }
