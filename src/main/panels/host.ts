@@ -183,6 +183,8 @@ export class PanelHost {
   readonly deps: CodePanelsDeps
   readonly views = new Map<string, PanelView>()
   readonly conns = new Map<string, PanelConn>()
+  /** Editors that are closed and may still say what was typed last, by their page. */
+  readonly leaving = new Map<number, { readonly view: PanelView; readonly folder: string }>()
   /** What each Code page said that it understands. */
   readonly accepts = new Map<number, ReadonlySet<PageAccepts>>()
   readonly gestures = new Gestures(GESTURE_WINDOW_MS)

@@ -160,10 +160,12 @@ export class CodePanels {
   }
 
   async call(page: number, request: unknown): Promise<PanelReply> {
-    const view = this.#viewWith(page)
-    if (!view) return { ok: false, message: 'Demande refusée.' }
     const { op, args } = recordOf(request)
+    const left = this.#host.leaving.get(page)
+    const view = left?.view ?? this.#viewWith(page)
+    if (!view || (left && op !== 'setState')) return { ok: false, message: 'Demande refusée.' }
     try {
+      if (left) return { ok: true, value: this.#services.unsaved.keep(left.folder, view, recordOf(args).state) }
       return { ok: true, value: await runOperation(this.#services, OPERATIONS, view, { op, args }) }
     } catch (error) {
       if (error instanceof ConfirmNeeded) return { ok: false, confirm: error.confirm, message: error.message }
