@@ -166,6 +166,8 @@ test('unsaved text outlives its editor, and nothing ends it without a question',
   await kivo.press('à garder ligne 2')
   await kivo.key('Ctrl+S')
   await soon('saved', () => text('a.txt').includes('à garder') && text('a.txt').includes('neuvième'))
+  // The editor hears a moment later that it is saved.
+  await settled()
   assert.equal(await kivo.quit(), 0)
 })
 

@@ -130,7 +130,7 @@ test('the tree goes on while the person is elsewhere, and the folder too', async
 
   renameSync(dir, `${dir}-ailleurs`)
   await kivo.press(button('Actualiser'))
-  await kivo.find('Dossier vide')
+  await kivo.find('Ce dossier n’existe plus.')
   renameSync(`${dir}-ailleurs`, dir)
   await kivo.press(button('Actualiser'))
   await kivo.find(item('README.md'))

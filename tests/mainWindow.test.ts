@@ -21,7 +21,7 @@ registerHooks({
       ? { url: platform, format: 'module-typescript', shortCircuit: true }
       : next(specifier, context),
 })
-const { session, View } = await import('electron')
+const { session, WebContentsView } = await import('electron')
 const { appPaths } = await import('../src/main/core/paths.ts')
 const { SettingsStore } = await import('../src/main/core/settingsStore.ts')
 const { MainWindow } = await import('../src/main/windows/mainWindow.ts')
@@ -79,7 +79,8 @@ test('a question stays above all views, and waits its time again when something 
   const { window, told, failLoad } = openWindow()
   const views = () => window.win.contentView.children
   const overlay = views().at(-1)
-  const [preview, panel, laterPreview, laterPanel] = [new View(), new View(), new View(), new View()]
+  const view = () => new WebContentsView()
+  const [preview, panel, laterPreview, laterPanel] = [view(), view(), view(), view()]
   const host = window.previewHost()
   host.attach(preview)
   window.attachAboveSite(panel)

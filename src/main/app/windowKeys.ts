@@ -1,4 +1,5 @@
 import { TITLE_BAR_HEIGHT } from '../../shared/config.ts'
+import type { PanelKind } from '../../shared/panels/contract.ts'
 import type { KeyAction } from '../../shared/windows/keys.ts'
 import type { Application } from '../application.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
@@ -6,6 +7,11 @@ import type { MainWindow } from '../windows/mainWindow.ts'
 const MENU_X = 8
 
 type Contents = MainWindow['site']['webContents']
+
+/** What writing in a panel, or closing its tabs, needs for itself. */
+const KEPT_BY_PANELS: readonly KeyAction[] = ['close-window', 'back', 'forward']
+/** Programs in a shell use all other keys. */
+const TAKEN_FROM_TERMINALS: readonly KeyAction[] = ['zoom-in', 'zoom-out', 'zoom-reset', 'fullscreen', 'settings']
 
 /** What a key of the application does, depending on the window that has the keyboard. */
 export class WindowKeys {
@@ -35,6 +41,21 @@ export class WindowKeys {
       settings: () => window.openInPage('/settings'),
     }
     acts[action]()
+  }
+
+  /** A code panel has the keyboard. */
+  inPanel(window: MainWindow, kind: PanelKind, action: KeyAction): (() => void) | undefined {
+    const isTaken = kind === 'terminal' ? TAKEN_FROM_TERMINALS.includes(action) : !KEPT_BY_PANELS.includes(action)
+    return isTaken ? () => this.inMainWindow(window, action) : undefined
+  }
+
+  /** A preview has the keyboard: what concerns a page is meant for the one that it shows. */
+  inPreview(window: MainWindow, contents: Contents, action: KeyAction): void {
+    const history = contents.navigationHistory
+    if (action === 'reload' || action === 'reload-hard') contents.reloadIgnoringCache()
+    else if (action === 'back') history.canGoBack() && history.goBack()
+    else if (action === 'forward') history.canGoForward() && history.goForward()
+    else this.inMainWindow(window, action)
   }
 
   /** The quick window keeps few keys for itself; its page has the others. */

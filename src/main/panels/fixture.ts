@@ -58,7 +58,7 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
     testHooks: false,
     personalInstructions: () => join(folder, '..', 'AGENTS.md'),
     windowOfSite: (owner) => (owner === OWNER ? window : undefined),
-    createPage: (_window, _background, listeners) => {
+    createPage: (_window, _kind, _background, listeners) => {
       const page = createPage(pages.length + 100, listeners)
       pages.push(page)
       return page

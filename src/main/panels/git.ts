@@ -199,11 +199,17 @@ export class GitService {
   /** Refused when there is a repository that git won't read: that is not the same as none. */
   async state(): Promise<GitState> {
     if (this.#bin() === undefined) return { available: false }
+    if (!(await this.repo())) return { available: true, repo: null }
+    const [changes, remotes] = await Promise.all([this.changes(), this.remotes()])
+    return changes ? { available: true, ...changes, remotes } : { available: true, repo: null }
+  }
+
+  /** Only what differs from the last commit, for those who ask at every change of a file. Nothing without a repository. */
+  async changes() {
     const repo = await this.repo()
-    if (!repo) return { available: true, repo: null }
-    const [status, remotes] = await Promise.all([this.ok(gitArgs.status()), this.remotes()])
-    const { branch, entries } = parseStatus(status)
-    return { available: true, repo, branch, groups: groupChanges(entries, repo.prefix), remotes }
+    if (!repo) return undefined
+    const { branch, entries } = parseStatus(await this.ok(gitArgs.status()))
+    return { repo, branch, groups: groupChanges(entries, repo.prefix) }
   }
 
   async #inRepo(): Promise<Extract<GitState, { repo: GitRepo }>> {

@@ -8,9 +8,9 @@ import type { OperationCall, OperationRow, OperationTable } from './operations.t
 
 /** The letter that stands for what git says of each changed file. */
 export async function gitLetters({ connections, conn }: OperationCall): Promise<Record<string, string>> {
-  const state = await conn.git.state().catch(() => undefined)
-  if (!state?.available || !state.repo) return {}
-  const { branch, groups } = state
+  const changes = await conn.git.changes().catch(() => undefined)
+  if (!changes) return {}
+  const { branch, groups } = changes
   connections.gitEvent(conn, branch.head ?? '', groups)
   const letters = new Map<string, string>()
   for (const { path, status } of groups.staged) letters.set(path, status)

@@ -77,7 +77,7 @@ export interface CodePanelsDeps extends WorkspaceDeps {
   /** The file of the person's own instructions, as the agent would read it now. */
   personalInstructions(): string
   windowOfSite(owner: number): PanelWindow | undefined
-  createPage(window: PanelWindow, background: string, listeners: PageListeners): PanelPage
+  createPage(window: PanelWindow, kind: PanelKind, background: string, listeners: PageListeners): PanelPage
   /** Follows a site page: whether it still shows the Code page, and its end. False when it is gone already. */
   watchSite(owner: number, listeners: { onLeftCode(): void; onGone(): void }): boolean
   /** The folder of one of the page's agents that runs or waits for trust. */
@@ -183,6 +183,8 @@ export class PanelHost {
   readonly deps: CodePanelsDeps
   readonly views = new Map<string, PanelView>()
   readonly conns = new Map<string, PanelConn>()
+  /** Editors that are closed and may still say what was typed last, by their page. */
+  readonly leaving = new Map<number, { readonly view: PanelView; readonly folder: string }>()
   /** What each Code page said that it understands. */
   readonly accepts = new Map<number, ReadonlySet<PageAccepts>>()
   readonly gestures = new Gestures(GESTURE_WINDOW_MS)

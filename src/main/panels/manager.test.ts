@@ -3,7 +3,10 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 import { AREA, connId, OWNER, type TestPage, testPanels } from './fixture.ts'
+import type { PanelView } from './host.ts'
+import { UnsavedTexts } from './unsavedTexts.ts'
 
 const typesOf = (page: TestPage) => page.events.map(({ type }) => type)
 
@@ -205,6 +208,35 @@ test('unsaved text goes from an editor that is gone to the next one, and never b
   assert.deepEqual(await textOf(fourth.page), { 'a.ts': 'A' })
   await write(fourth.page, {})
   assert.deepEqual(panels.panels.unsavedFiles(), [])
+})
+
+test('what was typed last is kept when the agent ends in the middle of a word', async () => {
+  const { panels, mount } = testPanels()
+  const { page } = mount('editor')
+  await panels.call(page.id, { op: 'ready' })
+  await panels.call(page.id, { op: 'setState', args: { state: { dirty: { 'a.ts': 'A' } } } })
+  panels.connEnded(connId('a'))
+  assert.deepEqual([page.gone, page.at, page.events.at(-1)?.type], [false, null, 'ending'])
+  assert.equal((await panels.call(page.id, { op: 'list', args: { dir: '' } })).ok, false)
+  await panels.call(page.id, { op: 'setState', args: { state: { dirty: { 'a.ts': 'A word' } } } })
+  const next = mount('editor', AREA, connId('b'))
+  const init = await panels.call(next.page.id, { op: 'init' })
+  assert.ok(init.ok)
+  assert.deepEqual((init.value as { state: { dirty: object } }).state.dirty, { 'a.ts': 'A word' })
+  await setTimeout(600)
+  assert.ok(page.gone)
+})
+
+test('a window answers for the text of its own editors, whatever others write in the same folder', () => {
+  const texts = new UnsavedTexts()
+  const editorOf = (owner: number) => ({ owner, closed: false }) as PanelView
+  texts.keep('/work', editorOf(1), { dirty: { 'a.ts': 'A' } })
+  texts.keep('/work', editorOf(2), { dirty: { 'b.ts': 'B' } })
+  assert.deepEqual(
+    [texts.files(['/work'], 1), texts.files(['/work'], 2), texts.files(['/work'], 3)],
+    [['a.ts'], ['b.ts'], []],
+  )
+  assert.deepEqual(texts.files(), ['a.ts', 'b.ts'])
 })
 
 test('the editor gets a file as the last commit and the index have it', async () => {

@@ -160,10 +160,12 @@ export class CodePanels {
   }
 
   async call(page: number, request: unknown): Promise<PanelReply> {
-    const view = this.#viewWith(page)
-    if (!view) return { ok: false, message: 'Demande refusée.' }
     const { op, args } = recordOf(request)
+    const left = this.#host.leaving.get(page)
+    const view = left?.view ?? this.#viewWith(page)
+    if (!view || (left && op !== 'setState')) return { ok: false, message: 'Demande refusée.' }
     try {
+      if (left) return { ok: true, value: this.#services.unsaved.keep(left.folder, view, recordOf(args).state) }
       return { ok: true, value: await runOperation(this.#services, OPERATIONS, view, { op, args }) }
     } catch (error) {
       if (error instanceof ConfirmNeeded) return { ok: false, confirm: error.confirm, message: error.message }
@@ -219,10 +221,12 @@ export class CodePanels {
     return this.#host.viewsIn(win).flatMap(({ bounds }) => bounds ?? [])
   }
 
-  /** The files with text that was never saved, in the folders of that page or in all. It ends with the application. */
+  /** The files with text that was never saved, in the editors of that page or in all. It ends with the application. */
   unsavedFiles(owner?: number): string[] {
     const { unsaved } = this.#services
-    return owner === undefined ? unsaved.files() : unsaved.files(this.#host.connsOf(owner).map(({ folder }) => folder))
+    if (owner === undefined) return unsaved.files()
+    const folders = this.#host.connsOf(owner).map(({ folder }) => folder)
+    return unsaved.files(folders, owner)
   }
 
   lastInputAt(owner: number, siteAt: number | null): number | null {

@@ -44,9 +44,16 @@ export class UnsavedTexts {
     return this.#folders.get(folderKey(folder)) ?? []
   }
 
-  /** The paths of the files that are not saved, in these folders or in all. */
-  files(folders: Iterable<string> = this.#folders.keys()): string[] {
+  /** The paths of the files that are not saved, in these folders or in all; with a page, those of its editors. */
+  files(folders: Iterable<string> = this.#folders.keys(), owner?: number): string[] {
+    const isOwn = ({ view, heir }: Kept) => owner === undefined || (heir ?? view).owner === owner
     const keys = new Set([...folders].map(folderKey))
-    return [...keys].flatMap((key) => [...new Set(this.#of(key).flatMap(({ dirty }) => Object.keys(dirty)))])
+    return [...keys].flatMap((key) => [
+      ...new Set(
+        this.#of(key)
+          .filter(isOwn)
+          .flatMap(({ dirty }) => Object.keys(dirty)),
+      ),
+    ])
   }
 }

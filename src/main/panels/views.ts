@@ -20,6 +20,9 @@ const OWN_KEYS: Readonly<Partial<Record<PanelKind, readonly string[]>>> = {
 /** For these the person goes on typing in the Code page, which cannot take the keyboard by itself. */
 const TYPED_IN_PAGE: readonly PanelShortcut[] = ['palette', 'quick-open', 'agent']
 
+/** So long an editor that closes can still hand over what was typed last. */
+const LAST_WORDS_MS = 500
+
 /** Makes the views, keeps them where the page has room for them, and closes them. */
 export class PanelViews {
   readonly #host: PanelHost
@@ -43,7 +46,7 @@ export class PanelViews {
     const conn = this.#connections.of(owner, connId)
     if (accepts) this.#declare(owner, new Set(accepts))
 
-    const page = deps.createPage(window, this.#background(radius), {
+    const page = deps.createPage(window, kind, this.#background(radius), {
       onInput: (input) => this.#input.onInput(view, input),
       onKey: (press) => this.#onKey(view, press),
       onBlur: () => this.#input.onBlur(view),
@@ -233,11 +236,25 @@ export class PanelViews {
     const conn = this.#host.conns.get(view.connId)
     if (conn) leave(conn, view)
     if (view.page.focused && !view.window.closed) view.window.focusContent()
-    view.page.close()
+    const canTell = view.kind === 'editor' && view.ready && reason !== 'crashed' && !view.page.gone
+    if (conn && canTell && !view.window.closed) this.#hearOut(view, conn.folder)
+    else view.page.close()
     if (reason !== 'page') this.#host.toPage(view, { type: 'closed', panelId: view.id, reason })
     if (view.window.closed) return
     if (wasVisible) this.#host.deps.onViewMoved(view.window.win)
     this.#layOut(view.window.win)
+  }
+
+  /** The agent or the Code page may end in the middle of a word. */
+  #hearOut(view: PanelView, folder: string): void {
+    const { page } = view
+    this.#host.leaving.set(page.id, { view, folder })
+    page.place(null)
+    page.send({ type: 'ending' })
+    setTimeout(() => {
+      this.#host.leaving.delete(page.id)
+      page.close()
+    }, LAST_WORDS_MS).unref()
   }
 
   closeOwner(owner: number): void {

@@ -481,5 +481,7 @@ test('a listing shows a folder as a person reads it', posixOnly, async () => {
   const many = await workspace.list('many', false)
   assert.deepEqual([many.entries.length, many.truncated], [5000, true])
   rmSync(root, { recursive: true })
-  await assert.rejects(workspace.list('', true), LEAVES)
+  for (const path of ['', 'many']) {
+    await assert.rejects(workspace.list(path, true), { message: 'Ce dossier n’existe plus.' }, path)
+  }
 })

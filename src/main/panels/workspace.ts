@@ -87,6 +87,7 @@ const ABANDON_NEXT = '.a-venir'
 const abandonFolders = new Set<string>()
 const IN_GIT = 'Chemin refusé : le dossier .git n’est pas modifiable ici.'
 const LEAVES = 'Chemin refusé : il sort du dossier du projet (lien ou raccourci).'
+const GONE = 'Ce dossier n’existe plus.'
 const NO_FILE = 'Ce n’est pas un fichier.'
 const TRASH_UNAVAILABLE = 'La corbeille n’est pas disponible : rien n’a été supprimé.'
 const TRASH_UNAVAILABLE_KEEP = 'La corbeille n’est pas disponible : rien n’a été abandonné, le fichier reste tel quel.'
@@ -273,6 +274,8 @@ export class Workspace {
     if (away !== undefined) throw new PanelError(NETWORK_LINK_MESSAGE)
     const place = resolveInside(this.root, rel, diskProbe, pathRules, { follow, noGit: true })
     if (place) return place
+    // Moved, or on a disk that was taken out.
+    if (!statSync(this.root, { throwIfNoEntry: false })) throw new PanelError(GONE)
     throw new PanelError(resolveInside(this.root, rel, diskProbe, pathRules, { follow }) ? IN_GIT : LEAVES)
   }
 

@@ -1,4 +1,4 @@
-import type { BaseWindow, NativeImage, View, WebContentsView } from 'electron'
+import type { BaseWindow, NativeImage, WebContentsView } from 'electron'
 import type { KivoActivity } from '../../shared/agent/kivoActivity.ts'
 import type { ApprovalViewState } from '../../shared/approvals/kinds.ts'
 import type { Rect } from '../../shared/site/desktop.ts'
@@ -197,9 +197,14 @@ export class MainWindow {
     this.#frame.prepareQuit()
   }
 
-  /** Gives the keyboard to the question on screen, else to the site, else to the problem that covers it. */
+  /** Gives the keyboard to the question on screen, else to the problem that covers the site, else to who had it there. */
   focusContent(): void {
     this.#stack.focusContent()
+  }
+
+  /** The same when the person is done with what lies over the site. */
+  focusPage(): void {
+    this.#stack.focusPage()
   }
 
   /** Gives the content of the window the keyboard that a click or a menu left in the title strip. */
@@ -242,7 +247,7 @@ export class MainWindow {
   }
 
   /** Lays a view above the site and its previews, under the title strip. */
-  attachAboveSite(view: View): void {
+  attachAboveSite(view: WebContentsView): void {
     this.#stack.attachAboveSite(view)
   }
 

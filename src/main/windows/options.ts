@@ -1,4 +1,4 @@
-import type { BaseWindow, Session, View, WebContents } from 'electron'
+import type { BaseWindow, Session, WebContents, WebContentsView } from 'electron'
 import type { Rect } from '../../shared/site/desktop.ts'
 import type { Site } from '../../shared/site/site.ts'
 import type { Lang } from '../../shared/texts/language.ts'
@@ -58,8 +58,10 @@ export interface PreviewHost {
   siteArea(): Rect
   zoomFactor(): number
   /** Lays the view directly above the site. */
-  attach(view: View): void
-  detach(view: View): void
+  attach(view: WebContentsView): void
+  detach(view: WebContentsView): void
+  /** The view was hidden: what has the keyboard then is the window's to say. */
+  letGo(view: WebContentsView): void
   /** Calls back after every change of layout or zoom, until the answer is called. */
   onLayout(callback: () => void): () => void
 }

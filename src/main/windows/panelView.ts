@@ -45,6 +45,7 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
     },
   })
   const { webContents } = view
+  const host = window.previewHost()
   const { id } = webContents
   // As the site's own: each window has its zoom.
   webContents.setZoomMode('isolated')
@@ -59,6 +60,7 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
 
   return {
     id,
+    contents: webContents,
     on: webContents.on.bind(webContents) as WebContents['on'],
     once: webContents.once.bind(webContents) as WebContents['once'],
     get gone() {
@@ -88,10 +90,11 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
     place: (bounds: Rect | null) => {
       if (bounds) view.setBounds(bounds)
       view.setVisible(bounds !== null)
+      if (!bounds) host.letGo(view)
     },
     focus: () => pageOf(view)?.focus(),
     close: () => {
-      if (!window.win.isDestroyed()) window.win.contentView.removeChildView(view)
+      host.detach(view)
       pageOf(view)?.close()
     },
   }

@@ -82,7 +82,9 @@ export function createPreviewView(host: PreviewHost, options: PreviewViewOptions
     goBack: () => pageOf(view)?.navigationHistory.goBack(),
     place: (bounds: Rect) => {
       view.setBounds(bounds)
-      view.setVisible(bounds.width > 0 && bounds.height > 0)
+      const visible = bounds.width > 0 && bounds.height > 0
+      view.setVisible(visible)
+      if (!visible) host.letGo(view)
     },
     setScreen: (screen: Size | undefined) => {
       const contents = pageOf(view)

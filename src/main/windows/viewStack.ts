@@ -1,4 +1,4 @@
-import type { View } from 'electron'
+import type { WebContentsView } from 'electron'
 
 import { TITLE_BAR_HEIGHT } from '../../shared/config.ts'
 import type { PreviewHost } from './options.ts'
@@ -10,11 +10,16 @@ import { pageOf, type WindowState } from './windowState.ts'
  */
 export class ViewStack {
   readonly #window: WindowState
-  readonly #previews = new Set<View>()
+  readonly #previews = new Set<WebContentsView>()
   readonly #layoutListeners = new Set<() => void>()
+  /** What lies over the site and had the keyboard last, unless the site had it since. */
+  #holder: WebContentsView | undefined
 
   constructor(window: WindowState) {
     this.#window = window
+    window.site.webContents.on('focus', () => {
+      this.#holder = undefined
+    })
   }
 
   layOut(): void {
@@ -41,12 +46,35 @@ export class ViewStack {
     options.onApprovalRearm()
   }
 
-  attachAboveSite(view: View): void {
+  attachAboveSite(view: WebContentsView): void {
     this.#insertAbove([this.#window.site, ...this.#previews], view)
   }
 
-  #insertAbove(lower: readonly View[], view: View): void {
+  /** Takes away what lay over the site. */
+  detach(view: WebContentsView): void {
     const { win } = this.#window
+    this.#previews.delete(view)
+    if (win.isDestroyed()) return
+    win.contentView.removeChildView(view)
+    this.letGo(view)
+  }
+
+  /** The view can no longer be seen. If it had the keyboard, no key would reach anything. */
+  letGo(view: WebContentsView): void {
+    if (this.#holder === view) this.focusPage()
+  }
+
+  /** From now on the person works in the page, whatever lies over it. */
+  focusPage(): void {
+    this.#holder = undefined
+    this.focusContent()
+  }
+
+  #insertAbove(lower: readonly WebContentsView[], view: WebContentsView): void {
+    const { win } = this.#window
+    view.webContents.on('focus', () => {
+      this.#holder = view
+    })
     if (win.isDestroyed()) return
     const { children } = win.contentView
     win.contentView.addChildView(view, Math.max(...lower.map((below) => children.indexOf(below))) + 1)
@@ -64,10 +92,8 @@ export class ViewStack {
         this.#insertAbove([site], view)
         this.#previews.add(view)
       },
-      detach: (view) => {
-        this.#previews.delete(view)
-        if (!win.isDestroyed()) win.contentView.removeChildView(view)
-      },
+      detach: (view) => this.detach(view),
+      letGo: (view) => this.letGo(view),
       onLayout: (callback) => {
         this.#layoutListeners.add(callback)
         return () => this.#layoutListeners.delete(callback)
@@ -84,8 +110,9 @@ export class ViewStack {
   takeKeyboard(): void {
     const { win, site, overlay, approval, mode } = this.#window
     if (win.isDestroyed()) return
-    const content = mode === 'none' || mode === 'splash' ? site : overlay
-    const page = pageOf(approval) ?? pageOf(content)
+    const showsSite = mode === 'none' || mode === 'splash'
+    const content = showsSite ? (pageOf(this.#holder) ?? pageOf(site)) : pageOf(overlay)
+    const page = pageOf(approval) ?? content
     page?.focus()
   }
 }

@@ -7,13 +7,14 @@ import { isAppUrl, isCodePath } from '../../shared/site/urls.ts'
 import { kivoEnvFor } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
 import type { CodePanelsDeps, PanelWindow, WorkerProcess } from '../panels/host.ts'
+import { takeKeys } from '../site/siteInput.ts'
 import { panelSession } from '../system/panelPages.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 import { createPanelView } from '../windows/panelView.ts'
 import { paletteOf } from '../windows/windowColors.ts'
 
 export function codePanelsDeps(application: Application): CodePanelsDeps {
-  const { codeBridge, context, folderTrust, gestures, pages, platform, windows } = application
+  const { codeBridge, context, folderTrust, gestures, pages, platform, windowKeys, windows } = application
   const { devtools, installed, lang, paths, settings, site } = context
   const session = panelSession(paths.panels)
 
@@ -31,11 +32,13 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
       const window = windows.windowOf(owner)
       return window && panelWindow(window)
     },
-    createPage: ({ win }, background, listeners) => {
+    createPage: ({ win }, kind, background, listeners) => {
       const window = windows.all.find((one) => one.win === win)
       if (!window) throw new Error('The window of the panel is gone.')
       const options = { session, bridgeScript: paths.panelsBridgeScript, devtools, background }
-      return createPanelView(window, options, listeners)
+      const page = createPanelView(window, options, listeners)
+      takeKeys(page.contents, { devtools, actionFor: (_, action) => windowKeys.inPanel(window, kind, action) })
+      return page
     },
     watchSite: (owner, { onLeftCode, onGone }) => {
       const contents = webContents.fromId(owner)
@@ -108,6 +111,6 @@ function panelWindow(window: MainWindow): PanelWindow {
     onFocus: (callback) => {
       win.on('focus', callback)
     },
-    focusContent: () => window.focusContent(),
+    focusContent: () => window.focusPage(),
   }
 }

@@ -6,11 +6,13 @@ import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { latestInput } from '../../shared/previews/previewGuard.ts'
 import { isAppUrl } from '../../shared/site/urls.ts'
 import { t } from '../../shared/texts/messages.ts'
+import type { KeyAction } from '../../shared/windows/keys.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import type { PreviewManagerDeps } from '../previews/manager.ts'
 import type { PreviewWindow } from '../previews/preview.ts'
 import { quietPage } from '../previews/quiet.ts'
+import { takeKeys } from '../site/siteInput.ts'
 import { openPreviewSession, previewSession } from '../system/previewSession.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 import { createPreviewView } from '../windows/previewView.ts'
@@ -80,7 +82,11 @@ export function previewManagerDeps(application: Application): PreviewManagerDeps
   }
 }
 
-function previewWindow({ gestures, pages }: Application, window: MainWindow, devtools: boolean): PreviewWindow {
+function previewWindow(
+  { gestures, pages, windowKeys }: Application,
+  window: MainWindow,
+  devtools: boolean,
+): PreviewWindow {
   const { win } = window
   const host = window.previewHost()
   return {
@@ -94,6 +100,8 @@ function previewWindow({ gestures, pages }: Application, window: MainWindow, dev
     createPage: (listeners) => {
       const page = createPreviewView(host, { session: previewSession(), devtools }, listeners)
       gestures.attach(page.contents)
+      const act = (action: KeyAction) => () => windowKeys.inPreview(window, page.contents, action)
+      takeKeys(page.contents, { devtools, actionFor: (_, action) => act(action) })
       page.contents.once('destroyed', () => pages.forget(page.id))
       return page
     },

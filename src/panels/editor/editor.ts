@@ -133,7 +133,7 @@ function listenToKeys(bench: Workbench): void {
   })
 }
 
-function listenToApplication(bench: Workbench): void {
+function listenToApplication(bench: Workbench, keeper: StateKeeper): void {
   const onChanges = gatherChanges((changes) => {
     void checkDisk(bench, changes)
     bench.review.changed?.(changes)
@@ -149,6 +149,7 @@ function listenToApplication(bench: Workbench): void {
     deleted: ({ path }) => onChanges({ paths: [path] }),
     'agent-changed': ({ paths }) => bench.setAgentPaths(paths),
     renamed: ({ from, to }) => bench.rename(from, to),
+    ending: () => keeper.flush(),
     'close-tab': () => {
       if (bench.active) void bench.closeTab(bench.active)
     },
@@ -158,7 +159,7 @@ function listenToApplication(bench: Workbench): void {
 void startPanelPage('editor', async ({ agentPaths, state }) => {
   const { bench, keeper } = await buildPage(agentPaths)
   listenToKeys(bench)
-  listenToApplication(bench)
+  listenToApplication(bench, keeper)
   await restoreState(bench, state)
   if (!bench.active) bench.activateTab(undefined)
   keeper.begin()

@@ -10,7 +10,7 @@ import { type MenuEntry, showMenu } from '../common/menu.ts'
 import { RowList } from '../common/rowList.ts'
 import { emptyState, onPanelEvents, startPanelPage } from '../common/start.ts'
 import { t } from '../common/texts.ts'
-import { showToast, withErrorToast } from '../common/toast.ts'
+import { errorText, showToast, withErrorToast } from '../common/toast.ts'
 import { type Changes, debounce, dirName, gatherChanges, oneAtATime } from '../common/tools.ts'
 import { drawRow } from './row.ts'
 import { type RowLook, Tree, type TreeRow } from './tree.ts'
@@ -31,6 +31,8 @@ class Explorer {
   #showIgnored: boolean
   readonly #element: HTMLElement
   readonly #empty: HTMLElement
+  readonly #emptyTitle = makeElement('b', { text: t('explorer.emptyTitle') })
+  readonly #emptyHint = makeElement('p', { text: t('explorer.empty') })
   readonly #list: RowList<TreeRow>
   #field: HTMLInputElement | undefined
   /** The newest request for each folder: an older answer that comes late is dropped. */
@@ -53,11 +55,7 @@ class Explorer {
 
     this.#element = makeElement('div', { class: 'list', role: 'tree', tabindex: 0, 'aria-label': folderName })
     this.#list = new RowList(this.#element, ({ look }) => drawRow(look, look.renaming ? this.#field : undefined))
-    this.#empty = emptyState(
-      makeIcon('folder'),
-      makeElement('b', { text: t('explorer.emptyTitle') }),
-      t('explorer.empty'),
-    )
+    this.#empty = emptyState(makeIcon('folder'), this.#emptyTitle, this.#emptyHint)
     this.#empty.hidden = true
     this.#element.append(this.#empty)
     document.body.append(this.#head(), this.#element)
@@ -135,14 +133,25 @@ class Explorer {
     this.#loads.set(folder, turn)
     try {
       const { entries } = await panelBridge.call('list', { dir: folder, showIgnored: this.#showIgnored })
-      if (this.#loads.get(folder) === turn) this.#tree.children.set(folder, entries)
+      if (this.#loads.get(folder) !== turn) return
+      this.#tree.children.set(folder, entries)
+      if (folder === '') this.#sayWhyEmpty()
     } catch (error) {
       if (this.#loads.get(folder) !== turn) return
       this.#tree.children.set(folder, [])
-      if (folder === '') return
+      if (folder === '') {
+        this.#sayWhyEmpty(errorText(error))
+        return
+      }
       this.#tree.expanded.delete(folder)
       await withErrorToast(() => Promise.reject(error))
     }
+  }
+
+  /** A project that cannot be read must not look like one without files. */
+  #sayWhyEmpty(failure?: string): void {
+    this.#emptyTitle.textContent = failure ?? t('explorer.emptyTitle')
+    this.#emptyHint.hidden = failure !== undefined
   }
 
   /** The open folders below a folder: they may have been opened long ago, and changed since. */

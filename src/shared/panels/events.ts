@@ -53,6 +53,8 @@ export type PanelViewEvent =
   /** The view appeared or moved: for so long it takes no click. */
   | { readonly type: 'arm'; readonly ms: number }
   | { readonly type: 'claim'; readonly on: boolean }
+  /** The view closes now: what it wants kept it must say at once. */
+  | { readonly type: 'ending' }
   | { readonly type: 'claim-needed' | 'close-tab' | 'page-focus' | 'term-new' | 'git-changed' }
   | { readonly type: 'frame'; readonly card: boolean }
   | ({ readonly type: 'theme' } & PanelTheme)
