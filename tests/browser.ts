@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { newFolder } from './folder.ts'
+import { newFolder } from '../src/main/core/testFolder.ts'
 
 /** The system's browser, for one test: it only writes down what it is to open. */
 export function systemBrowser(): { env: Record<string, string>; opened: () => string[] } {

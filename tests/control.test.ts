@@ -5,7 +5,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import { newFolder } from './folder.ts'
+import { newFolder } from '../src/main/core/testFolder.ts'
 
 /** The processes that carry a mark in their environment, as everything does that one start has started. */
 function processesOf(mark: string): string[] {

@@ -6,8 +6,8 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 
 import type { Running } from '../runtime/control.ts'
+import { newFolder } from '../src/main/core/testFolder.ts'
 import { systemBrowser } from './browser.ts'
-import { newFolder } from './folder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 

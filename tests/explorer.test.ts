@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import { newFolder } from './folder.ts'
+import { newFolder } from '../src/main/core/testFolder.ts'
 import { button, git, openProject, project } from './panels/folder.ts'
 import { soon } from './soon.ts'
 

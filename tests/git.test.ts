@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
-import { newFolder } from './folder.ts'
+import { newFolder } from '../src/main/core/testFolder.ts'
 import { button, git, openProject, project } from './panels/folder.ts'
 import { soon } from './soon.ts'
 

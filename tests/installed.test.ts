@@ -22,7 +22,7 @@ import { release } from '../release.config.ts'
 import { type Running, start } from '../runtime/control.ts'
 import { packResources } from '../scripts/package.ts'
 import { appPaths, trayIconPath, windowIconPath } from '../src/main/core/paths.ts'
-import { newFolder } from './folder.ts'
+import { newFolder } from '../src/main/core/testFolder.ts'
 import { soon } from './soon.ts'
 
 const root = join(import.meta.dirname, '..')

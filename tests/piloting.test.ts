@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Running } from '../runtime/control.ts'
-import { newFolder } from './folder.ts'
+import { newFolder } from '../src/main/core/testFolder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { createCanvas } from '@napi-rs/canvas'
 
 import type { Running } from '../runtime/control.ts'
-import { newFolder } from './folder.ts'
+import { newFolder } from '../src/main/core/testFolder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 

@@ -6,9 +6,9 @@ import { type TestContext, test } from 'node:test'
 import { startSite } from '../dev/site/server.ts'
 import { type Running, start } from '../runtime/control.ts'
 import { build } from '../scripts/build.ts'
+import { newFolder } from '../src/main/core/testFolder.ts'
 import { makeRelease, newSigner, writeRelease } from '../src/main/onboarding/fixture.ts'
 import { preferredTargets } from '../src/main/onboarding/kivoRelease.ts'
-import { newFolder } from './folder.ts'
 import { soon } from './soon.ts'
 
 const project = join(import.meta.dirname, '..')

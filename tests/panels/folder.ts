@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { TestContext } from 'node:test'
 import type { Running, StartOptions } from '../../runtime/control.ts'
-import { newFolder } from '../folder.ts'
+import { newFolder } from '../../src/main/core/testFolder.ts'
 import { startKivo } from '../kivo.ts'
 
 export const button = (name: string) => ({ role: 'button', name })

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { mkdirSync, realpathSync, rmSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
+import { newFolder } from '../core/testFolder.ts'
 import { CodeBridge } from './codeBridge.ts'
 import type { CodeBridgeDeps, PermissionQuestion } from './connections.ts'
 import { kivoLockUnrestricted, type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
@@ -39,7 +39,7 @@ export const puppet: Partial<CodeBridgeDeps> = {
 }
 
 export class Desk {
-  readonly home = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-bridge-')))
+  readonly home = realpathSync(newFolder('bridge'))
   readonly trusted = new Set<string>()
   readonly approvals: PermissionQuestion[] = []
   /** Names of callbacks, in the order in which the bridge called them. */

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { SHELL_CSP, SHELL_TYPES } from '../../shared/core/shellFiles.ts'
 import { answerWithFile } from './pageFiles.ts'
+import { newFolder } from './testFolder.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'kivo-pages-'))
+const folder = newFolder('pages')
 after(() => rmSync(folder, { recursive: true }))
 writeFileSync(join(folder, 'about.html'), '<h1>Kivo</h1>')
 mkdirSync(join(folder, 'folder.html'))

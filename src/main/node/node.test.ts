@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { type TestContext, test } from 'node:test'
@@ -17,6 +16,7 @@ import {
   pairStartUrl,
   readServerMessage,
 } from '../../shared/node/kivoBotNode.ts'
+import { newFolder } from '../core/testFolder.ts'
 import { accountHash, NodeKeyStore, offerHash } from './kivoBotKeys.ts'
 import { KivoBotNodeClient, type NodeSocket, type SocketListeners } from './kivoBotNode.ts'
 import { follow } from './nodeSocket.ts'
@@ -108,7 +108,7 @@ test('the digest of an offer is the one that the service computes', () => {
 })
 
 test('a key is kept encrypted only, and a damaged file is nobody', async () => {
-  const file = join(mkdtempSync(join(tmpdir(), 'kivo-node-')), 'a', 'kivobot-node.json')
+  const file = join(newFolder('node'), 'a', 'kivobot-node.json')
   const vault = {
     isThere: true,
     available: async () => vault.isThere,

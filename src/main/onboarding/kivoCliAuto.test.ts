@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { kivoLayout } from '../../shared/onboarding/kivoCliAuto.ts'
+import { newFolder } from '../core/testFolder.ts'
 import { KivoCliAutoUpdate, type KivoCliAutoUpdateDeps, takeKivoUpdateLock } from './kivoCliAuto.ts'
 import type { InstallOutcome } from './kivoInstall.ts'
 
@@ -13,7 +13,7 @@ const skip = process.platform === 'win32' && 'the places of these tests are thos
 
 /** A home with an agent where its installer puts it. */
 function home(version: string) {
-  const folder = mkdtempSync(join(tmpdir(), 'kivo-auto-'))
+  const folder = newFolder('auto')
   const env: Record<string, string> = { HOME: folder }
   const layout = kivoLayout(env, process.platform, folder)
   const write = (file: string, text: string) => {

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
@@ -9,6 +8,7 @@ import { readInstallerChoices, sanitizeRecord } from '../../shared/onboarding/re
 import type { StepId, StepView, WelcomeState } from '../../shared/onboarding/welcome.ts'
 import type { CodeStatus } from '../../shared/site/kivoAI.ts'
 import { LIGHT } from '../../shared/windows/palette.ts'
+import { newFolder } from '../core/testFolder.ts'
 import type { GitDetection, GitInstallOutcome } from './git.ts'
 import type { DownloadOutcome } from './kivoDownload.ts'
 import { Onboarding, type OnboardingDeps } from './onboarding.ts'
@@ -22,7 +22,7 @@ const agent = (version: string, account?: string): CodeStatus => ({
 const GIT: GitDetection = { state: 'present', version: '2.50', file: '/usr/bin/git' }
 
 /** A computer that the test changes, and the assistant on it. */
-function assistantOn(change: Partial<OnboardingDeps> = {}, folder = mkdtempSync(join(tmpdir(), 'kivo-welcome-'))) {
+function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('welcome')) {
   const computer = {
     signedIn: false,
     kivo: MISSING as CodeStatus,
@@ -145,7 +145,7 @@ test('what is remembered and what the installer left read in full or not at all'
 
 test('the installer’s choices are applied once', async () => {
   const change = { platform: 'win32' as const }
-  const folder = mkdtempSync(join(tmpdir(), 'kivo-welcome-'))
+  const folder = newFolder('welcome')
   writeFileSync(join(folder, 'installer.json'), '{"id":"1","protocol":0,"autostart":1}')
   const first = assistantOn(change, folder)
   first.onboarding.start()

@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
@@ -8,6 +7,7 @@ import type { PanelKind } from '../../shared/panels/contract.ts'
 import type { PanelViewEvent } from '../../shared/panels/events.ts'
 import type { Rect } from '../../shared/panels/readers.ts'
 import { colorsFromSite } from '../../shared/windows/palette.ts'
+import { newFolder } from '../core/testFolder.ts'
 import type { CodePanelsDeps, PageListeners, PanelPage } from './host.ts'
 import { CodePanels } from './manager.ts'
 
@@ -26,12 +26,12 @@ export interface TestPage extends PanelPage {
 
 /** The panels over a window that shows one Code page, on a folder with these files. */
 export function testPanels(files: Readonly<Record<string, string>> = {}, change: Partial<CodePanelsDeps> = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'kivo-panels-'))
+  const folder = newFolder('panels')
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(folder, path)), { recursive: true })
     writeFileSync(join(folder, path), text)
   }
-  const dataFolder = mkdtempSync(join(tmpdir(), 'kivo-panels-data-'))
+  const dataFolder = newFolder('panels-data')
   const pages: TestPage[] = []
   const told: { type: string; [name: string]: unknown }[] = []
   const hooks = { leaveCode: () => {}, layOut: () => {}, clipboard: '', keyboardBack: 0 }

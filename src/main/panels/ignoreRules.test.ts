@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { after, mock, test } from 'node:test'
+import { newFolder } from '../core/testFolder.ts'
 import { IgnoreRules, isAlwaysHidden } from './ignoreRules.ts'
 
-const temp = mkdtempSync(join(tmpdir(), 'kivo-ignore-'))
+const temp = newFolder('ignore')
 after(() => rmSync(temp, { recursive: true }))
 
 function put(folder: string, path: string, text = ''): void {

@@ -1,20 +1,11 @@
 import assert from 'node:assert/strict'
-import fs, {
-  chmodSync,
-  lstatSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import fs, { chmodSync, lstatSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { buildMatcher, type ReplaceTarget, readSearchQuery } from '../../shared/panels/search.ts'
 import { encodeText } from '../../shared/panels/text.ts'
+import { newFolder } from '../core/testFolder.ts'
 import { runReplace } from './replaceCore.ts'
 
 function replaceAll(root: string, asked: object, files: Readonly<Record<string, readonly ReplaceTarget[]>>) {
@@ -28,7 +19,7 @@ function replaceAll(root: string, asked: object, files: Readonly<Record<string, 
 const at = (line: number, col: number, text = 'a') => ({ line, col, text })
 
 test('only what the person saw is replaced, and files stay what they are', () => {
-  const root = mkdtempSync(join(tmpdir(), 'kivo-replace-'))
+  const root = newFolder('replace')
   const write = (name: string, content: string | Uint8Array) => writeFileSync(join(root, name), content)
   write('crlf.sh', 'a b\r\na a\rfin')
   chmodSync(join(root, 'crlf.sh'), 0o755)
@@ -76,7 +67,7 @@ test('only what the person saw is replaced, and files stay what they are', () =>
 })
 
 test('what another program writes during a replacement stays', (t) => {
-  const root = mkdtempSync(join(tmpdir(), 'kivo-replace-'))
+  const root = newFolder('replace')
   const file = join(root, 'a.txt')
   const write = fs.writeFileSync
   write(file, 'a')

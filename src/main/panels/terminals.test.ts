@@ -1,16 +1,16 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import headless from '@xterm/headless'
 import type { ListedTerminal, TerminalInfo, TerminalList } from '../../shared/panels/terminal.ts'
+import { newFolder } from '../core/testFolder.ts'
 import { AREA, connId, OWNER, type TestPage, testPanels } from './fixture.ts'
 import { defaultShell, terminalEnv } from './terminalShell.ts'
 
 process.env.SHELL = '/bin/bash'
-process.env.HOME = mkdtempSync(join(tmpdir(), 'kivo-terminals-'))
+process.env.HOME = newFolder('terminals')
 process.env.PS1 = '$ '
 
 const ASIDE = { x: 500, y: 0, width: 300, height: 300 }

@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict'
 import { createHash, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestOptions, request } from 'node:http'
 import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { checkUpdateSignature } from '../../shared/updates/updateSignature.ts'
+import { newFolder } from '../core/testFolder.ts'
 import { Updater, type UpdaterDeps } from './updater.ts'
 
 const require = createRequire(import.meta.url)
@@ -75,7 +75,7 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
   await once(server, 'listening')
   t.after(() => server.close())
 
-  const folder = mkdtempSync(join(tmpdir(), 'kivo-update-'))
+  const folder = newFolder('update')
   const image = join(folder, 'Kivo.AppImage')
   writeFileSync(image, 'l’ancienne version')
   process.env.APPIMAGE = image
