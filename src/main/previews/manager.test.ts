@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Rect, Size } from '../../shared/site/desktop.ts'
+import type { PageListeners } from '../core/previewPage.ts'
 import { PreviewManager, type SessionRules } from './manager.ts'
-import type { PageListeners, PreviewPage, PreviewWindow } from './preview.ts'
+import type { PreviewPage, PreviewWindow } from './preview.ts'
 
 const OWNER = 1
 const FOLDER = '/work/shop'

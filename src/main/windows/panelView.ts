@@ -5,6 +5,7 @@ import type { Rect } from '../../shared/site/desktop.ts'
 import type { KeyPress } from '../../shared/windows/keys.ts'
 import type { ViewInput } from '../core/gestures.ts'
 import type { MainWindow } from './mainWindow.ts'
+import { PAGE_RIGHTS } from './pageRights.ts'
 import { pageOf } from './windowState.ts'
 
 /** The platform counts zoom in levels: each is larger than the one before by this much. */
@@ -29,18 +30,10 @@ export interface PanelViewListeners {
 export function createPanelView(window: MainWindow, options: PanelViewOptions, listeners: PanelViewListeners) {
   const view = new WebContentsView({
     webPreferences: {
+      ...PAGE_RIGHTS,
       session: options.session,
       preload: options.bridgeScript,
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      nodeIntegrationInSubFrames: false,
-      webSecurity: true,
-      allowRunningInsecureContent: false,
-      webviewTag: false,
       spellcheck: false,
-      safeDialogs: true,
-      navigateOnDragDrop: false,
       devTools: options.devtools,
     },
   })

@@ -1,27 +1,13 @@
 import { type Session, type WebContents, WebContentsView } from 'electron'
 import type { Rect, Size } from '../../shared/site/desktop.ts'
-import type { ViewInput, ViewKey } from '../core/gestures.ts'
+import type { PageListeners } from '../core/previewPage.ts'
 import type { PreviewHost } from './options.ts'
+import { PAGE_RIGHTS } from './pageRights.ts'
 import { pageOf } from './windowState.ts'
 
 export interface PreviewViewOptions {
   readonly session: Session
   readonly devtools: boolean
-}
-
-export interface PreviewViewListeners {
-  mayNavigate(address: string): boolean
-  mayNavigateFrame(address: string): boolean
-  onOpen(address: string): void
-  onLeaving(): void
-  onNavigated(): void
-  onLoaded(): void
-  onFailed(code: number, description: string): void
-  onConsole(level: string, message: string, source: string, line: number): void
-  onCrash(): void
-  onInput(input: ViewInput): void
-  onMouse(mouse: ViewInput & { readonly x: number; readonly y: number }): boolean
-  onKey(press: ViewKey): boolean
 }
 
 /** The picker's part of the page runs there: the page's own scripts do not see it. */
@@ -30,21 +16,12 @@ const PICK_WORLD_ID = 1717
 const ABORTED = -3
 
 /** Makes the native view of a preview and lays it directly above the site. */
-export function createPreviewView(host: PreviewHost, options: PreviewViewOptions, listeners: PreviewViewListeners) {
+export function createPreviewView(host: PreviewHost, options: PreviewViewOptions, listeners: PageListeners) {
   const view = new WebContentsView({
     webPreferences: {
+      ...PAGE_RIGHTS,
       session: options.session,
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      nodeIntegrationInSubFrames: false,
-      nodeIntegrationInWorker: false,
-      webSecurity: true,
-      allowRunningInsecureContent: false,
-      webviewTag: false,
       spellcheck: false,
-      safeDialogs: true,
-      navigateOnDragDrop: false,
       devTools: options.devtools,
     },
   })
@@ -110,7 +87,7 @@ const OWN_VIEW = {
 }
 
 /** Holds the page to where it may go. */
-function guard(contents: WebContents, listeners: PreviewViewListeners): void {
+function guard(contents: WebContents, listeners: PageListeners): void {
   const judge = (event: { readonly url: string; readonly isMainFrame: boolean; preventDefault(): void }) => {
     if (event.isMainFrame && !listeners.mayNavigate(event.url)) event.preventDefault()
   }
@@ -134,7 +111,7 @@ function guard(contents: WebContents, listeners: PreviewViewListeners): void {
   })
 }
 
-function report(contents: WebContents, listeners: PreviewViewListeners): void {
+function report(contents: WebContents, listeners: PageListeners): void {
   contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument) listeners.onLeaving()
   })

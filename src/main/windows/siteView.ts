@@ -1,6 +1,7 @@
 import { type Session, type WebContents, WebContentsView } from 'electron'
 
 import { bridgeArgument } from '../../shared/site/siteBridge.ts'
+import { PAGE_RIGHTS } from './pageRights.ts'
 
 /** The platform's code for a load that was stopped or replaced by another: the page stays. */
 const ABORTED = -3
@@ -23,19 +24,11 @@ export function createSiteView(options: SiteViewOptions): WebContentsView {
   const { allowedOrigins: allowed, appVersion, notifications, surface } = options
   const view = new WebContentsView({
     webPreferences: {
+      ...PAGE_RIGHTS,
       session: options.session,
       preload: options.bridgeScript,
       additionalArguments: [bridgeArgument({ allowed, os: process.platform, appVersion, notifications, surface })],
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      nodeIntegrationInSubFrames: false,
-      webSecurity: true,
-      allowRunningInsecureContent: false,
-      webviewTag: false,
       spellcheck: true,
-      safeDialogs: true,
-      navigateOnDragDrop: false,
       devTools: options.devtools,
     },
   })
