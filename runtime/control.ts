@@ -42,6 +42,8 @@ export interface StartOptions {
   config?: string
   /** What the system refuses: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that another program holds. */
   refused?: readonly string[]
+  /** A selector: the hand waits as long as it matches in a page, which takes no press then. */
+  notYet?: string
   /** Also writes what the application writes. */
   shown?: boolean
 }
@@ -198,13 +200,14 @@ export class Running {
     const fault = questions.find((question) => question.kind === 'error')
     if (fault) throw new Error(`The application says: ${fault.title}: ${fault.message}`)
     const found: Found[] = []
+    const script = `(${look})(${JSON.stringify(target)}, ${JSON.stringify(this.#options.notYet)})`
     let complete = true
     for (const window of windows.toReversed()) {
       if (!window.visible || window.state === 'minimized') continue
       for (const view of window.views.filter((one) => one.visible && !isCovered(one, window)).reverse()) {
         // A page that is just changing has nothing to show. As long as a server keeps it waiting it does not even answer.
         const seen = await Promise.race([
-          this.#ask('evaluate', view.contents, `(${look})(${JSON.stringify(target)})`).catch(() => []),
+          this.#ask('evaluate', view.contents, script).catch(() => []),
           wait(SILENT_PAGE_MS, undefined, { ref: false }),
         ])
         if (!seen) complete = false

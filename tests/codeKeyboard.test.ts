@@ -1,11 +1,8 @@
 import { test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
-import { button, openProject, project } from './panels/folder.ts'
+import { button, openProject, project, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
 const file = { role: 'treeitem', name: 'a.txt' }
-/** A panel that just appeared takes no click for a moment. */
-const settled = () => wait(1500)
 
 test('in the panels the application’s keys act, and the keyboard comes back to the one that had it', async (t) => {
   const kivo = await openProject(t, project({ 'a.txt': 'un\n' }))

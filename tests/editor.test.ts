@@ -5,13 +5,11 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
-import { button, git, openProject, project } from './panels/folder.ts'
+import { button, git, openProject, project, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
 const item = (name: string) => ({ role: 'treeitem', name })
 const tab = (name: string) => ({ role: 'tab', name })
-/** A panel that just appeared or moved takes no click for a moment, and what changes something none a moment more. */
-const settled = () => wait(1500)
 
 const TEN = `${Array.from({ length: 10 }, (_, at) => `ligne ${at + 1}`).join('\n')}\n`
 

@@ -4,12 +4,10 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { newFolder } from '../src/main/core/testFolder.ts'
-import { button, git, openProject, project } from './panels/folder.ts'
+import { button, git, openProject, project, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
 const item = (name: string) => ({ role: 'treeitem', name })
-/** A panel that just appeared or moved takes no click for a moment. */
-const settled = () => wait(1500)
 
 test('the project’s files beside the conversation: found, named, made, thrown away', async (t) => {
   const dir = project()

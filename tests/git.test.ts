@@ -3,14 +3,11 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
-import { button, git, openProject, project } from './panels/folder.ts'
+import { button, git, openProject, project, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
-/** A panel that just appeared or moved takes no click for a moment, and asks again for another. */
-const settled = () => wait(1500)
 const MESSAGE = { role: 'textbox', name: 'Message de commit' }
 
 async function confirm(kivo: Running, name: string): Promise<void> {
@@ -165,7 +162,7 @@ test('git stays shut in a folder that nobody trusts', async (t) => {
   await settled()
   await kivo.press(button('Faire confiance'))
   await kivo.find('Répondez dans la fenêtre de Kivo Desktop.')
-  await wait(1500)
+  await settled()
   await kivo.press(button('Faire confiance à ce dossier'))
   await kivo.find('Aucun changement.')
 })

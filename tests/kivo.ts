@@ -3,6 +3,9 @@ import { devEnvironment } from '../dev/environment.ts'
 import { type DevSite, startSite } from '../dev/site/server.ts'
 import { type Running, type StartOptions, start } from '../runtime/control.ts'
 
+/** A panel that just appeared or moved takes no press for a moment. */
+const ARMING = 'html.arming'
+
 interface KivoOptions extends StartOptions {
   /** Takes requests before the site does, from the first one on. */
   intercept?: DevSite['intercept']
@@ -24,5 +27,5 @@ export async function startKivo(
     KIVOAI_DESKTOP_LOG_STDOUT: '1',
     ...options.env,
   }
-  return { kivo: await start(t, { ...options, env }), site }
+  return { kivo: await start(t, { notYet: ARMING, ...options, env }), site }
 }

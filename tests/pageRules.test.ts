@@ -118,7 +118,7 @@ test('a file of the site opens beside it, and one to save leaves no window behin
   assert.equal(readFileSync(join(downloads, readdirSync(downloads)[0] ?? ''), 'utf8'), '%PDF')
 
   await kivo.press('lent')
-  await soon('an empty window', async () => (await shown()).length === 2)
+  await soon('an empty window', async () => waiting.length === 1 && (await shown()).length === 2)
   assert.equal((await shown()).at(-1)?.title, 'Kivo Desktop')
   waiting[0]?.writeHead(204).end()
   await oneWindow()

@@ -2,14 +2,11 @@ import assert from 'node:assert/strict'
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
-import { button, openProject, project } from './panels/folder.ts'
+import { button, openProject, project, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
 const tab = (name: string) => ({ role: 'tab', name })
-/** A panel that just appeared or moved takes no click for a moment, and what changes something none a moment more. */
-const settled = () => wait(1500)
 const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
 
 const lines = (change: Readonly<Record<number, string>> = {}) =>

@@ -4,11 +4,18 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import { button, openProject, project } from './panels/folder.ts'
+import type { Running } from '../runtime/control.ts'
+import { button, openProject, project, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
 const QUERY = { role: 'textbox', name: 'Rechercher' }
-const settled = () => wait(1500)
+
+async function openSearch(kivo: Running): Promise<void> {
+  await kivo.press(button('Chercher'))
+  await kivo.find(QUERY)
+  await settled()
+  await kivo.press(QUERY)
+}
 
 test('words are found as they are typed, and replaced where the person says so', async (t) => {
   const dir = project({
@@ -19,9 +26,7 @@ test('words are found as they are typed, and replaced where the person says so',
     'dist/a.js': 'prix\n',
   })
   const kivo = await openProject(t, dir)
-  await kivo.press(button('Chercher'))
-  await settled()
-  await kivo.press(QUERY)
+  await openSearch(kivo)
   await kivo.type('prix')
   await kivo.find('5 résultats dans 3 fichiers')
   await kivo.press(button('Respecter la casse'))
@@ -47,9 +52,7 @@ test('words are found as they are typed, and replaced where the person says so',
 test('a pattern that runs wild ends with the next search, and nothing else notices', async (t) => {
   const dir = project({ 'a.txt': `${'a'.repeat(40)}!\n`, 'b.txt': 'fin\n' })
   const kivo = await openProject(t, dir)
-  await kivo.press(button('Chercher'))
-  await settled()
-  await kivo.press(QUERY)
+  await openSearch(kivo)
   await kivo.press(button('Expression régulière'))
   await kivo.press(QUERY)
   await kivo.type('(a+)+$')

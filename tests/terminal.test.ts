@@ -5,13 +5,11 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
-import { button, openProject, project } from './panels/folder.ts'
+import { button, openProject, project, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
 const HINT = 'Cliquez ici pour démarrer le terminal.'
 const tab = (name: string) => ({ role: 'tab', name })
-/** A panel that just appeared or moved takes no click for a moment. */
-const settled = () => wait(1500)
 
 /** Clicks where something stands that lets the click through. */
 async function click(kivo: Running, text: string): Promise<void> {
@@ -172,6 +170,7 @@ test('a folder without trust has no terminal', async (t) => {
   await settled()
   await kivo.press(button('Faire confiance…'))
   await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.find('Aucun terminal')
   await settled()
   await click(kivo, 'Aucun terminal')
   await kivo.key('Tab')

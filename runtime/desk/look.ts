@@ -21,8 +21,11 @@ export interface Seen {
   pageWidth: number
 }
 
-/** Runs inside a page, as text: it may use nothing from outside of itself. */
-export function look(target: Target): Seen[] {
+/**
+ * Runs inside a page, as text: it may use nothing from outside of itself. Where `notYet` matches, the page takes no press
+ * for the moment.
+ */
+export function look(target: Target, notYet = ''): Seen[] {
   const ROLES: Record<string, string> = {
     A: 'link',
     BUTTON: 'button',
@@ -115,6 +118,7 @@ export function look(target: Target): Seen[] {
     return { x: outer.x + outer.width / 2, y: (top + bottom) / 2, distance }
   }
 
+  const takesPresses = !notYet || !document.querySelector(notYet)
   const seen: Seen[] = []
   for (const element of elements(document)) {
     if (!matches(element)) continue
@@ -127,7 +131,7 @@ export function look(target: Target): Seen[] {
       role: roleOf(element),
       value: field.value ?? '',
       checked: field.checked ?? element.getAttribute('aria-checked') === 'true',
-      enabled: !element.matches(':disabled, [aria-disabled=true]'),
+      enabled: takesPresses && !element.matches(':disabled, [aria-disabled=true]'),
       focused: element.matches(':focus'),
       x: box.x + box.width / 2,
       y: box.y + box.height / 2,

@@ -50,6 +50,10 @@ async function story(): Promise<void> {
   openOther('Invoice', file, { x: 1200, y: 150, width: 400, height: 300 })
   const window = new BrowserWindow({ x: 1000, y: 0, width: 800, height: 600, frame: false, title: 'Own' })
   await window.loadURL(`${site}/`)
+  // A page that has come may not have been drawn yet.
+  await window.webContents.executeJavaScript(
+    'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn())))',
+  )
   const colours = async () => {
     const thumbnailSize = { width: 1600, height: 1200 }
     const sources = await desktopCapturer.getSources({ types: ['screen', 'window'], thumbnailSize })

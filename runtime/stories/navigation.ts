@@ -37,12 +37,16 @@ function listen(page: WebContents, site: string): () => string[] {
 
 async function story(): Promise<void> {
   const asked: string[] = []
+  let letPictureCome = () => {}
+  const pictureComes = new Promise<void>((resolve) => {
+    letPictureCome = resolve
+  })
   const site = await serve({
     '/a': '<title>a</title><a id="b" href="/b">b</a>',
     '/b': '<title>b</title>',
     '/late': '<title>late</title><img src="/picture">',
     '/picture': (_request, response) => {
-      setTimeout(() => response.end(), 300)
+      pictureComes.then(() => response.end())
       return undefined
     },
     '/away': (_request, response) => {
@@ -61,7 +65,12 @@ async function story(): Promise<void> {
   view.setBounds({ x: 0, y: 0, width: 800, height: 500 })
   const page = view.webContents
   const heard = listen(page, site)
-  const go = (path: string) => page.executeJavaScript(`void (location.href = '${path}')`, true)
+  /** Runs a script and waits for what it brings about, which may be told before the script has answered. */
+  const run = async (code: string, event: string) => {
+    const told = once(page, event)
+    await page.executeJavaScript(`${code}; void 0`, true)
+    await told
+  }
 
   const loading = page.loadURL(`${site}/a`)
   assert.equal(page.getURL(), `${site}/a`, 'the address is known before it has come')
@@ -70,30 +79,26 @@ async function story(): Promise<void> {
   const loaded = (path: string) => [`did-navigate ${path}`, 'did-finish-load', 'did-stop-loading']
   assert.deepEqual(heard(), ['did-start-navigation /a', ...loaded('/a')])
 
-  await page.executeJavaScript(`document.querySelector('#b').click()`)
-  await once(page, 'did-stop-loading')
+  await run(`document.querySelector('#b').click()`, 'did-stop-loading')
   const wishes = ['did-start-navigation /b', 'will-frame-navigate /b', 'will-navigate /b']
   assert.deepEqual(heard(), [...wishes, ...loaded('/b')])
   assert.equal(page.navigationHistory.getActiveIndex(), 1)
 
   // A refused wish or redirect keeps the old page, and the server never hears of it.
   page.once('will-navigate', (event) => event.preventDefault())
-  await go('/secret')
-  await once(page, 'did-stop-loading')
+  await run(`location.href = '/secret'`, 'did-stop-loading')
   page.once('will-redirect', (event) => event.preventDefault())
   await assert.rejects(page.loadURL(`${site}/away`), /ERR_ABORTED/)
   assert.deepEqual([asked, page.getURL()], [[], `${site}/b`])
   assert.equal(heard().includes('did-fail-load'), false)
 
   await page.loadURL(`${site}/b#part`)
-  await page.executeJavaScript(`history.replaceState({}, '', '/b'); void 0`)
-  await once(page, 'did-navigate-in-page')
+  await run(`history.replaceState({}, '', '/b')`, 'did-navigate-in-page')
   assert.equal(page.getURL(), `${site}/b`)
   page.navigationHistory.goBack()
   await once(page, 'did-navigate-in-page')
 
-  await page.executeJavaScript(`history.pushState({}, '', '/c'); void 0`)
-  await once(page, 'did-navigate-in-page')
+  await run(`history.pushState({}, '', '/c')`, 'did-navigate-in-page')
   assert.equal(page.getURL(), `${site}/c`)
   const history = () => page.navigationHistory.getAllEntries().map(({ url }) => url.replace(site, ''))
   assert.deepEqual(history(), ['/a', '/b', '/c'])
@@ -126,6 +131,7 @@ async function story(): Promise<void> {
   await once(page, 'dom-ready')
   const done = page.executeJavaScript('document.readyState')
   assert.equal(await page.mainFrame.executeJavaScript('document.readyState'), 'interactive')
+  letPictureCome()
   assert.equal(await done, 'complete')
   await came
 

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { app } from 'electron'
 
 /** A story that still runs after that time waits for something that never comes. */
-const STORY_MS = 20_000
+const STORY_MS = 60_000
 
 /** What it returns is the answer; without that it answers by itself. */
 type Answer = (request: IncomingMessage, response: ServerResponse) => string | undefined

@@ -2,10 +2,13 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { TestContext } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Running, StartOptions } from '../../runtime/control.ts'
 import { newFolder } from '../../src/main/core/testFolder.ts'
 import { startKivo } from '../kivo.ts'
 
+/** A panel that just appeared or moved takes no key for a moment, and what changes something none a moment more. */
+export const settled = () => wait(1500)
 export const button = (name: string) => ({ role: 'button', name })
 
 const FILES = {

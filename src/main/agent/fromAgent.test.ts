@@ -188,13 +188,17 @@ test('thousands of messages arrive in order and whole both ways while the proces
   const { desk, page } = await start()
   t.after(() => desk.close())
   const COUNT = 20_000
-  // Processor time, not time on the clock: what other programs take meanwhile is not this process's fault.
+  // Processor time, not time on the clock, and by its share: neither other programs nor a slow machine count.
+  const spent = () => {
+    const { user, system } = process.cpuUsage()
+    return user + system
+  }
+  const begun = spent()
   let longest = 0
-  let last = process.cpuUsage()
+  let last = begun
   const watch = setInterval(() => {
-    const { user, system } = process.cpuUsage(last)
-    longest = Math.max(longest, (user + system) / 1000)
-    last = process.cpuUsage()
+    longest = Math.max(longest, spent() - last)
+    last = spent()
   }, 1)
   const text = 'é😀'.repeat(200)
   for (let at = 0; at < COUNT; at += 100) {
@@ -205,5 +209,6 @@ test('thousands of messages arrive in order and whole both ways while the proces
   clearInterval(watch)
   const sent = page.messages.map(({ params }) => params.message.params)
   assert.ok(sent.every((params, at) => params.n === at && params.text === text))
-  assert.ok(longest < 100, `held for ${longest} ms`)
+  const share = longest / (spent() - begun)
+  assert.ok(share < 0.2, `held for ${share} of the work`)
 })

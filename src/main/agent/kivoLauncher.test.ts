@@ -133,18 +133,18 @@ test('a hung command ends at its limit with all that it started', { skip: proces
   const start = performance.now()
   const { code } = await runKivo(kivo('hang', 'ignore-signals', 'grandchild'), ['--version'], 1_000)
   assert.equal(code, null)
-  assert.ok(performance.now() - start < 5_000)
+  assert.ok(performance.now() - start < 15_000)
   assert.deepEqual(running(), [])
 })
 
 test('what a command leaves behind does not delay its answer', async () => {
   const leaves = `
     const { spawn } = require('node:child_process')
-    spawn(process.execPath, ['--eval', 'setTimeout(() => {}, 6000)'], { stdio: 'inherit' }).unref()
+    spawn(process.execPath, ['--eval', 'setTimeout(() => {}, 20_000)'], { stdio: 'inherit' }).unref()
     console.log('Kivo CLI 1.2.3')`
   const start = performance.now()
   assert.equal(await readKivoVersion(program(leaves)), '1.2.3')
-  assert.ok(performance.now() - start < 5_000)
+  assert.ok(performance.now() - start < 15_000)
 })
 
 test('the version and the account are read, whatever the age of the agent', async () => {

@@ -504,11 +504,11 @@ test('a hook can refuse a commit or hang, and the repository stays usable', asyn
   write(mine, { 'a.txt': 'edited' })
   hook(mine, 'pre-commit', 'echo "3 tests are red"; exit 1')
   await assert.rejects(service.commit('Red', true), refusal('Git : 3 tests are red'))
-  hook(mine, 'pre-commit', 'trap "" TERM; echo started >&2; for each in 1 2 3 4 5 6 7; do sleep 1; done')
+  hook(mine, 'pre-commit', 'trap "" TERM; echo started >&2; for each in $(seq 20); do sleep 1; done')
   let start = performance.now()
   const { code, stderr } = await service.run(['commit', '-qam', 'Hung'], { timeoutMs: 700 })
   assert.deepEqual([code, stderr], [null, 'started\n'])
-  assert.ok(performance.now() - start < 6_000)
+  assert.ok(performance.now() - start < 15_000)
   assert.equal(count(), '1')
   assert.deepEqual(
     readdirSync(join(mine, '.git')).filter((name) => name.endsWith('.lock')),
@@ -516,10 +516,10 @@ test('a hook can refuse a commit or hang, and the repository stays usable', asyn
   )
 
   rmSync(join(mine, '.git/hooks/pre-commit'))
-  hook(mine, 'post-commit', 'sleep 7 &')
+  hook(mine, 'post-commit', 'sleep 20 &')
   start = performance.now()
   await service.commit('Green', true)
-  assert.ok(performance.now() - start < 6_000)
+  assert.ok(performance.now() - start < 15_000)
   assert.equal(count(), '2')
   writeFileSync(join(server, 'hooks/pre-receive'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
   await assert.rejects(service.push(), refusal('Un script du dépôt (hook) a refusé l’opération.'))

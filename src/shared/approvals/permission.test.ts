@@ -214,7 +214,7 @@ test('a notification names the step and the folder', () => {
 test('the largest request is read without holding the process', () => {
   const oldText = Array.from({ length: 15_000 }, (_, i) => `const value${i} = ${i}`).join('\n')
   const content = [diff('a', oldText.replace(/9 =/g, '9  ='), oldText)]
-  const start = performance.now()
+  const start = process.cpuUsage()
   read(request({ kind: 'edit', content }))
-  assert.ok(performance.now() - start < 1000)
+  assert.ok(process.cpuUsage(start).user < 1_500_000)
 })

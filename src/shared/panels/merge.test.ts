@@ -25,10 +25,10 @@ test('two versions come together where they changed different lines, and nowhere
 test('a lock file of 20,000 lines is merged at once', () => {
   const lines = Array.from({ length: 20_000 }, (_, at) => (at % 5 === 0 ? '  },' : `  "version": "${at}"`))
   const [mine, theirs] = [lines.with(10, 'mine'), lines.with(19_990, 'theirs')]
-  const began = performance.now()
+  const began = process.cpuUsage()
   const merged = mergeWithDisk(lines.join('\n'), mine.join('\n'), theirs.join('\n'))
   assert.equal(merged, lines.with(10, 'mine').with(19_990, 'theirs').join('\n'))
-  assert.ok(performance.now() - began < 2000)
+  assert.ok(process.cpuUsage(began).user < 2_000_000)
 })
 
 test('of what an unsaved text was written upon, only the difference is kept', () => {
