@@ -86,6 +86,7 @@ export class Running {
   readonly #end: (code: number) => void
   readonly #options: StartOptions
   readonly #calls = new Map<number, Call>()
+  readonly #looks = new Map<string, Promise<Seen[]>>()
   #child: ChildProcess
   #lastCall = 0
   #pointer = { window: 0, x: 0, y: 0 }
@@ -206,18 +207,28 @@ export class Running {
       if (!window.visible || window.state === 'minimized') continue
       for (const view of window.views.filter((one) => one.visible && !isCovered(one, window)).reverse()) {
         // A page that is just changing has nothing to show. As long as a server keeps it waiting it does not even answer.
-        const seen = await Promise.race([
-          this.#ask('evaluate', view.contents, script).catch(() => []),
-          wait(SILENT_PAGE_MS, undefined, { ref: false }),
-        ])
+        const answer = this.#lookInto(view.contents, script)
+        const seen = await Promise.race([answer, wait(SILENT_PAGE_MS, undefined, { ref: false })])
         if (!seen) complete = false
-        for (const element of (seen as Seen[] | undefined) ?? []) {
+        for (const element of seen ?? []) {
           const one = { ...element, window, view }
           if (!isHidden(one)) found.push({ ...one, behind: isBehind(one, windows) })
         }
       }
     }
     return { found, complete }
+  }
+
+  /** A busy page answers later: who looks again gets that answer, or a page that is always busy would never be seen. */
+  #lookInto(contents: number, script: string): Promise<Seen[]> {
+    const key = `${contents} ${script}`
+    const running = this.#looks.get(key)
+    if (running) return running
+    const answer = this.#ask('evaluate', contents, script)
+      .catch(() => [])
+      .finally(() => this.#looks.delete(key)) as Promise<Seen[]>
+    this.#looks.set(key, answer)
+    return answer
   }
 
   /** Waits until some page shows it, and tells what it says and holds. */

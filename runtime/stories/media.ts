@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { app, BrowserWindow, type DownloadItem, desktopCapturer, screen } from 'electron'
 import { openOther } from '../desk/others.ts'
@@ -50,10 +51,6 @@ async function story(): Promise<void> {
   openOther('Invoice', file, { x: 1200, y: 150, width: 400, height: 300 })
   const window = new BrowserWindow({ x: 1000, y: 0, width: 800, height: 600, frame: false, title: 'Own' })
   await window.loadURL(`${site}/`)
-  // A page that has come may not have been drawn yet.
-  await window.webContents.executeJavaScript(
-    'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(() => drawn())))',
-  )
   const colours = async () => {
     const thumbnailSize = { width: 1600, height: 1200 }
     const sources = await desktopCapturer.getSources({ types: ['screen', 'window'], thumbnailSize })
@@ -65,6 +62,9 @@ async function story(): Promise<void> {
       ]),
     )
   }
+  // A page that has come may not have been drawn yet.
+  const white = 255
+  while ((await colours())[1]?.includes(white, 4)) await sleep(50)
   assert.deepEqual((await colours()).slice(1, 3), [
     ['Screen 2', 1600, 0, 255, 0],
     ['Own', 1600, 0, 255, 0],
