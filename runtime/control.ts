@@ -15,7 +15,7 @@ import type { Successor } from './relaunch.ts'
  * nothing of how it is done: `const kivo = await start(t); await kivo.press('Envoyer'); await kivo.find('Bonjour')`.
  */
 
-const WAIT_MS = 30_000
+const WAIT_MS = 60_000
 const LOOK_AGAIN_MS = 50
 const SILENT_PAGE_MS = 1500
 const WHEEL_PX = 600

@@ -28,6 +28,8 @@ interface Hit {
 const ANSWER_MS = 250
 /** Whoever waits for an input waits no longer than that for a page that does not answer. */
 const HANDLED_MS = 2000
+/** A key that comes before what it pastes is there would paste what was copied earlier. */
+const COPIED_MS = 15_000
 
 /** From a press to its release everything belongs to where it began. */
 let held: { contents?: WebContents; drag?: { window: BaseWindow; x: number; y: number; from: Rect } } = {}
@@ -276,7 +278,7 @@ async function paste(input: Extract<DeskInput, { input: 'paste' }>): Promise<unk
       .finally(() => {
         pasted = false
       })
-    await Promise.race([copying, sleep(HANDLED_MS, undefined, { ref: false })])
+    await Promise.race([copying, sleep(COPIED_MS, undefined, { ref: false })])
   }
   const page = focusedPage()?.page
   if (page && files.length > 0)

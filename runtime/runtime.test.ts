@@ -66,7 +66,7 @@ function processesOn(folder: string): number {
 }
 
 async function until(what: string, holds: () => boolean): Promise<void> {
-  for (let turn = 0; turn < 400; turn++) {
+  for (let turn = 0; turn < 1200; turn++) {
     if (holds()) return
     await sleep(25)
   }

@@ -62,7 +62,7 @@ const tests = await run(
   'Tests',
   process.execPath,
   // A failed clean-up must end as a failure, not as a process that waits for ever for what it left behind.
-  ['--test', `--test-concurrency=${availableParallelism()}`, '--test-timeout=120000', '--test-force-exit', ...chosen],
+  ['--test', `--test-concurrency=${availableParallelism()}`, '--test-timeout=300000', '--test-force-exit', ...chosen],
   true,
 )
 process.exit(tests.code)

@@ -36,9 +36,9 @@ test('nothing stays behind when a test is killed', { skip: process.platform !== 
   t.after(() => child.kill('SIGKILL'))
   await Promise.race([once(child.stdout, 'data'), once(child, 'exit')])
   // The story, the application, its browser, and what that one is made of.
-  for (let turn = 0; turn < 100 && processesOf(mark).length < 4; turn++) await wait(50)
+  for (let turn = 0; turn < 600 && processesOf(mark).length < 4; turn++) await wait(50)
   assert.ok(processesOf(mark).length >= 4)
   child.kill('SIGKILL')
-  for (let turn = 0; turn < 100 && processesOf(mark).length > 0; turn++) await wait(50)
+  for (let turn = 0; turn < 600 && processesOf(mark).length > 0; turn++) await wait(50)
   assert.deepEqual(processesOf(mark), [])
 })

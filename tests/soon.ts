@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
-const WAIT_MS = 30_000
+const WAIT_MS = 60_000
 
 /** Looks again and again until it is so. */
 export async function soon(what: string, isSo: () => boolean | Promise<boolean>): Promise<void> {

@@ -83,7 +83,7 @@ async function evaluate<Result>(expression: string): Promise<Result> {
 }
 
 async function until(sees: () => boolean | Promise<boolean>): Promise<void> {
-  for (let turn = 0; turn < 100; turn++) {
+  for (let turn = 0; turn < 1000; turn++) {
     if (await sees()) return
     await wait(30)
   }

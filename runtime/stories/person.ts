@@ -59,6 +59,15 @@ async function story(): Promise<void> {
   await Promise.all([below, above].map((view) => view.webContents.loadURL(`${site}/`)))
   const page = below.webContents
   const log = (): Promise<string[]> => page.executeJavaScript('log.splice(0)')
+  /** What the page is told, after a moment, until it has heard so much. */
+  const told = async (count: number): Promise<string[]> => {
+    const heard = await log()
+    while (heard.length < count) {
+      await sleep(20)
+      heard.push(...(await log()))
+    }
+    return heard
+  }
   assert.deepEqual([await page.executeJavaScript('document.hasFocus()'), page.isFocused()], [false, false])
 
   const inputs: string[] = []
@@ -73,7 +82,7 @@ async function story(): Promise<void> {
   await type('a', { control: true })
   await type('z')
   assert.equal(await page.executeJavaScript(`document.querySelector('input').value`), 'z')
-  assert.deepEqual(await log(), ['focus', 'mousedown', 'field', 'keydowna', 'keydowné', 'keydowna', 'keydownz'])
+  assert.deepEqual(await told(7), ['focus', 'mousedown', 'field', 'keydowna', 'keydowné', 'keydowna', 'keydownz'])
   assert.deepEqual(inputs.splice(0).slice(0, 8), [
     'mouseDown',
     'mouseUp',
@@ -101,7 +110,7 @@ async function story(): Promise<void> {
   await log()
   const file = join(import.meta.dirname, 'site.ts')
   await deskHost.input({ input: 'paste', copied: {}, files: [file], key: 'v', code: 'KeyV', ...none, control: true })
-  assert.deepEqual(await log(), ['keydownv', 'site.ts'])
+  assert.deepEqual(await told(2), ['keydownv', 'site.ts'])
   const [item] = await clipboard.read()
   assert.equal(await (await item?.getType('text/uri-list'))?.text(), `${pathToFileURL(file).href}\r\n`)
 
@@ -120,7 +129,7 @@ async function story(): Promise<void> {
   await deskHost.input({ input: 'hover-end', ...over })
   await deskHost.input({ input: 'drop', ...over, files: [file] })
   await deskHost.input({ input: 'drop', ...over, y: 300, files: [file] })
-  assert.deepEqual(await log(), ['dragenter', 'dragleave', 'dragenter', 'dropsite.ts'])
+  assert.deepEqual(await told(4), ['dragenter', 'dragleave', 'dragenter', 'dropsite.ts'])
   await type('x')
   assert.equal(await page.executeJavaScript(`document.querySelector('input').value`), 'x')
   await log()
@@ -129,8 +138,7 @@ async function story(): Promise<void> {
   // The upper view takes what is done in its area, see-through or not, and with it the keyboard.
   await press(window, 400, 260)
   assert.deepEqual([page.isFocused(), above.webContents.isFocused()], [false, true])
-  await sleep(20)
-  assert.deepEqual((await log()).sort(), ['blur', 'left'])
+  assert.deepEqual((await told(2)).sort(), ['blur', 'left'])
   assert.deepEqual(inputs, [])
 
   // The header moves the window; its button does not.
@@ -140,11 +148,10 @@ async function story(): Promise<void> {
   await deskHost.input({ ...hand, input: 'release', x: 230, y: 10, buttons: 0 })
   assert.partialDeepStrictEqual(window.getBounds(), { x: 130, y: 90 })
   await press(window, 5, 10)
-  assert.deepEqual(await log(), ['focus', 'field', 'mousedown'])
+  assert.deepEqual(await told(3), ['focus', 'field', 'mousedown'])
 
   await deskHost.input({ input: 'leave' })
-  await sleep(20)
-  assert.deepEqual(await log(), ['left'])
+  assert.deepEqual(await told(1), ['left'])
 
   const menu = once(page, 'context-menu')
   const right = { ...hand, x: 10, y: 90, button: 'right' } as const
@@ -177,21 +184,21 @@ async function story(): Promise<void> {
 
   // What a page asks the person comes as a box of the system over its window.
   const answer = async (kind: string, given: object) => {
+    while (deskHost.state().questions.length === 0) await sleep(10)
     const question = deskHost.state().questions[0]
     assert.partialDeepStrictEqual(question, { kind, window: window.id })
     deskHost.act({ act: 'answer', question: question?.id ?? 0, ...given })
-    await sleep(50)
   }
+  await log()
   await page.executeJavaScript(`setTimeout(() => log.push(confirm('Sure?')))`)
-  await sleep(50)
   await answer('message', { button: 1 })
   const choose = `const field = Object.assign(document.createElement('input'), { type: 'file' })
     field.onchange = () => log.push(field.files[0].name)
     field.click()`
+  assert.deepEqual(await told(1), [false])
   await page.executeJavaScript(`(() => { ${choose} })()`, true)
-  await sleep(50)
   await answer('open', { button: 1, paths: [join(import.meta.dirname, 'site.ts')] })
-  assert.deepEqual((await log()).slice(-2), [false, 'site.ts'])
+  assert.deepEqual(await told(1), ['site.ts'])
 
   // Zoom changes what the page measures, not where the person's hand is.
   page.setZoomLevel(page.getZoomLevel() + 2)
@@ -231,11 +238,9 @@ async function story(): Promise<void> {
   other.focus()
   assert.equal(window.isFocused(), false)
   window.hide()
-  await sleep(200)
-  assert.deepEqual(await log(), ['blur', 'hidden'])
+  assert.deepEqual(await told(2), ['blur', 'hidden'])
   window.show()
-  await sleep(200)
-  assert.deepEqual((await log()).sort(), ['field', 'focus', 'visible'])
+  assert.deepEqual((await told(3)).sort(), ['field', 'focus', 'visible'])
   assert.deepEqual(
     deskHost.state().windows.map(({ id, focused }) => [id, focused]),
     [

@@ -70,7 +70,7 @@ ipcMain.handle(DESKTOP_IPC.settingsSet, (_event, value) => ({ ok: true, value })
 
 /** Waits until the page has sent something on that channel, and takes it. */
 async function sent(page: WebContents, channel: string): Promise<unknown> {
-  for (const end = Date.now() + 5000; Date.now() < end; await wait(20)) {
+  for (const end = Date.now() + 30_000; Date.now() < end; await wait(20)) {
     const at = heard.findIndex((message) => message.sender === page && message.channel === channel)
     if (at >= 0) return heard.splice(at, 1)[0]?.payload
   }

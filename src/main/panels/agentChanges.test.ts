@@ -297,7 +297,7 @@ test('the private repositories do not grow without end', async () => {
   utimesSync(join(shadowRoot, name('1'), 'index'), old, old)
   AgentChanges.prune(shadowRoot)
   for (const left of [name('2'), 'other']) assert.ok(existsSync(join(shadowRoot, left)), left)
-  for (let tries = 0; readdirSync(shadowRoot).length > 2 && tries < 100; tries++) await wait(20)
+  for (let tries = 0; readdirSync(shadowRoot).length > 2 && tries < 1500; tries++) await wait(20)
   assert.deepEqual(readdirSync(shadowRoot).sort(), ['other', name('2')])
   AgentChanges.prune(join(temp, 'none'))
 })

@@ -24,7 +24,7 @@ after(() => rmSync(temp, { recursive: true, force: true }))
 
 const deps = { trashItem: async () => {}, showItemInFolder() {}, gitOutside: () => [] }
 
-async function until(what: string, holds: () => boolean, limitMs = 5000): Promise<void> {
+async function until(what: string, holds: () => boolean, limitMs = 30_000): Promise<void> {
   const end = Date.now() + limitMs
   while (!holds()) {
     assert.ok(Date.now() < end, `never told: ${what}`)

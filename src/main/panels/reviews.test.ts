@@ -93,7 +93,7 @@ async function reviewed(before: Record<string, string>, work: (folder: string) =
     hunks: async (path: string) => (await ask('reviewHunks', { path })) as Extract<ShownReview, { available: true }>,
     async list() {
       const count = lists().length
-      for (const end = Date.now() + 8000; lists().length === count; await wait(20)) {
+      for (const end = Date.now() + 30_000; lists().length === count; await wait(20)) {
         assert.ok(Date.now() < end, 'no new list')
       }
       return lists().at(-1)

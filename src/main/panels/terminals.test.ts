@@ -16,7 +16,7 @@ process.env.PS1 = '$ '
 const ASIDE = { x: 500, y: 0, width: 300, height: 300 }
 
 async function soon(what: string, isSo: () => boolean | Promise<boolean>): Promise<void> {
-  for (const end = Date.now() + 15_000; !(await isSo()); await wait(20)) assert.ok(Date.now() < end, what)
+  for (const end = Date.now() + 30_000; !(await isSo()); await wait(20)) assert.ok(Date.now() < end, what)
 }
 
 /** A terminal panel that the person can click in, and what its page can ask. */

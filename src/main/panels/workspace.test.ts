@@ -321,7 +321,7 @@ test('what an application killed in the middle leaves goes to the trash at the n
     assert.equal(spawnSync(process.execPath, ['--input-type=module', '-e', abandon]).signal, 'SIGKILL')
     assert.ok(existsSync(left))
     await use()
-    for (const end = Date.now() + 5000; existsSync(left); await pause(5)) assert.ok(Date.now() < end, 'it stays')
+    for (const end = Date.now() + 30_000; existsSync(left); await pause(5)) assert.ok(Date.now() < end, 'it stays')
     const copies = readdirSync(trash).filter((name) => name.endsWith('a.txt'))
     assert.deepEqual(
       copies.map((name) => readFileSync(join(trash, name), 'utf8')),

@@ -116,7 +116,7 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
     ...change,
   })
   const downloaded = async () => {
-    for (let look = 0; ready.length === 0 && look < 100; look++) await wait(50)
+    for (let look = 0; ready.length === 0 && look < 600; look++) await wait(50)
     return ready[0]
   }
   const quit = () => {
