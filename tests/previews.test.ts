@@ -146,11 +146,21 @@ interface Picked {
 }
 
 /** Points at something in the preview, as a person who wants to speak of it. Gives what the Code page learns. */
-async function pick(kivo: Running, target: Target): Promise<Picked> {
+/** Begins a choice. A press that comes at once was meant for something else. */
+async function choose(kivo: Running): Promise<void> {
+  const begun = () => kivo.log.split('désigner un élément').length
+  const before = begun()
   await kivo.press(button('Désigner'))
+  await soon('the choice begins', () => begun() > before)
   await still()
+}
+
+async function pick(kivo: Running, target: Target): Promise<Picked> {
+  await choose(kivo)
   await kivo.scroll(target)
   await kivo.press(target)
+  // A hand goes on moving.
+  for (let move = 0; move < 4; move++) await kivo.point(target)
   let picked: Picked | null = null
   await soon(`${JSON.stringify(target)} is picked`, async () => {
     picked = (await kivo.call('takePicked')) as Picked | null
@@ -232,8 +242,7 @@ test('an element is picked by the person alone, and the page learns nothing', as
   // A page that is busy when it should hide that gets no picture taken.
   await show(kivo, 'lente.html')
   await kivo.press(button('Fermer l’aperçu'))
-  await kivo.press(button('Désigner'))
-  await still()
+  await choose(kivo)
   await kivo.point('Bonjour')
   await kivo.hold()
   await kivo.release()

@@ -575,7 +575,8 @@ export function installPicker(timeoutMs: number): boolean {
     set(label, { left: Math.max(2, Math.min(left, innerWidth - 160)), top: Math.max(2, above) })
   }
   const askDrawing = () => {
-    drawing ||= requestAnimationFrame(draw)
+    // The hand goes on moving after its choice, and the frame would come back into the picture.
+    if (!listening.signal.aborted) drawing ||= requestAnimationFrame(draw)
   }
   const choose = (place: Point) => {
     at = place
