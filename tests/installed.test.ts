@@ -14,7 +14,6 @@ import {
 import { createRequire } from 'node:module'
 import { join, relative } from 'node:path'
 import { mock, type TestContext, test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
 import { extractAll } from '@electron/asar'
 import { log } from 'electron-builder'
 import { startSite } from '../dev/site/server.ts'
@@ -23,10 +22,10 @@ import { type Running, start } from '../runtime/control.ts'
 import { packResources } from '../scripts/package.ts'
 import { appPaths, trayIconPath, windowIconPath } from '../src/main/core/paths.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
+import { button, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
 const root = join(import.meta.dirname, '..')
-const button = (name: string) => ({ role: 'button', name })
 
 /** The folder of a package, its archive unpacked in place: Node alone loads nothing from one. */
 async function install(): Promise<string> {
@@ -184,7 +183,7 @@ test('installed, it has terminals as long as their module is the one that was sh
 
   const kivo = await open()
   await kivo.find('Aucun terminal')
-  await wait(1500)
+  await settled()
   await startShell(kivo)
   await kivo.gone('Cliquez ici pour démarrer le terminal.')
   await kivo.type('touch fait\n')

@@ -63,8 +63,7 @@ async function story(): Promise<void> {
     )
   }
   // A page that has come may not have been drawn yet.
-  const white = 255
-  while ((await colours())[1]?.includes(white, 4)) await sleep(50)
+  while ((await colours())[1]?.[4] === 255) await sleep(50)
   assert.deepEqual((await colours()).slice(1, 3), [
     ['Screen 2', 1600, 0, 255, 0],
     ['Own', 1600, 0, 255, 0],

@@ -162,7 +162,7 @@ test('the application quits in time, whatever its agents do', async (t) => {
   const start = performance.now()
   await desk.bridge.shutdown(1000)
   const took = performance.now() - start
-  assert.ok(took > 700 && took < 4000, `${took} ms`)
+  assert.ok(took > 700 && took < 2500, `${took} ms`)
   assert.deepEqual(pages[0]?.exits, [{ code: 0, reason: 'app_quit' }])
   await desk.until(() => pids.flatMap(left).length === 0)
   await assert.rejects(desk.open(1, folderId), { code: 'refused' })
