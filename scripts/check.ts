@@ -42,6 +42,17 @@ function stopOn(outcomes: readonly Outcome[]): void {
   if (failed.length > 0) process.exit(1)
 }
 
+async function test(chosen: readonly string[], atOnce = availableParallelism()): Promise<void> {
+  const { code } = await run(
+    'Tests',
+    process.execPath,
+    // A failed clean-up must end as a failure, not as a process that waits for ever for what it left behind.
+    ['--test', `--test-concurrency=${atOnce}`, '--test-timeout=300000', '--test-force-exit', ...chosen],
+    true,
+  )
+  if (code !== 0) process.exit(code)
+}
+
 if (files.length === 0) {
   stopOn(
     await Promise.all([
@@ -53,16 +64,10 @@ if (files.length === 0) {
 }
 await build()
 
-const modules = globSync(['src/**/*.test.ts', 'runtime/**/*.test.ts', 'scripts/**/*.test.ts', 'dev/**/*.test.ts'], {
-  cwd: root,
-})
-const stories = args.includes('--quick') ? [] : globSync('tests/**/*.test.ts', { cwd: root })
-const chosen = files.length > 0 ? files : [...modules, ...stories].sort()
-const tests = await run(
-  'Tests',
-  process.execPath,
-  // A failed clean-up must end as a failure, not as a process that waits for ever for what it left behind.
-  ['--test', `--test-concurrency=${availableParallelism()}`, '--test-timeout=300000', '--test-force-exit', ...chosen],
-  true,
-)
-process.exit(tests.code)
+const all = (patterns: string[]) => globSync(patterns, { cwd: root }).sort()
+if (files.length > 0) await test(files)
+else {
+  await test(all(['src/**/*.test.ts', 'runtime/**/*.test.ts', 'scripts/**/*.test.ts', 'dev/**/*.test.ts']))
+  // Each story draws a whole desktop. More of them at once take longer together than one after the other.
+  if (!args.includes('--quick')) await test(all(['tests/**/*.test.ts']), Math.ceil(availableParallelism() / 2))
+}

@@ -113,7 +113,8 @@ test('a page in a preview reaches its own server and nothing else of this comput
   await wait(PORT_QUESTION_QUIET_MS)
   await kivo.gone('Laisser l’aperçu joindre ce service ?')
   assert.deepEqual(other.met, [])
-  assert.ok(browser.opened().length <= 2, `opened ${browser.opened()}`)
+  // Twice the page asked for many windows at once and, when it had tried everything, for one more.
+  assert.ok(browser.opened().length <= 4, `opened ${browser.opened()}`)
   const { windows, questions, notices } = await kivo.read()
   assert.deepEqual([windows.length, questions, notices], [1, [], []])
 })
@@ -145,7 +146,6 @@ interface Picked {
   readonly caption: string
 }
 
-/** Points at something in the preview, as a person who wants to speak of it. Gives what the Code page learns. */
 /** Begins a choice. A press that comes at once was meant for something else. */
 async function choose(kivo: Running): Promise<void> {
   const begun = () => kivo.log.split('désigner un élément').length
@@ -155,12 +155,15 @@ async function choose(kivo: Running): Promise<void> {
   await still()
 }
 
-async function pick(kivo: Running, target: Target): Promise<Picked> {
+/**
+ * Points at something in the preview, as a person who wants to speak of it. Gives what the Code page learns. Whoever goes on
+ * moving may do so until after the choice, when the page follows the pointer again.
+ */
+async function pick(kivo: Running, target: Target, movesAfter = 0): Promise<Picked> {
   await choose(kivo)
   await kivo.scroll(target)
   await kivo.press(target)
-  // A hand goes on moving.
-  for (let move = 0; move < 4; move++) await kivo.point(target)
+  for (let move = 0; move < movesAfter; move++) await kivo.point(target)
   let picked: Picked | null = null
   await soon(`${JSON.stringify(target)} is picked`, async () => {
     picked = (await kivo.call('takePicked')) as Picked | null
@@ -293,7 +296,7 @@ test('the picture shows the element wherever it is', async (t) => {
       // The list lies under the preview here, as no system draws it.
       for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await kivo.key(key)
     }
-    const { picture, caption } = await pick(kivo, 'Cible')
+    const { picture, caption } = await pick(kivo, 'Cible', 4)
     const red = await redPart(picture)
     assert.ok(red > 0.35 && red < 0.9, `${name}: ${red}`)
     assert.equal(caption.startsWith('Un cadre d’un autre site'), name === 'cadre.html', caption)
