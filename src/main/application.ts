@@ -4,7 +4,6 @@ import { QuietHoursBoard } from '../shared/core/settingsGuard.ts'
 import type { Site } from '../shared/site/site.ts'
 import type { Lang } from '../shared/texts/language.ts'
 import { CodeBridge } from './agent/codeBridge.ts'
-import type { LauncherCommand } from './agent/kivoLauncher.ts'
 import { KivoLogin } from './agent/kivoLogin.ts'
 import { About } from './app/about.ts'
 import { ActivityPoll } from './app/activityPoll.ts'
@@ -53,7 +52,6 @@ import { NotificationCenter } from './site/notifications.ts'
 import { SharePicker } from './site/sharePicker.ts'
 import { BackgroundWork } from './system/background.ts'
 import { applyBadge } from './system/badge.ts'
-import type { ExplorerMenu } from './system/explorerMenu.ts'
 import { KeepAwake } from './system/keepAwake.ts'
 import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
 import { Openers } from './system/openers.ts'
@@ -62,7 +60,6 @@ import { FolderTrust } from './trust/folderTrust.ts'
 import { TrustedFoldersView } from './trust/trustedFolders.ts'
 import { Updater } from './updates/updater.ts'
 import { LocalWindow } from './windows/localWindow.ts'
-import type { MainWindow } from './windows/mainWindow.ts'
 import { QuickWindow } from './windows/quickWindow.ts'
 import { WindowRegistry } from './windows/registry.ts'
 import { stopReload } from './windows/stopReload.ts'
@@ -110,135 +107,84 @@ export interface AppContext {
   readonly shellSession: Session
 }
 
-/**
- * Every component of the application, through which they reach each other. The constructor only builds them; `start()`
- * sets them going. A function that fills a component's dependencies takes at once only what was built before it, and reads
- * everything else when it is called.
- */
-export class Application {
+/** What a component may read while it is being built. */
+class Settled {
   readonly context: AppContext
+
+  constructor(context: AppContext) {
+    this.context = context
+  }
+}
+
+/**
+ * Every component of the application, through which they reach each other. They are built in this order; `start()` sets them
+ * going. A function that fills a component's dependencies takes at once only what stands above it, and reads everything else
+ * when it is called.
+ */
+export class Application extends Settled {
   readonly platform: Platform = platform
   readonly gestures = new Gestures()
   readonly quietHours = new QuietHoursBoard()
   readonly kivoLogin = new KivoLogin()
-
-  readonly lifecycle: Lifecycle
-  readonly pages: SitePages
-  readonly badge: Badge
-  readonly siteLanguage: SiteLanguage
-  readonly devicePermissions: DevicePermissions
-  readonly links: Links
-  readonly folders: FolderOpening
-  readonly windowKeys: WindowKeys
-  readonly windowWork: WindowWork
-  readonly kivoPlaces: KivoPlaces
-  readonly agentSignIn: AgentSignIn
-  readonly meetingNotes: MeetingNotes
-  readonly moveOffer: MoveOffer
-  readonly explorerEntries: ExplorerEntries
-  readonly settingsFlow: SettingsFlow
-  readonly unrestricted: Unrestricted
-  readonly activityPoll: ActivityPoll
-  readonly shortcuts: GlobalShortcuts
-  readonly dictation: Dictation
-  /** What goes to the quick window from elsewhere. */
-  readonly quickHandOver: QuickHandOver
-  /** Who records, and the light that tells of it. */
-  readonly meetings: Meetings
-  readonly captureFlow: CaptureFlow
-  /** Reads the text of captures on this computer. */
-  localOcr: TextReader
-
-  readonly about: About
-  readonly menus: Menus
-
   readonly appMenu = appMenu
-  readonly aboutWindow: LocalWindow
-  readonly tray: AppTray
-  readonly iconMenu: IconMenu
   readonly shortcutSlots = new ShortcutSlots(platform.globalShortcut)
   readonly applyBadge = applyBadge
   readonly stopReload = stopReload
   readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
 
-  readonly windows: WindowRegistry<MainWindow>
-  readonly quickWindow: QuickWindow
-  readonly leave: LeaveQuestions<MainWindow>
-  readonly notifications: NotificationCenter
-  readonly folderTrust: FolderTrust
-  readonly trustedFolders: TrustedFoldersView
-  readonly approvals: ApprovalQueue
-  readonly authSessions: AuthSessions
-  readonly authorizeWindow: AuthorizeWindow
-  readonly sharePicker: SharePicker
-  readonly openers: Openers
-  readonly codeBridge: CodeBridge
-  readonly previews: PreviewManager
-  readonly codePanels: CodePanels
-  readonly updater: Updater
-  readonly kivoBotPc: KivoBotPc<LauncherCommand>
-  readonly documents: DocPreviews
-  readonly installQueue: InstallQueue
-  readonly onboarding: Onboarding
-  readonly agentUpdates: KivoCliAutoUpdate<LauncherCommand>
-  readonly background: BackgroundWork
-  readonly keepAwake: KeepAwake
+  readonly lifecycle = new Lifecycle(this)
+  readonly pages = new SitePages(this)
+  readonly badge = new Badge(this)
+  readonly siteLanguage = new SiteLanguage(this)
+  readonly devicePermissions = new DevicePermissions(this)
+  readonly links = new Links(this)
+  readonly folders = new FolderOpening(this)
+  readonly windowKeys = new WindowKeys(this)
+  readonly windowWork = new WindowWork(this)
+  readonly kivoPlaces = new KivoPlaces(this)
+  readonly agentSignIn = new AgentSignIn(this)
+  readonly meetingNotes = new MeetingNotes(this)
+  readonly moveOffer = new MoveOffer(this)
+  readonly explorerEntries = new ExplorerEntries(this)
+  readonly settingsFlow = new SettingsFlow(this)
+  readonly unrestricted = new Unrestricted(this)
+  readonly activityPoll = new ActivityPoll(this)
+  readonly shortcuts = new GlobalShortcuts(this)
+  readonly dictation = new Dictation(this)
+  /** What goes to the quick window from elsewhere. */
+  readonly quickHandOver = new QuickHandOver(this)
+  /** Who records, and the light that tells of it. */
+  readonly meetings = new Meetings(this, meetingLightDeps(this))
+  readonly captureFlow = new CaptureFlow(captureFlowDeps(this))
+  /** Reads the text of captures on this computer. */
+  localOcr: TextReader = new LocalOcr(localOcrDeps(this))
+  readonly about = new About(this)
+  readonly menus = new Menus(this)
+  readonly windows = new WindowRegistry((start) => createMainWindow(this, start))
+  readonly quickWindow = new QuickWindow(quickWindowOptions(this))
+  readonly leave = new LeaveQuestions(leaveQuestionsDeps(this))
+  readonly notifications = new NotificationCenter(notificationCenterDeps(this))
+  readonly folderTrust = new FolderTrust(folderTrustOptions(this.context))
+  readonly trustedFolders = new TrustedFoldersView(trustedFoldersDeps(this))
+  readonly approvals = new ApprovalQueue(approvalQueueDeps(this))
+  readonly authSessions = new AuthSessions(authSessionsDeps(this))
+  readonly authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
+  readonly sharePicker = new SharePicker(sharePickerDeps(this))
+  readonly openers = new Openers(openersDeps(this.context, platform))
+  readonly codeBridge = new CodeBridge(codeBridgeDeps(this))
+  readonly previews = new PreviewManager(previewManagerDeps(this))
+  readonly codePanels = new CodePanels(codePanelsDeps(this))
+  readonly kivoBotPc = new KivoBotPc(kivoBotDeps(this))
+  readonly updater = new Updater(updaterDeps(this))
+  readonly documents = new DocPreviews(docPreviewsDeps(this))
+  readonly installQueue = new InstallQueue(installQueueDeps(this.context))
+  readonly onboarding = new Onboarding(onboardingDeps(this))
+  readonly agentUpdates = new KivoCliAutoUpdate(kivoCliAutoDeps(this))
+  readonly background = new BackgroundWork(backgroundWorkDeps(this))
+  readonly keepAwake = new KeepAwake(keepAwakeDeps(this))
   /** Only where the Windows Explorer can have entries of this application. */
-  readonly explorerMenu: ExplorerMenu | undefined
-
-  constructor(context: AppContext) {
-    this.context = context
-    this.lifecycle = new Lifecycle(this)
-    this.pages = new SitePages(this)
-    this.badge = new Badge(this)
-    this.siteLanguage = new SiteLanguage(this)
-    this.devicePermissions = new DevicePermissions(this)
-    this.links = new Links(this)
-    this.folders = new FolderOpening(this)
-    this.windowKeys = new WindowKeys(this)
-    this.windowWork = new WindowWork(this)
-    this.kivoPlaces = new KivoPlaces(this)
-    this.agentSignIn = new AgentSignIn(this)
-    this.meetingNotes = new MeetingNotes(this)
-    this.moveOffer = new MoveOffer(this)
-    this.explorerEntries = new ExplorerEntries(this)
-    this.settingsFlow = new SettingsFlow(this)
-    this.unrestricted = new Unrestricted(this)
-    this.activityPoll = new ActivityPoll(this)
-    this.shortcuts = new GlobalShortcuts(this)
-    this.dictation = new Dictation(this)
-    this.quickHandOver = new QuickHandOver(this)
-    this.meetings = new Meetings(this, meetingLightDeps(this))
-    this.captureFlow = new CaptureFlow(captureFlowDeps(this))
-    this.localOcr = new LocalOcr(localOcrDeps(this))
-    this.about = new About(this)
-    this.menus = new Menus(this)
-
-    this.windows = new WindowRegistry((start) => createMainWindow(this, start))
-    this.quickWindow = new QuickWindow(quickWindowOptions(this))
-    this.leave = new LeaveQuestions(leaveQuestionsDeps(this))
-    this.notifications = new NotificationCenter(notificationCenterDeps(this))
-    this.folderTrust = new FolderTrust(folderTrustOptions(context))
-    this.trustedFolders = new TrustedFoldersView(trustedFoldersDeps(this))
-    this.approvals = new ApprovalQueue(approvalQueueDeps(this))
-    this.authSessions = new AuthSessions(authSessionsDeps(this))
-    this.authorizeWindow = new AuthorizeWindow(authorizeWindowDeps(this))
-    this.sharePicker = new SharePicker(sharePickerDeps(this))
-    this.openers = new Openers(openersDeps(context, platform))
-    this.codeBridge = new CodeBridge(codeBridgeDeps(this))
-    this.previews = new PreviewManager(previewManagerDeps(this))
-    this.codePanels = new CodePanels(codePanelsDeps(this))
-    this.kivoBotPc = new KivoBotPc(kivoBotDeps(this))
-    this.updater = new Updater(updaterDeps(this))
-    this.documents = new DocPreviews(docPreviewsDeps(this))
-    this.installQueue = new InstallQueue(installQueueDeps(context))
-    this.onboarding = new Onboarding(onboardingDeps(this))
-    this.agentUpdates = new KivoCliAutoUpdate(kivoCliAutoDeps(this))
-    this.background = new BackgroundWork(backgroundWorkDeps(this))
-    this.keepAwake = new KeepAwake(keepAwakeDeps(this))
-    this.explorerMenu = explorerMenu(context)
-    this.aboutWindow = new LocalWindow(aboutWindowOptions(this))
-    this.tray = new AppTray(trayDeps(this))
-    this.iconMenu = new IconMenu(iconMenuDeps(this))
-  }
+  readonly explorerMenu = explorerMenu(this.context)
+  readonly aboutWindow = new LocalWindow(aboutWindowOptions(this))
+  readonly tray = new AppTray(trayDeps(this))
+  readonly iconMenu = new IconMenu(iconMenuDeps(this))
 }

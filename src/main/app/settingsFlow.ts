@@ -9,6 +9,7 @@ import {
   permissionValue,
   readDesktopPatch,
   SHORTCUT_KEYS,
+  STORED_KEYS,
   toDesktopSettings,
 } from '../../shared/core/desktopSettings.ts'
 import type { SettingKey, Settings } from '../../shared/core/settings.ts'
@@ -44,37 +45,6 @@ const NOT_ASKED = {
   refused_recently: 'settings.refusedRecently',
   too_many: 'settings.tooMany',
 } as const
-
-/** Stored as they are, with nothing else to do. */
-const PLAIN = [
-  'startHidden',
-  'closeToTray',
-  'askWhereToSave',
-  'preferredEditor',
-  'notifyDone',
-  'notifyWait',
-  'notifyQuestion',
-  'notificationSound',
-] as const
-
-/** What a menu changes, by the name that the settings page has for it. */
-const FROM_MENU: Partial<Record<SettingKey, keyof DesktopPatch>> = {
-  quickShortcut: 'quickShortcut',
-  captureShortcut: 'captureShortcut',
-  clipboardShortcut: 'clipboardShortcut',
-  dictateShortcut: 'dictateShortcut',
-  pinnedTitles: 'pinnedTitles',
-  launchAtLogin: 'openAtLogin',
-  startHidden: 'startHidden',
-  closeToTray: 'closeToTray',
-  quickAlwaysOnTop: 'quickAlwaysOnTop',
-  notifications: 'notifications',
-  autoUpdate: 'autoUpdate',
-  askWhereToSave: 'askWhereToSave',
-  badge: 'badge',
-  keepAwake: 'keepAwake',
-  notificationSound: 'notificationSound',
-}
 
 /** Where every change of a setting takes effect, whoever asks for it: the settings page, a menu or the welcome assistant. */
 export class SettingsFlow {
@@ -180,43 +150,46 @@ export class SettingsFlow {
     }
   }
 
+  /** What else a setting does, besides being stored. */
+  readonly #effects: { readonly [Key in SettingKey]?: (value: Settings[Key]) => void } = {
+    pinnedTitles: () => this.#application.iconMenu.apply(),
+    launchAtLogin: (on) => this.#application.login.set(on),
+    quickAlwaysOnTop: (on) => this.#application.quickWindow.setAlwaysOnTop(on),
+    notifications: () => this.#tellNotifications(),
+    autoUpdate: (on) => this.#application.updater.setEnabled(on),
+    badge: () => this.#application.badge.refresh(),
+    keepAwake: () => this.#application.keepAwake.refresh(),
+  }
+
+  #store<Key extends SettingKey>(key: Key, value: Settings[Key]): void {
+    this.#application.context.settings.set(key, value, { quiet: true })
+    this.#effects[key]?.(value)
+  }
+
   /** Stores each setting and does at once what follows from it. */
   async apply(patch: DesktopPatch): Promise<void> {
-    const application = this.#application
-    const { badge, context, explorerEntries, keepAwake, login, shortcuts } = application
-    const { settings } = context
-    const store = <Key extends SettingKey>(key: Key, value: Settings[Key] | undefined): value is Settings[Key] => {
-      if (value === undefined) return false
-      settings.set(key, value, { quiet: true })
-      return true
-    }
+    const { context, explorerEntries, menus, shortcuts } = this.#application
+    const { camera, explorerMenu, kivoCliAutoUpdate, microphone } = patch
 
     if (SHORTCUT_KEYS.some((key) => patch[key] !== undefined)) shortcuts.change(patch)
-    for (const key of SHORTCUT_KEYS) store(key, patch[key])
-    for (const key of PLAIN) store(key, patch[key])
-    if (store('pinnedTitles', patch.pinnedTitles)) application.iconMenu.apply()
-    if (store('launchAtLogin', patch.openAtLogin)) login.set(patch.openAtLogin === true)
-    if (store('quickAlwaysOnTop', patch.quickAlwaysOnTop)) {
-      application.quickWindow.setAlwaysOnTop(patch.quickAlwaysOnTop === true)
+    for (const key of STORED_KEYS) {
+      const value = patch[key]
+      if (value !== undefined) this.#store(key, value as never)
     }
-    if (store('notifications', patch.notifications)) this.#tellNotifications()
-    if (store('autoUpdate', patch.autoUpdate)) application.updater.setEnabled(patch.autoUpdate === true)
-    if (store('badge', patch.badge)) badge.refresh()
-    this.#storeAgentUpdates(patch.kivoCliAutoUpdate)
-    if (patch.microphone || patch.camera) {
-      const { sitePermissions } = settings.get()
-      store('sitePermissions', {
-        microphone: patch.microphone ? permissionValue(patch.microphone) : sitePermissions.microphone,
-        camera: patch.camera ? permissionValue(patch.camera) : sitePermissions.camera,
+    if (patch.openAtLogin !== undefined) this.#store('launchAtLogin', patch.openAtLogin)
+    this.#storeAgentUpdates(kivoCliAutoUpdate)
+    if (microphone || camera) {
+      const { sitePermissions } = context.settings.get()
+      this.#store('sitePermissions', {
+        microphone: microphone ? permissionValue(microphone) : sitePermissions.microphone,
+        camera: camera ? permissionValue(camera) : sitePermissions.camera,
       })
     }
-    if (store('keepAwake', patch.keepAwake)) keepAwake.refresh()
-    const { explorerMenu } = patch
     try {
       if (explorerMenu === undefined || explorerMenu === explorerEntries.value) return
       if (!(await explorerEntries.set(explorerMenu))) throw this.#refusal('error', 'explorerMenu.failedBody')
     } finally {
-      application.menus.refresh()
+      menus.refresh()
     }
   }
 
@@ -251,13 +224,12 @@ export class SettingsFlow {
       this.#storeAgentUpdates(value === true, false)
       return
     }
-    const name = FROM_MENU[key]
-    if (!name || (name === 'pinnedTitles' && value === true && !(await this.#maySeeTitles()))) {
+    if (key === 'pinnedTitles' && value === true && !(await this.#maySeeTitles())) {
       menus.refresh()
       return
     }
     try {
-      await this.apply({ [name]: value })
+      await this.apply({ [key === 'launchAtLogin' ? 'openAtLogin' : key]: value })
     } catch (error) {
       const body = error instanceof CodedError ? error.message : String(error)
       notifications.notice({ title: t(lang, 'notify.shortcutTaken'), body, always: true })

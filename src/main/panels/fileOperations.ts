@@ -25,7 +25,7 @@ function shelfOf({ host, conn, args }: OperationCall): PersonalShelf | PanelConn
 type PersonalShelf = Pick<PanelConn['ws'], 'read' | 'stamp' | 'write'>
 
 /** What the explorer and the editor do with files. */
-export const fileOperations: OperationTable = {
+export const fileOperations = {
   searchIn: {
     kinds: ['explorer'],
     run: ({ host, conn, view, args }) => {
@@ -100,4 +100,4 @@ export const fileOperations: OperationTable = {
     kinds: ['editor'],
     run: (call) => (call.args.source === 'agent' ? agentBaseline(call) : gitBaseline(call)),
   },
-}
+} satisfies OperationTable

@@ -82,7 +82,7 @@ async function discard(call: OperationCall): Promise<void> {
   for (const path of trashed) await conn.ws.trash(path)
 }
 
-export const gitOperations: OperationTable = {
+export const gitOperations = {
   gitState: {
     kinds: ['git'],
     run: async (call) => {
@@ -162,4 +162,4 @@ export const gitOperations: OperationTable = {
       return { sent: true }
     },
   },
-}
+} satisfies OperationTable

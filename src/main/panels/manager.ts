@@ -27,7 +27,8 @@ import { viewOperations } from './viewOperations.ts'
 import { ViewStates } from './viewState.ts'
 import { PanelViews } from './views.ts'
 
-const OPERATIONS: OperationTable = {
+/** Every operation of the contract: one that nobody serves does not compile. */
+const OPERATIONS: Required<OperationTable> = {
   ...viewOperations,
   ...fileOperations,
   ...gitOperations,

@@ -13,7 +13,7 @@ async function nowOf({ conn }: OperationCall, path: string): Promise<Uint8Array 
 }
 
 /** Keeping and abandoning what the agent changed. */
-export const reviewOperations: OperationTable = {
+export const reviewOperations = {
   keep: {
     kinds: ['editor'],
     gesture: true,
@@ -86,4 +86,4 @@ export const reviewOperations: OperationTable = {
       return { remaining, deleted: false, trashed: true }
     },
   },
-}
+} satisfies OperationTable

@@ -163,7 +163,7 @@ function readTargets(value: unknown): ReplaceFile['targets'] {
     .filter(({ line, col, text }) => line >= 1 && col >= 0 && text !== '')
 }
 
-export const searchOperations: OperationTable = {
+export const searchOperations = {
   search: {
     kinds: ['search'],
     run: ({ searches, view, conn, args }) => {
@@ -191,4 +191,4 @@ export const searchOperations: OperationTable = {
       return searches.replace(view, conn, query, files)
     },
   },
-}
+} satisfies OperationTable

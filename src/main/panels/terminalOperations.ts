@@ -3,7 +3,7 @@ import type { OperationTable } from './operations.ts'
 
 const kinds = ['terminal'] as const
 
-export const terminalOperations: OperationTable = {
+export const terminalOperations = {
   termList: { kinds, run: ({ terminals, view, trusted }) => ({ ...terminals.list(view), trusted }) },
   termCreate: {
     kinds,
@@ -36,4 +36,4 @@ export const terminalOperations: OperationTable = {
       return null
     },
   },
-}
+} satisfies OperationTable

@@ -24,7 +24,7 @@ function keptState({ conn, view, states, unsaved }: OperationCall): unknown {
 }
 
 /** What every panel can do. */
-export const viewOperations: OperationTable = {
+export const viewOperations = {
   init: {
     run: (call) => {
       const { host, view, conn, trusted } = call
@@ -142,4 +142,4 @@ export const viewOperations: OperationTable = {
       return null
     },
   },
-}
+} satisfies OperationTable

@@ -5,14 +5,14 @@ import {
   normalizeAccelerator,
   PREFERRED_EDITORS,
   type PreferredEditor,
+  type SettingKey,
   type Settings,
   type Shortcut,
 } from './settings.ts'
 
 /** What the site's desktop settings page sees of the settings, and the changes that it may ask for. */
 
-export const BOOLEAN_KEYS = [
-  'openAtLogin',
+const SWITCHES = [
   'startHidden',
   'closeToTray',
   'quickAlwaysOnTop',
@@ -24,13 +24,24 @@ export const BOOLEAN_KEYS = [
   'kivoCliAutoUpdate',
   'notificationSound',
   'keepAwake',
-] as const
+] as const satisfies readonly SettingKey[]
+export const BOOLEAN_KEYS = ['openAtLogin', ...SWITCHES] as const
 export const SHORTCUT_KEYS = ['quickShortcut', 'captureShortcut', 'clipboardShortcut', 'dictateShortcut'] as const
 /** They read the clipboard or open the microphone, so they must be harder to press by accident. */
 export const GESTURE_SHORTCUT_KEYS = ['clipboardShortcut', 'dictateShortcut'] as const
 const PERMISSION_KEYS = ['microphone', 'camera'] as const
 const NOTIFY_KEYS = ['notifyDone', 'notifyWait', 'notifyQuestion'] as const
 export const CHOICE_KEYS = [...PERMISSION_KEYS, 'preferredEditor', ...NOTIFY_KEYS] as const
+
+/** What has the same name and value on the page and in the file. */
+const SAME_KEYS = [
+  ...SWITCHES,
+  ...SHORTCUT_KEYS,
+  ...NOTIFY_KEYS,
+  'preferredEditor',
+] as const satisfies readonly SettingKey[]
+/** Of these, all that is simply stored. */
+export const STORED_KEYS = SAME_KEYS.filter((key) => key !== 'kivoCliAutoUpdate')
 
 export const PERMISSION_CHOICES = ['ask', 'allow', 'deny'] as const
 export type PermissionChoice = (typeof PERMISSION_CHOICES)[number]
@@ -76,29 +87,15 @@ export function toDesktopSettings(
   settings: Settings,
   extra: { readonly explorerMenu?: boolean | null } = {},
 ): DesktopSettings {
+  const same = Object.fromEntries(SAME_KEYS.map((key) => [key, settings[key]])) as Pick<
+    Settings,
+    (typeof SAME_KEYS)[number]
+  >
   return {
-    quickShortcut: settings.quickShortcut,
-    captureShortcut: settings.captureShortcut,
-    clipboardShortcut: settings.clipboardShortcut,
-    dictateShortcut: settings.dictateShortcut,
-    pinnedTitles: settings.pinnedTitles,
+    ...same,
     openAtLogin: settings.launchAtLogin,
-    startHidden: settings.startHidden,
-    closeToTray: settings.closeToTray,
-    quickAlwaysOnTop: settings.quickAlwaysOnTop,
-    notifications: settings.notifications,
-    notifyDone: settings.notifyDone,
-    notifyWait: settings.notifyWait,
-    notifyQuestion: settings.notifyQuestion,
-    notificationSound: settings.notificationSound,
-    keepAwake: settings.keepAwake,
-    autoUpdate: settings.autoUpdate,
-    askWhereToSave: settings.askWhereToSave,
-    badge: settings.badge,
-    kivoCliAutoUpdate: settings.kivoCliAutoUpdate,
     microphone: permissionChoice(settings.sitePermissions.microphone),
     camera: permissionChoice(settings.sitePermissions.camera),
-    preferredEditor: settings.preferredEditor,
     explorerMenu: extra.explorerMenu ?? null,
   }
 }

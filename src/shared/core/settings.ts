@@ -1,4 +1,4 @@
-import { readTheme, type SiteTheme } from '../site/siteReaders.ts'
+import { readTheme } from '../site/siteReaders.ts'
 import { isRecord, type JsonRecord, recordOf } from './json.ts'
 
 /** When an agent notice is shown: only while the application is in the background, always, or never. */
@@ -49,50 +49,6 @@ export interface CodeFolder {
 
 /** A canonical accelerator, as `normalizeAccelerator` writes it, or null for a shortcut that is off. */
 export type Shortcut = string | null
-
-/**
- * What the person prefers and what the application remembers between launches. Readers share one record and never
- * change it; whoever changes a nested record hands a new one to the store.
- */
-export interface Settings {
-  readonly version: 1
-  readonly closeToTray: boolean
-  readonly launchAtLogin: boolean
-  readonly startHidden: boolean
-  readonly quickShortcut: Shortcut
-  readonly captureShortcut: Shortcut
-  readonly clipboardShortcut: Shortcut
-  readonly dictateShortcut: Shortcut
-  readonly pinnedTitles: boolean
-  readonly quickAlwaysOnTop: boolean
-  readonly quickBounds: SavedBounds | null
-  readonly autoUpdate: boolean
-  readonly kivoCliAutoUpdate: boolean
-  readonly askWhereToSave: boolean
-  readonly sitePermissions: SitePermissions
-  readonly notifications: boolean
-  readonly notifyDone: NotifyWhen
-  readonly notifyWait: NotifyWhen
-  readonly notifyQuestion: NotifyWhen
-  readonly notificationSound: boolean
-  readonly keepAwake: boolean
-  readonly badge: boolean
-  readonly preferredEditor: PreferredEditor
-  /** Chooses the interface language at the next start. */
-  readonly siteLang: 'fr' | 'en' | null
-  readonly window: SavedWindow | null
-  readonly trayHintShown: boolean
-  readonly siteTheme: SiteTheme | null
-  readonly codeFolders: readonly CodeFolder[]
-  /** The key of the folder ids that pages see: 32 hexadecimal digits, empty until it is first needed. */
-  readonly codeSalt: string
-  readonly codeTrustMigrated: boolean
-  readonly unrestrictedUnlocked: boolean
-  /** A reset of kept unrestricted modes is still owed. */
-  readonly unrestrictedCleanup: boolean
-}
-
-export type SettingKey = Exclude<keyof Settings, 'version'>
 
 const MODIFIERS: ReadonlyMap<string, string> = new Map([
   ['commandorcontrol', 'CommandOrControl'],
@@ -236,51 +192,65 @@ export function readNotifyWhen(value: unknown): NotifyWhen {
   return NOTIFY_WHEN.find((when) => when === value) ?? 'background'
 }
 
+const flag = (fallback: boolean) => (value: unknown) => (typeof value === 'boolean' ? value : fallback)
+const shortcut = (fallback: Shortcut) => (value: unknown) => readShortcut(value, fallback)
+
+/** Every setting with its reader: what can't be read becomes its default. The file lists them in this order. */
+const READERS = {
+  closeToTray: flag(true),
+  launchAtLogin: flag(false),
+  startHidden: flag(true),
+  quickShortcut: shortcut(DEFAULT_QUICK_SHORTCUT),
+  captureShortcut: shortcut(DEFAULT_CAPTURE_SHORTCUT),
+  clipboardShortcut: shortcut(null),
+  dictateShortcut: shortcut(null),
+  pinnedTitles: flag(false),
+  quickAlwaysOnTop: flag(true),
+  quickBounds: readQuickBounds,
+  autoUpdate: flag(true),
+  kivoCliAutoUpdate: flag(true),
+  askWhereToSave: flag(false),
+  sitePermissions: readSitePermissions,
+  notifications: flag(true),
+  notifyDone: readNotifyWhen,
+  notifyWait: readNotifyWhen,
+  notifyQuestion: readNotifyWhen,
+  notificationSound: flag(true),
+  keepAwake: flag(true),
+  badge: flag(true),
+  preferredEditor: (value: unknown) => PREFERRED_EDITORS.find((editor) => editor === value) ?? 'auto',
+  /** Chooses the interface language at the next start. */
+  siteLang: (value: unknown) => (value === 'fr' || value === 'en' ? value : null),
+  window: readWindow,
+  trayHintShown: flag(false),
+  siteTheme: (value: unknown) => readTheme(value) ?? null,
+  codeFolders: (value: unknown): readonly CodeFolder[] => readFolders(value),
+  /** The key of the folder ids that pages see: 32 hexadecimal digits, empty until it is first needed. */
+  codeSalt: (value: unknown) => (typeof value === 'string' && /^[0-9a-f]{32}$/.test(value) ? value : ''),
+  codeTrustMigrated: flag(false),
+  unrestrictedUnlocked: flag(false),
+  /** A reset of kept unrestricted modes is still owed. */
+  unrestrictedCleanup: flag(false),
+}
+
+export type SettingKey = keyof typeof READERS
+
 /**
- * A whole record from any value. What can't be read becomes its default, never what stood there before. The file
- * lists the keys in this order.
+ * What the person prefers and what the application remembers between launches. Readers share one record and never
+ * change it; whoever changes a nested record hands a new one to the store.
  */
+export type Settings = { readonly version: 1 } & {
+  readonly [Key in SettingKey]: ReturnType<(typeof READERS)[Key]>
+}
+
+/** A whole record from any value, never with what stood there before. */
 export function sanitizeSettings(raw: unknown): Settings {
   const from: JsonRecord = recordOf(raw)
-  const flag = (value: unknown, fallback: boolean) => (typeof value === 'boolean' ? value : fallback)
-  return {
-    version: 1,
-    closeToTray: flag(from.closeToTray, true),
-    launchAtLogin: flag(from.launchAtLogin, false),
-    startHidden: flag(from.startHidden, true),
-    // Files of older versions have the shortcut under its former name.
-    quickShortcut: readShortcut(
-      from.quickShortcut === undefined ? from.globalShortcut : from.quickShortcut,
-      DEFAULT_QUICK_SHORTCUT,
-    ),
-    captureShortcut: readShortcut(from.captureShortcut, DEFAULT_CAPTURE_SHORTCUT),
-    clipboardShortcut: readShortcut(from.clipboardShortcut, null),
-    dictateShortcut: readShortcut(from.dictateShortcut, null),
-    pinnedTitles: flag(from.pinnedTitles, false),
-    quickAlwaysOnTop: flag(from.quickAlwaysOnTop, true),
-    quickBounds: readQuickBounds(from.quickBounds),
-    autoUpdate: flag(from.autoUpdate, true),
-    kivoCliAutoUpdate: flag(from.kivoCliAutoUpdate, true),
-    askWhereToSave: flag(from.askWhereToSave, false),
-    sitePermissions: readSitePermissions(from.sitePermissions),
-    notifications: flag(from.notifications, true),
-    notifyDone: readNotifyWhen(from.notifyDone),
-    notifyWait: readNotifyWhen(from.notifyWait),
-    notifyQuestion: readNotifyWhen(from.notifyQuestion),
-    notificationSound: flag(from.notificationSound, true),
-    keepAwake: flag(from.keepAwake, true),
-    badge: flag(from.badge, true),
-    preferredEditor: PREFERRED_EDITORS.find((editor) => editor === from.preferredEditor) ?? 'auto',
-    siteLang: from.siteLang === 'fr' || from.siteLang === 'en' ? from.siteLang : null,
-    window: readWindow(from.window),
-    trayHintShown: flag(from.trayHintShown, false),
-    siteTheme: readTheme(from.siteTheme) ?? null,
-    codeFolders: readFolders(from.codeFolders),
-    codeSalt: typeof from.codeSalt === 'string' && /^[0-9a-f]{32}$/.test(from.codeSalt) ? from.codeSalt : '',
-    codeTrustMigrated: flag(from.codeTrustMigrated, false),
-    unrestrictedUnlocked: flag(from.unrestrictedUnlocked, false),
-    unrestrictedCleanup: flag(from.unrestrictedCleanup, false),
-  }
+  // Files of older versions have the shortcut under its former name.
+  const { quickShortcut = from.globalShortcut } = from
+  const given: JsonRecord = { ...from, quickShortcut }
+  const read = Object.entries(READERS).map(([key, reader]) => [key, reader(given[key])])
+  return { version: 1, ...Object.fromEntries(read) }
 }
 
 export function defaultSettings(): Settings {
