@@ -60,7 +60,7 @@ export interface CodeBridgeDeps {
   unrestrictedUnlocked(): boolean
   /** Has the agent turn back the folders that kept the unrestricted mode. */
   lockKeptUnrestricted(cmd: LauncherCommand): Promise<boolean>
-  /** That is still owed from a lock at which no agent could do it. */
+  /** The reset still to be done: no agent could do it when the mode was locked. */
   unrestrictedCleanup: { pending(): boolean; done(): void }
 
   trust: { isTrusted(dir: string): boolean }

@@ -42,7 +42,7 @@ export class Menus {
       application
     const { codeBridge, dictation, onboarding, quickHandOver, quickWindow } = application
     const current = () => windows.current()
-    // A Mac's menu is there for every window. What it does to one must not befall the chat behind the one in front.
+    // A Mac's menu is there for every window. Its commands must not act on a chat behind the front window.
     const beside = () => {
       const front = platform.focusedWindow()
       return front === quickWindow.window || windows.all.some(({ win }) => win === front) ? undefined : front

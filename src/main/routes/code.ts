@@ -1,13 +1,8 @@
 import { CODE_IPC } from '../../shared/channels.ts'
-import { readMembers } from '../../shared/core/payload.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
-import type { Checks } from './checks.ts'
-import { found } from './checks.ts'
+import { type Checks, found, membersOf } from './checks.ts'
 import { BridgeError, type Ipc } from './ipc.ts'
-
-/** The agent bridge reads the values itself. */
-const read = (payload: unknown) => readMembers(payload) ?? {}
 
 /** What the site's Code page may ask and tell of the agents. */
 export function registerCodeRoutes(ipc: Ipc, application: Application, checks: Checks): void {
@@ -26,18 +21,18 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
   ipc.handle(CODE_IPC.recentFolders, { page, run: () => codeBridge.recentFoldersChecked() })
   ipc.handle(CODE_IPC.forgetFolder, {
     page,
-    read,
+    read: membersOf,
     run: ({ folderId }, { sender }) => codeBridge.forgetFolder(folderId, gestures.take(sender, 'forget-folder')),
   })
   ipc.handle(CODE_IPC.relocateFolder, {
     page,
-    read,
+    read: membersOf,
     run: ({ folderId }, { sender }) =>
       codeBridge.relocateFolder(sender, folderId, gestures.take(sender, 'relocate-folder')),
   })
   ipc.handle(CODE_IPC.copyFolderPath, {
     page,
-    read,
+    read: membersOf,
     person: clickedFor('copy-folder-path', 'code.copyPathGesture'),
     run: ({ folderId }) => {
       const path = codeBridge.folderPath(folderId)
@@ -47,19 +42,19 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
 
   ipc.handle(CODE_IPC.revealFolder, {
     page,
-    read,
+    read: membersOf,
     person: clicked('code.revealGesture'),
     run: ({ folderId }) => codeBridge.revealFolder(folderId),
   })
   ipc.handle(CODE_IPC.openInEditor, {
     page,
-    read,
+    read: membersOf,
     person: clicked('code.editorGesture'),
     run: ({ folderId }) => codeBridge.openInEditor(folderId),
   })
   ipc.handle(CODE_IPC.openTerminal, {
     page,
-    read,
+    read: membersOf,
     person: clicked('code.terminalGesture'),
     run: ({ folderId }) => codeBridge.openTerminal(folderId),
   })
@@ -73,37 +68,41 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
 
   ipc.handle(CODE_IPC.start, {
     page,
-    read,
+    read: membersOf,
     person: mayStartAgent,
     run: ({ folderId, workspaceId, allowUntrusted }, { sender }) =>
       codeBridge.start(sender, folderId, workspaceId, { allowUntrusted }),
   })
   ipc.handle(CODE_IPC.requestTrust, {
     page,
-    read,
+    read: membersOf,
     person: clicked('code.trustGesture'),
     run: ({ connId }, { sender }) => codeBridge.requestTrust(sender, connId),
   })
   ipc.handle(CODE_IPC.stop, {
     page: pageOfCode,
-    read,
+    read: membersOf,
     run: ({ connId }, { sender }) => codeBridge.stop(sender, connId),
   })
   ipc.handle(CODE_IPC.remoteShare, {
     page,
-    read,
+    read: membersOf,
     run: ({ connId, sessionId }, { sender }) =>
       codeBridge.shareRemote(sender, connId, sessionId, gestures.take(sender, 'remote-share')),
   })
   ipc.handle(CODE_IPC.remoteStop, {
     page: pageOfCode,
-    read,
+    read: membersOf,
     run: ({ connId }, { sender }) => codeBridge.stopRemote(sender, connId),
   })
-  ipc.on(CODE_IPC.send, { page, read, run: ({ connId, text }, { sender }) => codeBridge.send(sender, connId, text) })
+  ipc.on(CODE_IPC.send, {
+    page,
+    read: membersOf,
+    run: ({ connId, text }, { sender }) => codeBridge.send(sender, connId, text),
+  })
   ipc.on(CODE_IPC.connectorRecorded, {
     page: pageOfCode,
-    read,
+    read: membersOf,
     run: ({ connId, requestId, ok }, { sender }) => codeBridge.connectorRecorded(sender, connId, requestId, ok),
   })
 }

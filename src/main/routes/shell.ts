@@ -5,6 +5,7 @@ import { readTrustedAction } from '../../shared/trust/trustedFolders.ts'
 import { readTitleClick, type TitleClick } from '../../shared/windows/titleBar.ts'
 import type { Application } from '../application.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
+import { membersOf } from './checks.ts'
 import type { Ipc, Message } from './ipc.ts'
 
 /** The page is drawn a moment after it says that it is ready. */
@@ -83,7 +84,7 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
   )
   ipc.onShell(SHELL.shareDone, { run: (_, { sender, payload }) => application.sharePicker.answer(sender, payload) })
   ipc.onShell(SHELL.approvalAnswer, {
-    read: (payload) => readMembers(payload) ?? {},
+    read: membersOf,
     run: ({ key, optionId }, { sender }) => approvals.answer(sender, key, optionId),
   })
   ipc.onShell(SHELL.trustedAction, {

@@ -225,11 +225,6 @@ export class MainWindow {
     return this.siteContentsId === id
   }
 
-  /** Whether that is the title strip or the overlay of this window. */
-  isShellContents(id: number): boolean {
-    return this.isTitleContents(id) || this.isOverlayContents(id)
-  }
-
   isOverlayContents(id: number): boolean {
     return pageOf(this.#window.overlay)?.id === id
   }
@@ -307,10 +302,6 @@ export class MainWindow {
     const path = this.#navigation.pathOf(raw)
     this.showAndFocus()
     return path !== undefined && this.#navigation.openInPage(path)
-  }
-
-  newChat(): void {
-    this.navigate('/')
   }
 
   /** The caller has asked the person when something runs. */
