@@ -4,13 +4,13 @@ import type { FolderCheck } from '../../shared/agent/codeFolders.ts'
 import type { RemoteView } from '../../shared/agent/codeRemote.ts'
 import { encodeLine, type LineDecoder } from '../../shared/agent/lines.ts'
 import type { AgentMode, RemoteOutcome } from '../../shared/approvals/kinds.ts'
-import type { Unrestricted } from '../../shared/approvals/permission.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
 import type { EditorName, TerminalKind } from '../../shared/system/openers.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
+import type { PermissionQuestion } from '../approvals/approvalQueue.ts'
 import { log } from '../core/log.ts'
 import type { LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
@@ -26,14 +26,6 @@ interface OfConnection {
   owner: Owner
   connId: string
   folder: string
-}
-
-/** A permission request for the approval queue, whose answer comes back through `answerPermission`. */
-export interface PermissionQuestion extends OfConnection {
-  requestId: RpcId
-  /** As the agent sent them. */
-  params: unknown
-  unrestricted?: Unrestricted
 }
 
 /** The agent waits for the person; the session only where its id can stand in an address. */
@@ -91,6 +83,7 @@ export interface CodeBridgeDeps {
   onConnStart(connId: string, owner: Owner): void
   onConnEnd(connId: string, owner: Owner): void
 
+  /** The answer comes back through `answerPermission`. */
   requestApproval(question: PermissionQuestion): void
   dropApprovals(connId: string, requestIds?: readonly RpcId[]): void
   remoteAnswered(answer: { owner: Owner; connId: string; requestId: RpcId; outcome: RemoteOutcome }): void

@@ -7,9 +7,10 @@ import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
+import type { PermissionQuestion } from '../approvals/approvalQueue.ts'
 import { newFolder } from '../core/testFolder.ts'
 import { CodeBridge } from './codeBridge.ts'
-import type { CodeBridgeDeps, PermissionQuestion } from './connections.ts'
+import type { CodeBridgeDeps } from './connections.ts'
 import { kivoLockUnrestricted, type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
 
 /** An agent bridge at work with the development agent, for tests: its pages, its person, and what it was told. */
