@@ -30,7 +30,7 @@ export class Menus {
       updateReady: background.announcedUpdate,
       updatesAvailable: updater.supported,
       recentFolders: recentMenuOrder(settings.codeFolders).map(({ path }) => path),
-      busyFolders: folders.filter((path) => codeBridge.folderBusy(path)),
+      busyFolders: folders.filter((path) => codeBridge.folderChanges.folderBusy(path)),
       explorerMenuOn: explorerEntries.value === true,
       actions: this.#actions(),
     }
@@ -80,7 +80,7 @@ export class Menus {
       openFolder: () => this.#opens(folders.choose()),
       openRecentFolder: (path) => this.#opens(folders.open(path)),
       forgetRecentFolder: (path) => void this.#forget(path),
-      clearRecentFolders: () => void codeBridge.clearFolders(),
+      clearRecentFolders: () => void codeBridge.folderChanges.clearFolders(),
       removeExplorerMenu: () => void explorerEntries.set(false),
       quickWindow: () => quickWindow.show(),
       capture: () => void quickHandOver.capture(),
@@ -100,7 +100,7 @@ export class Menus {
   async #forget(path: string): Promise<void> {
     const { codeBridge, context, platform, windows } = this.#application
     try {
-      codeBridge.forgetEverywhere(path)
+      codeBridge.folderChanges.forgetEverywhere(path)
     } catch (error) {
       if (!(error instanceof CodedError)) throw error
       const { lang } = context

@@ -13,7 +13,7 @@ export function registerDocumentRoutes(ipc: Ipc, application: Application, check
     read: membersOf,
     person: checks.clickedFor('document', 'doc.gesture'),
     run: async ({ connId, path }, { sender }) => {
-      const folder = found(codeBridge.connFolder(sender, connId), 'refused', 'Session inconnue.')
+      const folder = found(codeBridge.connections.connFolder(sender, connId), 'refused', 'Session inconnue.')
       const read = await documents.read(folder, path)
       if (read.ok) return documents.open(sender, read.file)
       const { message } = read

@@ -37,7 +37,7 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
     const owner = window.siteContentsId
     if (click?.kind === 'stopRecording') application.meetings.stopRecording()
     else if (click?.kind === 'stopRemote') {
-      if (owner !== undefined) codeBridge.stopRemotesFor(owner)
+      if (owner !== undefined) codeBridge.remote.stopRemotesFor(owner)
     } else if (click?.kind === 'kivo') {
       if (!window.pageModal) kivoPlaces.show(window, click.anchor)
     } else if (click) tellPage(window, click)
