@@ -31,9 +31,9 @@ export class ActivityPoll {
     for (const window of windows.all) {
       const owner = window.siteContentsId
       if (owner === undefined) continue
-      window.setKivoActivity(this.#activityOf(owner, awake))
+      window.strip.setKivoActivity(this.#activityOf(owner, awake))
       const remote = codeBridge.remote.remoteIndicatorFor(owner)
-      window.setRemote(remote)
+      window.strip.setRemote(remote)
       if (trayRemoteRank[remote.state] > trayRemoteRank[mostTelling]) mostTelling = remote.state
       if (remote.state !== '' && window.closedAway) steeredAway.add(owner)
     }

@@ -118,9 +118,9 @@ export class Menus {
 
   /** Opens the application's menu at a place of that window. */
   popup(window: MainWindow, x: number, y: number): void {
-    window.setMenuOpen(true)
+    window.strip.setMenuOpen(true)
     this.#application.appMenu.popUp(this.context(), window.win, { x, y }, () => {
-      window.setMenuOpen(false)
+      window.strip.setMenuOpen(false)
       window.handKeyboardBack()
     })
   }

@@ -25,7 +25,7 @@ export function kivoCliAutoDeps(application: Application): KivoCliAutoUpdateDeps
     runUpdate: kivoUpdate,
     onUpdated: (version) => {
       const notice = t(lang, 'kivoCli.updatedNotice', { version })
-      for (const window of windows.all) window.showNotice(notice, NOTICE_MS)
+      for (const window of windows.all) window.strip.showNotice(notice, NOTICE_MS)
     },
     stateFile: join(dataFolder, 'kivo-cli-update.json'),
     appVersion,
