@@ -12,6 +12,7 @@ import type { EditorName, TerminalKind } from '../../shared/system/openers.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
 /**
@@ -288,7 +289,7 @@ export function newBridge(deps: CodeBridgeDeps): Bridge {
 }
 
 export function nowOf(bridge: Bridge): number {
-  return bridge.deps.now?.() ?? Date.now()
+  return bridge.deps.now?.() ?? steadyNow()
 }
 
 /**

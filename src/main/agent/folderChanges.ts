@@ -5,7 +5,7 @@ import type { CodeFolder } from '../../shared/core/settings.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
 import { isRoot } from '../../shared/trust/folderTrust.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
-import { type AgentConnection, type Bridge, isLive, nowOf, presence } from './connections.ts'
+import { type AgentConnection, type Bridge, isLive, presence } from './connections.ts'
 import { end } from './end.ts'
 import { folderCheck, folderId, remember, resolveFolder, same, unknownFolder, viewOf } from './folders.ts'
 import { dropGrants, markPicked } from './grants.ts'
@@ -91,7 +91,7 @@ async function relocate(bridge: Bridge, owner: number, old: string): Promise<Fol
   // The dialog may have been open for long.
   refuseBusy(bridge, old)
   const { deps } = bridge
-  const list = replaceFolder(deps.folders.list(), old, dir, nowOf(bridge), same)
+  const list = replaceFolder(deps.folders.list(), old, dir, Date.now(), same)
   if (!list) throw unknownFolder()
   if (!same(old, dir)) {
     stopFolder(bridge, old)

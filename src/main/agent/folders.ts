@@ -41,7 +41,7 @@ export function unknownFolder(): CodeBridgeError {
 export function remember(bridge: Bridge, dir: string): void {
   const { folders, onFoldersChanged } = bridge.deps
   const before = folders.list()
-  const after = rememberFolder(before, dir, nowOf(bridge), same)
+  const after = rememberFolder(before, dir, Date.now(), same)
   folders.save(after)
   if (after.length !== before.length || after.some(({ path }, at) => path !== before[at]?.path)) onFoldersChanged()
 }
