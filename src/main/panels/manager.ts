@@ -152,10 +152,6 @@ export class CodePanels {
 
   // What the panels' own pages ask
 
-  isPanel(page: number): boolean {
-    return this.#viewWith(page) !== undefined
-  }
-
   #viewWith(page: number): PanelView | undefined {
     for (const view of this.#host.views.values()) if (view.page.id === page) return view
     return undefined

@@ -220,7 +220,7 @@ export class ElementPicker {
     }
   }
 
-  /** What the page's part answers in time. Whatever comes after the end is nobody's business: it never arrives here. */
+  /** What the page's part answers in time. Answers after the end of the choice are ignored. */
   async #ask({ page }: Preview, { done }: PendingPick, script: string, ms?: number): Promise<unknown> {
     const ended = new Promise<never>((_, reject) => {
       done.signal.addEventListener('abort', () => reject(done.signal.reason), { once: true })
