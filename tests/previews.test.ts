@@ -238,7 +238,7 @@ const FADING = `<meta charset="utf-8"><style>input { transition: all 0.3s } div 
   <div role="region" aria-label="Long"><input type="password" value="abcdefgh"></div>`
 
 /** It keeps its field as it was. */
-const STUBBORN = `<h1>Bonjour<input id="field" value="secret"></h1><script>
+const STUBBORN = `<h1>Bonjour</h1><input id="field" value="secret"><script>
   new MutationObserver(() => {
     if (field.getAttribute('style')) field.setAttribute('style', '')
   }).observe(field, { attributes: true })
@@ -307,6 +307,8 @@ test('an element is picked by the person alone, and the page learns nothing', as
     await kivo.press(button('Fermer l’aperçu'))
     await choose(kivo)
     await kivo.point('Bonjour')
+    // The only press must count.
+    await still()
     await kivo.hold()
     await kivo.release()
     await soon('the heading is picked', async () =>
