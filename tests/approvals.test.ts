@@ -9,6 +9,17 @@ const FIELD = { role: 'textbox', name: 'Écrire à Kivo' }
 const ALLOW = { role: 'button', name: 'Autoriser une fois' }
 const COMMAND = { kind: 'execute', rawInput: { command: 'npm test' } }
 
+/** How high a text is drawn, and how high it is in one piece. */
+const HEIGHTS = `(() => {
+  const drawn = document.querySelector('.code')
+  const whole = drawn.cloneNode()
+  whole.textContent = drawn.textContent
+  drawn.after(whole)
+  const heights = [drawn.offsetHeight, whole.offsetHeight]
+  whole.remove()
+  return heights
+})()`
+
 test('every question says what it is about and takes the yes of the person', async (t) => {
   const { kivo, ask, permission } = await startAsking(t)
   for (const [sample, seen, button, answer] of [
@@ -90,6 +101,15 @@ test('every question says what it is about and takes the yes of the person', asy
   assert.match(String(await ask('run', 'approval', 'document.querySelector("#body").innerText')), /vider la corbeille/)
   await kivo.press('Refuser')
   assert.equal(await answered, 'no')
+
+  // A line breaks where it is full, and nowhere else.
+  const long = permission({ kind: 'execute', rawInput: { command: `echo ${'encore un mot '.repeat(260)}` } })
+  await kivo.find(ALLOW)
+  const [drawn, whole] = (await ask('run', 'approval', HEIGHTS)) as number[]
+  assert.equal(drawn, whole)
+  await kivo.press('Refuser')
+  assert.equal(await long, 'no')
+
   assert.equal(await permission(...(PERMISSIONS.tooBig ?? assert.fail())), '')
   await kivo.find('Demande trop grande pour être vérifiée : elle est refusée.')
   await kivo.press('Fermer')

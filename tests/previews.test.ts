@@ -14,6 +14,7 @@ import { bystander, hostileSite } from './previews/servers.ts'
 import { soon } from './soon.ts'
 
 const main = join(import.meta.dirname, 'previews/main.ts')
+const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
 const ADDRESS = { role: 'textbox', name: 'Adresse à montrer' }
 
 /** A real development server, which tells its pages of every change. */
@@ -93,6 +94,37 @@ test('a page is seen beside the conversation while it is being built', async (t)
   await kivo.find('Trop d’aperçus ouverts : fermez-en un.')
   await kivo.press(button('Fermer l’aperçu'))
   await kivo.gone('Quatre articles')
+})
+
+test('a preview comes back from a page that hangs, and takes no key from the message', async (t) => {
+  const dir = project({
+    'docs/index.html': '<meta charset="utf-8"><p>Sommaire</p><a href="suite.html">Suite</a>',
+    'docs/suite.html': '<meta charset="utf-8"><p>Deuxième page</p>',
+    'index.html': '<p>Cassé</p><button onclick="for (;;);">Bloquer</button>',
+    'agitee.html': '<p>Agitation</p><script>setTimeout(() => location.reload(), 100)</script>',
+  })
+  const kivo = await openProject(t, dir)
+  await kivo.press(button('Aperçu'))
+  await show(kivo, 'docs')
+  await kivo.press({ role: 'link', name: 'Suite' })
+  await kivo.find('Deuxième page')
+  await kivo.press(button('Fermer l’aperçu'))
+
+  await show(kivo, 'index.html')
+  await kivo.press(button('Bloquer'))
+  writeFileSync(join(dir, 'index.html'), '<p>Marche</p>')
+  await kivo.press(button('Recharger'))
+  await kivo.find('Marche')
+  await kivo.press(button('Fermer l’aperçu'))
+
+  await show(kivo, 'agitee.html')
+  await kivo.find('Agitation')
+  await kivo.press(MESSAGE)
+  for (const word of ['Une ', 'page ', 'agitée']) {
+    await kivo.type(word)
+    await wait(300)
+  }
+  assert.equal((await kivo.find(MESSAGE)).value, 'Une page agitée')
 })
 
 test('a page in a preview reaches its own server and nothing else of this computer', async (t) => {
@@ -200,6 +232,18 @@ const TEXT = `<meta charset="utf-8"><style>p { width: 90px } .cover { position: 
     <p style="margin-top: 300px">coupé</p>
   </section>`
 
+/** Fields that look alike as soon as nothing typed can be seen in them. */
+const FADING = `<meta charset="utf-8"><style>input { transition: all 0.3s } div { margin: 40px }</style>
+  <div role="region" aria-label="Court"><input value="ab"></div>
+  <div role="region" aria-label="Long"><input type="password" value="abcdefgh"></div>`
+
+/** It keeps its field as it was. */
+const STUBBORN = `<h1>Bonjour</h1><input id="field" value="secret"><script>
+  new MutationObserver(() => {
+    if (field.getAttribute('style')) field.setAttribute('style', '')
+  }).observe(field, { attributes: true })
+</script>`
+
 const BUSY = `<h1>Bonjour</h1><script>
   new MutationObserver(([{ removedNodes }]) => {
     for (const end = Date.now() + 3000; removedNodes.length > 0 && Date.now() < end; );
@@ -207,7 +251,14 @@ const BUSY = `<h1>Bonjour</h1><script>
 </script>`
 
 test('an element is picked by the person alone, and the page learns nothing', async (t) => {
-  const dir = project({ 'index.html': PAGE, 'main.js': LISTENS, 'texte.html': TEXT, 'lente.html': BUSY })
+  const dir = project({
+    'index.html': PAGE,
+    'main.js': LISTENS,
+    'texte.html': TEXT,
+    'lente.html': BUSY,
+    'champs.html': FADING,
+    'tetue.html': STUBBORN,
+  })
   const kivo = await openProject(t, dir, { main })
   await kivo.press(button('Aperçu'))
   await show(kivo, 'index.html')
@@ -242,18 +293,29 @@ test('an element is picked by the person alone, and the page learns nothing', as
   const text = await pick(kivo, { role: 'region', name: 'Résumé' })
   assert.match(text.said, /section « Un mot Deux » \(400 × 250\)$/)
 
-  // A page that is busy when it should hide that gets no picture taken.
-  await show(kivo, 'lente.html')
+  await show(kivo, 'champs.html')
   await kivo.press(button('Fermer l’aperçu'))
-  await choose(kivo)
-  await kivo.point('Bonjour')
-  await kivo.hold()
-  await kivo.release()
-  const message = { role: 'textbox', name: 'Écrire à Kivo' }
-  await soon('the heading is picked', async () =>
-    (await kivo.find(message)).value.includes('/lente.html h1 « Bonjour »'),
-  )
-  assert.equal(await kivo.call('takePicked'), null)
+  const [short, long] = [
+    await pick(kivo, { role: 'region', name: 'Court' }),
+    await pick(kivo, { role: 'region', name: 'Long' }),
+  ]
+  assert.equal(short.picture, long.picture)
+
+  // A page that is busy when it should hide that, or shows it again, gets no picture taken.
+  for (const name of ['lente.html', 'tetue.html']) {
+    await show(kivo, name)
+    await kivo.press(button('Fermer l’aperçu'))
+    await choose(kivo)
+    await kivo.point('Bonjour')
+    // The only press must count.
+    await still()
+    await kivo.hold()
+    await kivo.release()
+    await soon('the heading is picked', async () =>
+      (await kivo.find(MESSAGE)).value.includes(`/${name} h1 « Bonjour »`),
+    )
+    assert.equal(await kivo.call('takePicked'), null)
+  }
 })
 
 /** How much of a picture is pure red. */
@@ -282,6 +344,9 @@ test('the picture shows the element wherever it is', async (t) => {
     </script>`),
     // What is typed in a frame of another site could not be hidden.
     'cadre.html': page(`<b style="${RED}">Cible</b><iframe src="data:text/html,a"></iframe>`),
+    'cadres.html': page(
+      `<b style="${RED}">Cible</b><iframe srcdoc="<iframe src='data:text/html,a'></iframe>"></iframe>`,
+    ),
     'large.html': page(`<div style="height: 300px"></div><b style="${RED}; margin-left: 600px">Cible</b>`, ''),
   }
   const kivo = await openProject(t, project(pages), { main })
@@ -299,7 +364,7 @@ test('the picture shows the element wherever it is', async (t) => {
     const { picture, caption } = await pick(kivo, 'Cible', 4)
     const red = await redPart(picture)
     assert.ok(red > 0.35 && red < 0.9, `${name}: ${red}`)
-    assert.equal(caption.startsWith('Un cadre d’un autre site'), name === 'cadre.html', caption)
+    assert.equal(caption.startsWith('Un cadre d’un autre site'), name.startsWith('cadre'), caption)
     await kivo.press(button('Fermer l’aperçu'))
     await kivo.gone('Cible')
   }

@@ -49,7 +49,7 @@ test('a preview gets the files of its folder and nothing else', { skip: process.
   const script = 'text/javascript; charset=utf-8'
   for (const [path, type] of [
     ['', 'text/html; charset=utf-8'],
-    ['sub?a=..', 'text/html; charset=utf-8'],
+    ['sub/?a=..', 'text/html; charset=utf-8'],
     ['a%20b.txt', 'text/plain; charset=utf-8'],
     ['Data.JSON', 'application/json; charset=utf-8'],
     ['README', 'application/octet-stream'],
@@ -69,6 +69,11 @@ test('a preview gets the files of its folder and nothing else', { skip: process.
   }
   assert.equal((await ask('', 'POST')).status, 404)
   assert.equal((await ask('', 'GET', ID.replace('0a', '0b'))).status, 404)
+  // From any other address the page would look for its pictures one folder too high.
+  for (const path of ['sub?a=..', '/sub?a=..']) {
+    const { status, headers } = await ask(path)
+    assert.deepEqual([status, headers.get('Location')], [302, '/sub/?a=..'], path)
+  }
   const head = await ask('', 'HEAD')
   assert.deepEqual([head.status, await head.text()], [200, ''])
 })

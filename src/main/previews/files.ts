@@ -63,8 +63,14 @@ export async function serve(
   const rel = relativePreviewPath(url?.pathname.replace(/^\/+/, ''))
   const isAsked = request.method === 'GET' || request.method === 'HEAD'
   const file = isAsked && folder && rel !== undefined ? await resolveFile(folder, rel) : undefined
-  if (!file) return notFound()
+  if (!file || !folder || !url || rel === undefined) return notFound()
   try {
+    // The page of a folder finds what lies beside it only from an address that ends as a folder's does.
+    if (!url.pathname.endsWith('/') && realOf(path.join(folder, rel)) !== file) {
+      // A second "/" at the beginning would name another host.
+      const address = `${url.pathname.replace(/^\/+/, '/')}/${url.search}`
+      return new Response(null, { status: 302, headers: { Location: address, 'Cache-Control': 'no-store' } })
+    }
     const body = request.method === 'GET' ? await readFile(file) : null
     const headers = {
       'Content-Type': previewContentType(file),

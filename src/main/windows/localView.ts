@@ -32,7 +32,11 @@ export function localPagePreferences(session: Session, bridgeScript: string, dev
 /** A view for one of the application's own pages. */
 export function createLocalView({ shellSession, paths, devtools }: LocalViewOptions, background: string) {
   const view = new WebContentsView({
-    webPreferences: localPagePreferences(shellSession, paths.shellBridgeScript, devtools),
+    // Other pages share the window, and the person may type in one of them.
+    webPreferences: {
+      ...localPagePreferences(shellSession, paths.shellBridgeScript, devtools),
+      focusOnNavigation: false,
+    },
   })
   view.setBackgroundColor(background)
   view.webContents.on('render-process-gone', (_event, { reason }) => {

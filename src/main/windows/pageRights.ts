@@ -12,4 +12,6 @@ export const PAGE_RIGHTS = {
   webviewTag: false,
   safeDialogs: true,
   navigateOnDragDrop: false,
+  // A page that loads again would take the keyboard from the one that the person types in.
+  focusOnNavigation: false,
 } satisfies WebPreferences

@@ -1,5 +1,9 @@
+import { once } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
 import { type Session, type WebContents, WebContentsView } from 'electron'
+
 import type { Rect, Size } from '../../shared/site/desktop.ts'
+import { log } from '../core/log.ts'
 import type { PageListeners } from '../core/previewPage.ts'
 import type { PreviewHost } from './options.ts'
 import { PAGE_RIGHTS } from './pageRights.ts'
@@ -14,6 +18,9 @@ export interface PreviewViewOptions {
 const PICK_WORLD_ID = 1717
 /** A load that ended because another one began. */
 const ABORTED = -3
+/** A page that says nothing for that long hangs. */
+const ANSWER_MS = 1000
+const END_MS = 3000
 
 /** Makes the native view of a preview and lays it directly above the site. */
 export function createPreviewView(host: PreviewHost, options: PreviewViewOptions, listeners: PageListeners) {
@@ -33,6 +40,7 @@ export function createPreviewView(host: PreviewHost, options: PreviewViewOptions
   webContents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp')
   guard(webContents, listeners)
   report(webContents, listeners)
+  const freed = freeing(webContents, listeners)
   host.attach(view)
 
   return {
@@ -53,10 +61,13 @@ export function createPreviewView(host: PreviewHost, options: PreviewViewOptions
     get bounds() {
       return pageOf(view) && view.getVisible() ? view.getBounds() : undefined
     },
-    load: async (address: string) => pageOf(view)?.loadURL(address),
-    reload: () => pageOf(view)?.reloadIgnoringCache(),
+    load: async (address: string) => {
+      await freed()
+      await pageOf(view)?.loadURL(address)
+    },
+    reload: () => void freed().then(() => pageOf(view)?.reloadIgnoringCache()),
     canGoBack: () => pageOf(view)?.navigationHistory.canGoBack() === true,
-    goBack: () => pageOf(view)?.navigationHistory.goBack(),
+    goBack: () => void freed().then(() => pageOf(view)?.navigationHistory.goBack()),
     place: (bounds: Rect) => {
       view.setBounds(bounds)
       const visible = bounds.width > 0 && bounds.height > 0
@@ -111,6 +122,43 @@ function guard(contents: WebContents, listeners: PageListeners): void {
   })
 }
 
+/**
+ * Gives what ends the process of a page that hangs, in which the next document would wait for ever. Nobody is told of such
+ * an end: the next document comes at once.
+ */
+function freeing(contents: WebContents, listeners: PageListeners): () => Promise<void> {
+  let documents = 0
+  let isEnding = false
+  let running: Promise<void> | undefined
+  contents.on('did-navigate', () => {
+    documents++
+  })
+  contents.on('render-process-gone', () => {
+    if (!isEnding) listeners.onCrash()
+  })
+  const free = async () => {
+    if (contents.isDestroyed() || contents.isCrashed() || contents.getURL() === '') return
+    const asked = documents
+    const answers = contents.mainFrame.executeJavaScript('0').catch(() => {})
+    const isSilent = await Promise.race([answers.then(() => false), wait(ANSWER_MS, true, { ref: false })])
+    if (!isSilent || documents !== asked || contents.isDestroyed() || contents.isCrashed()) return
+    log.warn('aperçu : la page ne répond pas, son processus est arrêté')
+    isEnding = true
+    const gone = once(contents, 'render-process-gone')
+    contents.forcefullyCrashRenderer()
+    await Promise.race([gone, wait(END_MS, undefined, { ref: false })])
+    isEnding = false
+  }
+  return () => {
+    running ??= free()
+      .catch(() => {})
+      .finally(() => {
+        running = undefined
+      })
+    return running
+  }
+}
+
 function report(contents: WebContents, listeners: PageListeners): void {
   contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument) listeners.onLeaving()
@@ -123,6 +171,5 @@ function report(contents: WebContents, listeners: PageListeners): void {
   contents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
     listeners.onConsole(level, message, sourceId, lineNumber)
   })
-  contents.on('render-process-gone', () => listeners.onCrash())
   contents.on('input-event', (_event, input) => listeners.onInput(input))
 }

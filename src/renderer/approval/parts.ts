@@ -29,15 +29,15 @@ export function make<Tag extends keyof HTMLElementTagNameMap>(
   return element
 }
 
-const MAX_CHUNK = 1000
-const CHUNK = /[\s\S]{1,1000}(?:\n|$)|[\s\S]{1000}/gu
+const MAX_WHOLE = 10_000
+const CHUNK = /[\s\S]{1,1000}(?:\n|$)|[\s\S]{500,1000}(?<=\s)|[\s\S]{1000}/gu
 
 /**
  * A text of any length. Where two writings alternate, a browser takes the square of the time for what stands in one piece:
- * a megabyte would hold the window for minutes.
+ * a megabyte would hold the window for minutes. Each piece begins a line of its own, so only very long texts are cut.
  */
 export function inChunks(text: string, lay: (chunk: string) => Part[] = (chunk) => [chunk]): Part[] {
-  if (text.length <= MAX_CHUNK) return lay(text)
+  if (text.length <= MAX_WHOLE) return lay(text)
   return (text.match(CHUNK) ?? []).map((chunk) => make('span', 'chunk', lay(chunk)))
 }
 

@@ -60,7 +60,6 @@ const MAX_SIBLINGS = 500
 const MAX_ELEMENTS = 30_000
 const MAX_FIELDS = 2000
 const MAX_FRAMES = 200
-const MAX_DEPTH = 4
 /** So far around the element its picture reaches. */
 const NEAR = 8
 
@@ -418,27 +417,33 @@ function readText(looks: Looks, host: Element, element: Element): string {
     .slice(0, MAX_TEXT)
 }
 
+const FRAME = /^(?:iframe|frame|embed|object)$/
+
 /** Whether a frame that cannot be looked into lies in the element's picture. */
 function foreignNear(box: DOMRect): boolean {
-  let frames = 0
-  const isForeign = (element: Element) => {
-    if (++frames > MAX_FRAMES) return true
-    const frame = boxOf(element)
-    if (frame.width < 2 || frame.height < 2 || documentIn(element)) return false
+  const isNear = (frame: DOMRect) => {
     const isAcross = frame.right > box.left - NEAR && frame.left < box.right + NEAR
     return isAcross && frame.bottom > box.top - NEAR && frame.top < box.bottom + NEAR
   }
-  const search = (root: Root, depth: number): boolean => {
-    let count = 0
+  let elements = 0
+  let frames = 0
+  // Places in a frame are its own: what lies in one that is near counts as near.
+  const places: { root: Root; inFrame: boolean }[] = [{ root: document, inFrame: false }]
+  for (const { root, inFrame } of places) {
     for (const element of allIn(root)) {
-      if (++count > MAX_ELEMENTS) return false
-      if (/^(?:iframe|frame|embed|object)$/.test(nameOf(element)) && isForeign(element)) return true
+      if (++elements > MAX_ELEMENTS) return true
       const shadow = shadowOf(element)
-      if (shadow && depth < MAX_DEPTH && search(shadow, depth + 1)) return true
+      if (shadow) places.push({ root: shadow, inFrame })
+      if (!FRAME.test(nameOf(element))) continue
+      if (++frames > MAX_FRAMES) return true
+      const frame = boxOf(element)
+      if (frame.width < 2 || frame.height < 2 || !(inFrame || isNear(frame))) continue
+      const inner = documentIn(element)
+      if (!inner) return true
+      places.push({ root: inner, inFrame: true })
     }
-    return false
   }
-  return search(document, 0)
+  return false
 }
 
 function describe(host: Element, element: Element): PickDescription {
@@ -464,7 +469,12 @@ function describe(host: Element, element: Element): PickDescription {
 // What is typed must not be seen
 
 const UNTYPED = /^(?:button|submit|reset|image|checkbox|radio|range|color|hidden|file)$/
-const MASK = { '-webkit-text-fill-color': 'transparent', '-webkit-text-security': 'disc' } as const
+/** Without the first a field may show for a moment how long its text is. */
+const MASK = {
+  'transition-property': 'none',
+  '-webkit-text-fill-color': 'transparent',
+  '-webkit-text-security': 'disc',
+} as const
 
 interface Masked {
   readonly style: CSSStyleDeclaration
@@ -473,30 +483,43 @@ interface Masked {
   readonly priority: string
 }
 
-/** Hides what is typed in the page's fields; false when some may be left. Text that is selected shows through its colour. */
-function mask(masked: Masked[]): boolean {
+/** Gives every field that the person can type in to `act`; false when some may be left, or one of them is refused. */
+function everyField(act: (field: HTMLElement) => boolean): boolean {
   let elements = 0
   let fields = 0
-  const hide = (element: HTMLElement) => {
-    const style = styleOf(element)
-    for (const [name, hidden] of Object.entries(MASK)) {
-      masked.push({ style, name, value: style.getPropertyValue(name), priority: style.getPropertyPriority(name) })
-      style.setProperty(name, hidden, 'important')
-    }
-  }
   const roots: Root[] = [document]
   for (const root of roots) {
     for (const element of allIn(root)) {
       if (++elements > MAX_ELEMENTS) return false
       const tag = nameOf(element)
       const isField = tag === 'textarea' || (tag === 'input' && !UNTYPED.test(typeOf(element))) || isTyped(element)
-      if (isField && ++fields > MAX_FIELDS) return false
-      if (isField) hide(element as HTMLElement)
-      const inner = /^i?frame$/.test(tag) ? documentIn(element) : shadowOf(element)
+      if (isField && (++fields > MAX_FIELDS || !act(element as HTMLElement))) return false
+      const inner = FRAME.test(tag) ? documentIn(element) : shadowOf(element)
       if (inner) roots.push(inner)
     }
   }
   return true
+}
+
+/** Hides what is typed in the page's fields; false when some may be left. Text that is selected shows through its colour. */
+function mask(masked: Masked[]): boolean {
+  return everyField((field) => {
+    const style = styleOf(field)
+    for (const [name, hidden] of Object.entries(MASK)) {
+      masked.push({ style, name, value: style.getPropertyValue(name), priority: style.getPropertyPriority(name) })
+      style.setProperty(name, hidden, 'important')
+    }
+    return true
+  })
+}
+
+/** Whether the page has left its fields as they were masked, and added none. What is not drawn has no look. */
+function staysMasked(): boolean {
+  return everyField((field) => {
+    const look = getComputedStyle(field)
+    const color = look.getPropertyValue('-webkit-text-fill-color')
+    return color === '' || (color === 'rgba(0, 0, 0, 0)' && look.getPropertyValue('-webkit-text-security') === 'disc')
+  })
 }
 
 // The picker itself
@@ -637,7 +660,7 @@ export function installPicker(timeoutMs: number): boolean {
       const isWhole = mask(masked)
       // The second frame begins once the first one was drawn.
       for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
-      return isWhole
+      return isWhole && staysMasked()
     },
     stop() {
       tearDown()

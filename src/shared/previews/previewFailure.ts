@@ -27,12 +27,14 @@ const MESSAGES: Readonly<Record<FailureReason, Readonly<Record<Lang, string>>>> 
 
 /** The engine's numbers for network errors. */
 const REASONS: readonly (readonly [FailureReason, readonly number[]])[] = [
-  // Behind the relay a server that is down is a failure of the proxy: -120, -121.
-  ['refused', [-102, -120, -121]],
+  ['refused', [-102]],
   ['timeout', [-7, -118]],
   ['unreachable', [-21, -100, -101, -104, -105, -106, -108, -109, -137, -324]],
   ['blocked', [-20, -27, -29, -30]],
 ]
+
+/** Behind the relay a server that is down is a failure of the proxy, which means nothing to whoever started the server. */
+const PROXY_FAILURES: readonly (number | undefined)[] = [-120, -121]
 
 /** Why a preview shows nothing. Without a code its page's process has ended. */
 export function previewFailure(
@@ -40,6 +42,7 @@ export function previewFailure(
   description: string,
   lang: Lang,
 ): Extract<PreviewEvent, { type: 'failed' }> {
+  if (PROXY_FAILURES.includes(code)) return previewFailure(-102, 'ERR_CONNECTION_REFUSED', lang)
   const reason = code === undefined ? 'crashed' : (REASONS.find(([, codes]) => codes.includes(code))?.[0] ?? 'other')
   const text = MESSAGES[reason][lang]
   const message = lang === 'fr' ? frenchSpaces(text) : text

@@ -197,9 +197,14 @@ test('a failed load says why', () => {
   ] as const) {
     assert.equal(previewFailure(code, '', 'en').reason, reason)
   }
-  const { message, detail } = previewFailure(-102, 'ERR_CONNECTION_REFUSED', 'fr')
-  assert.equal(detail, 'ERR_CONNECTION_REFUSED (-102)')
-  assert.match(message, /lancé\u00a0\?$/)
+  for (const [code, name] of [
+    [-102, 'ERR_CONNECTION_REFUSED'],
+    [-120, 'ERR_SOCKS_CONNECTION_FAILED'],
+  ] as const) {
+    const { message, detail } = previewFailure(code, name, 'fr')
+    assert.equal(detail, 'ERR_CONNECTION_REFUSED (-102)')
+    assert.match(message, /lancé\u00a0\?$/)
+  }
 })
 
 test('what a page says of an element is brought into bounds', () => {
