@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 
@@ -114,12 +114,33 @@ async function fail(kivo: Running, site: ReturnType<typeof serve>, label: string
 }
 
 test('a window that was opened for a file goes when the file comes', async (t) => {
-  const { kivo, site, names } = await startWith(t, { un: 'un.zip' })
+  const { kivo, site, folder, names } = await startWith(t, { un: `${'資料'.repeat(60)}.zip`, deux: 'deux.zip' })
   await kivo.press('un à part')
   await soon('half of the way', async () => (await progressOf(kivo)) === 0.5)
   await soon('one window', async () => (await kivo.read()).windows.length === 1)
   site.finish('un')
-  await soon('the file', () => names().includes('un.zip'))
+  await soon('the file', () => /^資料.*\.zip$/.test(names().join()))
+
+  // What is still on its way at the end has been written as far as it came.
+  await kivo.press('deux')
+  await soon('half of the way', async () => (await progressOf(kivo)) === 0.5)
+  writeFileSync(join(folder, 'deux.zip.part'), HALF)
+  await kivo.quit()
+  assert.equal(names().length, 1)
+})
+
+test('where there can be no folder for downloads, the person says where a file goes', async (t) => {
+  const { kivo, site, folder } = await startWith(t, { un: 'un:.zip' })
+  writeFileSync(folder, 'A file has that name.')
+  await kivo.press('un')
+  await soon('a question', async () => (await kivo.read()).questions[0]?.title === 'Enregistrer le fichier')
+  const [question] = (await kivo.read()).questions
+  assert.equal(basename(question?.path ?? ''), 'un_.zip')
+  const chosen = join(dirname(folder), 'ici.zip')
+  await kivo.answer('Enregistrer', { paths: [chosen] })
+  site.finish('un')
+  await soon('the file', async () => (await toldBy(kivo)).includes('Téléchargement terminé : ici.zip'))
+  assert.equal(readFileSync(chosen).length, WHOLE)
 })
 
 test('a file that never comes whole is told and leaves nothing', async (t) => {
