@@ -114,19 +114,12 @@ async function fail(kivo: Running, site: ReturnType<typeof serve>, label: string
 }
 
 test('a window that was opened for a file goes when the file comes', async (t) => {
-  const { kivo, site, folder, names } = await startWith(t, { un: `${'資料'.repeat(60)}.zip`, deux: 'deux.zip' })
+  const { kivo, site, names } = await startWith(t, { un: `${'資料'.repeat(60)}.zip` })
   await kivo.press('un à part')
   await soon('half of the way', async () => (await progressOf(kivo)) === 0.5)
   await soon('one window', async () => (await kivo.read()).windows.length === 1)
   site.finish('un')
   await soon('the file', () => /^資料.*\.zip$/.test(names().join()))
-
-  // What is still on its way at the end has been written as far as it came.
-  await kivo.press('deux')
-  await soon('half of the way', async () => (await progressOf(kivo)) === 0.5)
-  writeFileSync(join(folder, 'deux.zip.part'), HALF)
-  await kivo.quit()
-  assert.equal(names().length, 1)
 })
 
 test('where there can be no folder for downloads, the person says where a file goes', async (t) => {
@@ -154,7 +147,7 @@ test('a file that never comes whole is told and leaves nothing', async (t) => {
 })
 
 test('a broken connection that the platform gives up on ends as a failure, and not before', async (t) => {
-  const { kivo } = await startWith(t, {}, { main: join(import.meta.dirname, 'downloads/main.ts') })
+  const { kivo, folder, names } = await startWith(t, {}, { main: join(import.meta.dirname, 'downloads/main.ts') })
   await kivo.call('beginFile')
   await kivo.call('tell', 'interrupted')
   await kivo.call('pass', 10_000)
@@ -165,6 +158,12 @@ test('a broken connection that the platform gives up on ends as a failure, and n
   await kivo.call('pass', 20_000)
   await soon('the failure', async () => (await toldBy(kivo)).includes('Le téléchargement a échoué : a.pdf'))
   assert.equal(await progressOf(kivo), undefined)
+
+  // What is on its way as the application ends has been written as far as it came.
+  await kivo.call('beginFile')
+  writeFileSync(join(folder, 'a.pdf.part'), HALF)
+  await kivo.quit()
+  assert.deepEqual(names(), [])
 })
 
 test('where the person said where, what a failed file left goes and what stood there stays', async (t) => {
