@@ -19,9 +19,9 @@ export function readDocument(kind: DocKind, bytes: Uint8Array, bools: Bools): Do
 /** Many programs still write in the encodings that came before UTF-8. */
 function textOf(bytes: Uint8Array): string {
   const decoded = decodeText(bytes)
-  const utf8 = () => new TextDecoder().decode(bytes)
-  if (decoded.kind === 'binary') return utf8()
-  return decoded.encoding === 'latin1' && isMostlyUtf8(utf8()) ? utf8() : decoded.text
+  if (decoded.kind === 'text' && decoded.encoding !== 'latin1') return decoded.text
+  const utf8 = new TextDecoder().decode(bytes)
+  return decoded.kind === 'binary' || isMostlyUtf8(utf8) ? utf8 : decoded.text
 }
 
 /** A log may be cut in the middle of a letter; that makes the others no less readable. */
