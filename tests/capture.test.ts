@@ -289,6 +289,12 @@ test('what is private is masked by keyboard alone, in the picture and in its tex
   await kivo.type('t')
   const read = await kivo.find({ role: 'textbox', name: 'Texte lu' })
   assert.equal(read.value, '[masqué]\n0639981207')
+  // What is shown again leaves again.
+  await kivo.press({ role: 'button', name: 'Défaire' })
+  await soon('the address', async () => (await kivo.find({ role: 'textbox', name: 'Texte lu' })).value === text)
+  await kivo.press({ role: 'button', name: 'Masquer' })
+  await kivo.press({ role: 'button', name: 'Masquer · E-mail' })
+  await kivo.press('Texte seulement')
   await kivo.find('Les données masquées dans l’image sont remplacées par [masqué].')
   await kivo.type('\nfin')
   await kivo.key('Ctrl+Enter')

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
+import { strToU8, zipSync } from 'fflate'
 import type { Running } from '../runtime/control.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
 import { readDocFile } from '../src/main/documents/docFile.ts'
@@ -56,7 +57,9 @@ test('each kind of document opens with a click on its name, and closes with Esca
   const { kivo } = await namedDocuments(t, {
     'conditions.docx': readFileSync(written('conditions.docx')),
     'ventes.xlsx': readFileSync(written('ventes.xlsx')),
-    'prix.csv': 'Article;Prix\nBol;18,00\n',
+    'scan.docx': Buffer.from(zipSync({ 'word/document.xml': strToU8('<w:p><w:r><pic:pic/></w:r></w:p>') })),
+    // As Excel saves it in French.
+    'prix.csv': Buffer.from('Désignation;Prix\nBol;18,00\n', 'latin1'),
     'logo.png': picture.toBuffer('image/png'),
     'notes.md': '# Lundi\n<b>Marie</b>\n',
     'vide.txt': ' \n',
@@ -65,7 +68,8 @@ test('each kind of document opens with a click on its name, and closes with Esca
   for (const [name, kind, ...shown] of [
     ['conditions.docx', 'Document Word', heading('Conditions de livraison'), 'Belgique', 'en France'],
     ['ventes.xlsx', 'Classeur Excel', { role: 'cell', name: '586.5' }, { role: 'cell', name: 'VRAI' }],
-    ['prix.csv', 'Fichier CSV', { role: 'cell', name: '18,00' }, { role: 'columnheader', name: 'B' }],
+    ['scan.docx', 'Document Word', 'Cet aperçu montre seulement le texte'],
+    ['prix.csv', 'Fichier CSV', { role: 'cell', name: 'Désignation' }, { role: 'columnheader', name: 'B' }],
     ['logo.png', 'Image', { role: 'img', name: 'logo.png' }],
     ['notes.md', 'Markdown', '<b>Marie</b>'],
     ['vide.txt', 'Texte', 'Ce document est vide.'],

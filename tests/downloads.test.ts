@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 
@@ -114,12 +114,26 @@ async function fail(kivo: Running, site: ReturnType<typeof serve>, label: string
 }
 
 test('a window that was opened for a file goes when the file comes', async (t) => {
-  const { kivo, site, names } = await startWith(t, { un: 'un.zip' })
+  const { kivo, site, names } = await startWith(t, { un: `${'資料'.repeat(60)}.zip` })
   await kivo.press('un à part')
   await soon('half of the way', async () => (await progressOf(kivo)) === 0.5)
   await soon('one window', async () => (await kivo.read()).windows.length === 1)
   site.finish('un')
-  await soon('the file', () => names().includes('un.zip'))
+  await soon('the file', () => /^資料.*\.zip$/.test(names().join()))
+})
+
+test('where there can be no folder for downloads, the person says where a file goes', async (t) => {
+  const { kivo, site, folder } = await startWith(t, { un: 'un:.zip' })
+  writeFileSync(folder, 'A file has that name.')
+  await kivo.press('un')
+  await soon('a question', async () => (await kivo.read()).questions[0]?.title === 'Enregistrer le fichier')
+  const [question] = (await kivo.read()).questions
+  assert.equal(basename(question?.path ?? ''), 'un_.zip')
+  const chosen = join(dirname(folder), 'ici.zip')
+  await kivo.answer('Enregistrer', { paths: [chosen] })
+  site.finish('un')
+  await soon('the file', async () => (await toldBy(kivo)).includes('Téléchargement terminé : ici.zip'))
+  assert.equal(readFileSync(chosen).length, WHOLE)
 })
 
 test('a file that never comes whole is told and leaves nothing', async (t) => {
@@ -133,7 +147,7 @@ test('a file that never comes whole is told and leaves nothing', async (t) => {
 })
 
 test('a broken connection that the platform gives up on ends as a failure, and not before', async (t) => {
-  const { kivo } = await startWith(t, {}, { main: join(import.meta.dirname, 'downloads/main.ts') })
+  const { kivo, folder, names } = await startWith(t, {}, { main: join(import.meta.dirname, 'downloads/main.ts') })
   await kivo.call('beginFile')
   await kivo.call('tell', 'interrupted')
   await kivo.call('pass', 10_000)
@@ -144,6 +158,12 @@ test('a broken connection that the platform gives up on ends as a failure, and n
   await kivo.call('pass', 20_000)
   await soon('the failure', async () => (await toldBy(kivo)).includes('Le téléchargement a échoué : a.pdf'))
   assert.equal(await progressOf(kivo), undefined)
+
+  // What is on its way as the application ends has been written as far as it came.
+  await kivo.call('beginFile')
+  writeFileSync(join(folder, 'a.pdf.part'), HALF)
+  await kivo.quit()
+  assert.deepEqual(names(), [])
 })
 
 test('where the person said where, what a failed file left goes and what stood there stays', async (t) => {

@@ -18,7 +18,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Capture</title><button
 
 const PRIVATE = [
   'camille.roux@atelier.example',
-  'FR76 3000 6000 0112 3456 7890 189',
+  'FR76 3000 6000 0112 3456 7890 189 BIC AGRIFRPP',
   '4970 1012 3456 7893',
   '06 39 98 12 07',
 ]

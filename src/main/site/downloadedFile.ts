@@ -31,8 +31,8 @@ export async function giveName(part: string, freePath: () => string): Promise<st
   return rename()
 }
 
-/** Removes what a download has left there, and nothing that was there before it. */
-export function removeRest(path: string, begunAt: number): void {
+/** Removes what a download has left there, and nothing that was there before it. What cannot be removed stays. */
+export function removeRest(path: string, begunAt = 0): void {
   try {
     if (statSync(path).mtimeMs >= begunAt) rmSync(path)
   } catch {}

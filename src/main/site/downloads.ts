@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { app, type BaseWindow, BrowserWindow, type DownloadItem, type Session, shell, type WebContents } from 'electron'
 
@@ -42,6 +42,19 @@ interface Download {
   readonly exportType: CodeExportType | undefined
   received: number
   total: number
+  isWhole: boolean
+}
+
+/** Nothing when there can be none, as on a drive that is not there. */
+function downloadsFolder(): string | undefined {
+  try {
+    const folder = app.getPath('downloads')
+    mkdirSync(folder, { recursive: true })
+    return folder
+  } catch (error) {
+    log.warn('téléchargement : dossier inutilisable', error)
+    return undefined
+  }
 }
 
 /** Brings the files of the site's pages to the disk, whole and under a safe name, and tells the person where they are. */
@@ -56,13 +69,16 @@ export class Downloads {
 
   start(session: Session): void {
     session.on('will-download', (_event, item, contents) => this.#begin(item, contents))
+    app.on('quit', () => {
+      for (const { part, isWhole } of this.#running) if (part && !isWhole) removeRest(part)
+    })
   }
 
   /** All that decides where the file goes must be said before this returns. */
   #begin(item: DownloadItem, contents: WebContents): void {
     const { lang, allowedOrigins, windowOf, getWindow, askWhereToSave } = this.#options
-    const folder = app.getPath('downloads')
-    mkdirSync(folder, { recursive: true })
+    const usual = downloadsFolder()
+    const folder = usual ?? app.getPath('home')
     const begunAt = Date.now()
     const address = item.getURL()
     const filename = item.getFilename()
@@ -77,7 +93,7 @@ export class Downloads {
       this.#dialogs.opening(steadyNow())
       const filters = [CODE_EXPORT_FILTERS[exportType]]
       item.setSaveDialogOptions({ title: t(lang, 'download.exportTitle'), defaultPath, filters })
-    } else if (askWhereToSave()) {
+    } else if (!usual || askWhereToSave()) {
       item.setSaveDialogOptions({ title: t(lang, 'download.saveTitle'), defaultPath })
     } else {
       const partName = uniqueName(`${name}.part`, (one) => existsSync(join(folder, one)))
@@ -91,7 +107,8 @@ export class Downloads {
         BrowserWindow.fromWebContents(contents)?.close()
       }
     }
-    this.#follow(item, closeBlank, { name, address, begunAt, window, part, exportType, received: 0, total: 0 })
+    const progress = { received: 0, total: 0, isWhole: false }
+    this.#follow(item, closeBlank, { name, address, begunAt, window, part, exportType, ...progress })
   }
 
   /** A running download has its name already, though no file has it yet. */
@@ -133,10 +150,11 @@ export class Downloads {
   }
 
   async #end(download: Download, saved: string, isWhole: boolean, wasCancelled: boolean): Promise<void> {
+    download.isWhole = isWhole
     const file = isWhole ? await this.#place(download, saved) : undefined
     this.#running.delete(download)
     this.#showProgress(download.window)
-    if (!file && download.part) rmSync(download.part, { force: true })
+    if (!file && download.part) removeRest(download.part)
     else if (!file) removeRest(saved, download.begunAt)
     if (wasCancelled) return
     log.info('téléchargement', file ? 'terminé' : 'en échec')

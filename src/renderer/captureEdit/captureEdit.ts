@@ -96,6 +96,8 @@ export class CaptureEditor {
   #reading = false
   #failed = false
   #textMode = false
+  /** The text as it was read, until the person changes it. */
+  #read: string | undefined
   #pending: { from: Point; to: Point } | undefined
   #sent = false
 
@@ -115,6 +117,7 @@ export class CaptureEditor {
     this.#reading = state.reading
     this.#failed = false
     this.#sent = false
+    this.#read = undefined
     this.#text.value = ''
     document.body.classList.add('editing')
     this.#root.hidden = false
@@ -240,7 +243,8 @@ export class CaptureEditor {
     this.#found.clear()
     for (const suggestion of this.#suggestions) this.#found.set(suggestion.id, this.#foundButton(suggestion, state))
     byId('found', HTMLElement).replaceChildren(...this.#found.values())
-    this.#text.value = typeof text === 'string' ? text : ''
+    this.#read = typeof text === 'string' ? text : ''
+    this.#text.value = this.#read
     if (this.#textMode) this.#setTextMode(true)
     else this.#redraw()
   }
@@ -255,9 +259,9 @@ export class CaptureEditor {
     for (const tool of TOOLS) button(tool).ariaPressed = String(tool === this.#tool && !this.#textMode)
   }
 
-  #maskedText(): string {
+  #withoutMasked(text: string): string {
     const masked = this.#suggestions.filter(({ id }) => this.#isMasked(id)).flatMap(({ text, more }) => [text, ...more])
-    return maskInText(this.#text.value, masked, this.#state?.labels.maskedWord ?? '[masqué]')
+    return maskInText(text, masked, this.#state?.labels.maskedWord ?? '[masqué]')
   }
 
   #setTextMode(on: boolean): void {
@@ -271,16 +275,17 @@ export class CaptureEditor {
     label(this.#attach, on ? state.labels.attachText : state.labels.attach)
     this.#showTool()
     const canRead = !this.#reading && !this.#failed
-    if (on && canRead) this.#text.value = this.#maskedText()
     this.#text.disabled = !canRead
-    this.#tellNote(state)
+    if (on) this.#tellText(state)
     this.#redraw()
     if (on && canRead) this.#text.focus()
     // What had the keyboard is no longer to be seen.
     else if (document.activeElement === document.body) this.#attach.focus()
   }
 
-  #tellNote({ labels }: CaptureEditState): void {
+  #tellText({ labels }: CaptureEditState): void {
+    // A mask that was taken back gives its text back.
+    if (!this.#reading && !this.#failed) this.#text.value = this.#withoutMasked(this.#read ?? this.#text.value)
     const note = byId('note', HTMLElement)
     const byHand = this.#shapes.some(({ kind, masks }) => kind === 'mask' && masks === undefined)
     const hasMasked = this.#shapes.some(({ masks }) => masks !== undefined)
@@ -294,6 +299,7 @@ export class CaptureEditor {
 
   #undo(): void {
     this.#shapes = this.#shapes.slice(0, -1)
+    if (this.#textMode && this.#state) this.#tellText(this.#state)
     this.#redraw()
   }
 
@@ -305,7 +311,7 @@ export class CaptureEditor {
 
   #finish(): void {
     if (this.#attach.disabled) return
-    if (this.#textMode) this.#answer({ action: 'text', text: this.#maskedText() })
+    if (this.#textMode) this.#answer({ action: 'text', text: this.#withoutMasked(this.#text.value) })
     else this.#answer({ action: 'attach', edits: this.#shapes.map(({ masks: _, ...edit }) => edit) })
   }
 
@@ -348,7 +354,10 @@ export class CaptureEditor {
     }
     button('edit-cancel').addEventListener('click', () => this.#answer({ action: 'cancel' }))
     this.#attach.addEventListener('click', () => this.#finish())
-    this.#text.addEventListener('input', () => this.#redraw())
+    this.#text.addEventListener('input', () => {
+      this.#read = undefined
+      this.#redraw()
+    })
     addEventListener('resize', () => this.#fit())
     addEventListener('keydown', (event) => {
       if (this.#state) this.#onKey(event)

@@ -47,12 +47,13 @@ function drawImage({ name, labels }: DocState, bytes: Uint8Array): void {
 }
 
 function drawModel(model: DocModel, { labels }: DocState): void {
-  const empty = note(labels.empty)
   if (model.truncated) content.append(note(labels.partial))
-  if (model.kind === 'text') content.append(model.text.trim() === '' ? empty : drawText(model.text))
-  else if (model.kind === 'blocks') content.append(model.blocks.length === 0 ? empty : drawBlocks(model.blocks))
-  else if (model.sheets.every(({ rows }) => rows.length === 0)) content.append(empty)
-  else drawSheets(model.sheets, labels)
+  if (model.kind === 'blocks' && model.hasMore) content.append(note(labels.textOnly))
+  if (model.kind === 'text' && model.text.trim() !== '') content.append(drawText(model.text))
+  if (model.kind === 'blocks' && model.blocks.length > 0) content.append(drawBlocks(model.blocks))
+  if (model.kind === 'sheets' && model.sheets.some(({ rows }) => rows.length > 0)) drawSheets(model.sheets, labels)
+  // What has only been left out is not empty.
+  if (content.childElementCount === 0) content.append(note(labels.empty))
 }
 
 function drawSheets(sheets: readonly DocSheet[], labels: DocState['labels']): void {
@@ -63,8 +64,10 @@ function drawSheets(sheets: readonly DocSheet[], labels: DocState['labels']): vo
       tab.ariaSelected = String(index === chosen)
       if (tab instanceof HTMLElement) tab.tabIndex = index === chosen ? 0 : -1
     }
-    const rows = sheets[chosen]?.rows ?? []
-    place.replaceChildren(rows.length > 0 ? drawSheet(rows) : note(labels.empty))
+    const { rows = [], truncated = false } = sheets[chosen] ?? {}
+    place.replaceChildren()
+    if (rows.length > 0) place.append(drawSheet(rows))
+    else if (!truncated) place.append(note(labels.empty))
     content.scrollTo(0, 0)
   }
   if (sheets.length > 1) {

@@ -31,16 +31,23 @@ test('personal data is found as it is read, and only when it holds', () => {
     ['FR15 2004 1010 0505 0001 3M02 606'],
     ['I BAN FR15 2004 1010 0505 0001 3M02 606', 'iban FR15 2004 1010 0505 0001 3M02 606'],
     ['fr14 2004 1010 0505 0001 3m02 606'],
-    [`${IBAN} BIC`],
+    // Codes, dates and other numbers often stand in the same line.
+    [`virement sur ${IBAN} BIC AGRIFRPP`, `iban ${IBAN}`],
+    [`TVA FR 76 123 456 789 ${IBAN} 06 39 98 12 07`, `iban ${IBAN}`, 'phone 06 39 98 12 07'],
+    ['CH93 0076 2011 6238 5295 7', 'iban CH93 0076 2011 6238 5295 7'],
     [`Carte ${CARD}`, `card ${CARD}`],
     ['4111-1111-1111-1111', 'card 4111-1111-1111-1111'],
     ['4111 1111 1111 1112'],
-    ['4111 1111 1111 1111 1111'],
+    [`${CARD} 123`, `card ${CARD}`],
+    [`2026 ${CARD} 5500 0000 0000 0004`, `card ${CARD}`, 'card 5500 0000 0000 0004'],
+    ['3782 822463 10005', 'card 3782 822463 10005'],
     ['Tél:0639981207', 'phone 0639981207'],
     ['06.39.98.12.07', 'phone 06.39.98.12.07'],
     ['+33 6 39 98 12 07', 'phone +33 6 39 98 12 07'],
     ['0033 (6) 39 98 12 07', 'phone 0033 (6) 39 98 12 07'],
     ['+44 20 7946 0958', 'phone +44 20 7946 0958'],
+    ['+44 20 7946 0958 2026 12', 'phone +44 20 7946 0958'],
+    [`+33 6 39 98 12 07 ${CARD}`, `card ${CARD}`, 'phone +33 6 39 98 12 07'],
     ['0639981207123'],
     ['Facture 2026-118 du 12 mars'],
     [`${CARD} et 06 39 98 12 07`, `card ${CARD}`, 'phone 06 39 98 12 07'],
@@ -73,6 +80,7 @@ test('masked data is gone from the text, however it is spaced there', () => {
     ['+33 6 1 +3361', ['+33 6 1'], '$& $&'],
     ['a.b axb', ['a.b'], '$& axb'],
     ['rien', [' ', ''], 'rien'],
+    ['a.roux@c.example, roux@c.example', ['roux @ c.example', 'a.roux@c.example'], '$&, $&'],
   ] as const) {
     assert.equal(maskInText(text, masked, '$&'), left)
   }

@@ -41,17 +41,17 @@ export function luhnValid(text: string): boolean {
 }
 
 /** One whose check does not fit counts all the same where its line says what it is. */
-function looksLikeIban(match: string, line: string): boolean {
+function looksLikeIban(match: string, isNamed: boolean): boolean {
   const iban = compact(match)
   if (iban.length < 15 || iban.length > 34) return false
   if (ibanValid(iban.slice(0, 2) + asDigits(iban.slice(2, 4)) + iban.slice(4))) return true
-  return ibanValid(iban.slice(0, 2) + asDigits(iban.slice(2))) || /\bI\s?BAN\b/i.test(line)
+  return isNamed || ibanValid(iban.slice(0, 2) + asDigits(iban.slice(2)))
 }
 
 interface Rule {
   readonly kind: SensitiveKind
   readonly pattern: RegExp
-  holds(match: string, line: string): boolean
+  holds(match: string, saysIban: boolean): boolean
 }
 
 const RULES: readonly Rule[] = [
@@ -60,8 +60,18 @@ const RULES: readonly Rule[] = [
     pattern: /[A-Za-z0-9][A-Za-z0-9._%+-]*\s?@\s?(?:[A-Za-z0-9-]+\.)+[A-Za-z]{2,}/g,
     holds: () => true,
   },
-  { kind: 'iban', pattern: /\b[A-Z]{2}\s?[0-9OIl]{2}(?:[\s-]?[A-Z0-9]{2,4}){3,8}\b/g, holds: looksLikeIban },
-  { kind: 'card', pattern: /\b\d{4}(?:[\s-]?\d{3,4}){2,4}\b/g, holds: luhnValid },
+  // In groups of four, the last one of some countries is a single digit.
+  {
+    kind: 'iban',
+    pattern: /\b[A-Z]{2}\s?[0-9OIl]{2}(?:[\s-]?[A-Z0-9]{2,4}){3,8}(?:[\s-][A-Z0-9])?\b/g,
+    holds: looksLikeIban,
+  },
+  // Some cards have groups of four, six and five digits.
+  {
+    kind: 'card',
+    pattern: /\b(?:3[47]\d\d[\s-]\d{6}[\s-]\d{5}|\d{4}(?:[\s-]?\d{3,4}){2,4})\b/g,
+    holds: luhnValid,
+  },
   {
     kind: 'phone',
     pattern:
@@ -100,6 +110,11 @@ interface Match {
   readonly box: Rect
 }
 
+/** What a pattern has found, then the same without its last groups: a short word or a number may stand right behind. */
+function* readingsOf(match: string): Generator<string> {
+  for (let text = match; text !== ''; text = text.replace(/[\s.-]*[^\s.-]+$/, '')) yield text
+}
+
 /** What one line holds, in the order of the rules. A word that is touched counts whole. */
 function* matchesIn({ words }: OcrLine): Generator<Match> {
   const line = words.map(({ text }) => text).join(' ')
@@ -109,15 +124,24 @@ function* matchesIn({ words }: OcrLine): Generator<Match> {
     end = start + text.length
     return { start, end, box }
   })
+  const saysIban = /\bI\s?BAN\b/i.test(line)
   const taken: { start: number; end: number }[] = []
   for (const { kind, pattern, holds } of RULES) {
-    for (const { 0: text, index: start } of line.matchAll(pattern)) {
-      const touches = (range: { start: number; end: number }) => range.start < start + text.length && start < range.end
-      if (taken.some(touches) || !holds(text, line)) continue
-      const boxes = spans.filter(touches).map(({ box }) => box)
-      if (boxes.length === 0) continue
-      taken.push({ start, end: start + text.length })
-      yield { kind, text, box: around(boxes) }
+    const search = new RegExp(pattern)
+    for (let match = search.exec(line); match; match = search.exec(line)) {
+      const start = match.index
+      // A number that stands in front may look like the beginning.
+      search.lastIndex = start + 1
+      for (const text of readingsOf(match[0])) {
+        const end = start + text.length
+        const touches = (range: { start: number; end: number }) => range.start < end && start < range.end
+        if (taken.some(touches) || !holds(text, saysIban)) continue
+        taken.push({ start, end })
+        search.lastIndex = end
+        const boxes = spans.filter(touches).map(({ box }) => box)
+        if (boxes.length > 0) yield { kind, text, box: around(boxes) }
+        break
+      }
     }
   }
 }
@@ -144,12 +168,15 @@ export function findSensitive(lines: readonly OcrLine[], size: Size, pad = MARGI
   return findings
 }
 
-/** Puts a label in the place of each masked text, however it is spaced there. */
+/** Puts a label in the place of each masked text, however it is spaced there. One may stand within another. */
 export function maskInText(text: string, masked: readonly string[], label: string): string {
-  return masked.reduce((left, one) => {
-    const words = one.split(/\s+/).filter((word) => word !== '')
-    if (words.length === 0) return left
-    const pattern = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&')).join('\\s*')
-    return left.replace(new RegExp(pattern, 'g'), () => label)
-  }, text)
+  const lengthOf = (words: readonly string[]) => words.join('').length
+  return masked
+    .map((one) => one.split(/\s+/).filter((word) => word !== ''))
+    .filter((words) => words.length > 0)
+    .sort((one, other) => lengthOf(other) - lengthOf(one))
+    .reduce((left, words) => {
+      const pattern = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&')).join('\\s*')
+      return left.replace(new RegExp(pattern, 'g'), () => label)
+    }, text)
 }

@@ -7,6 +7,11 @@ const MAX_LEVEL = 8
 const HEADING = /^(?:heading|titre)\s*([1-9])$/i
 const TITLE = /^title$/i
 const CELL_GAP = ' · '
+/** What is not part of the text now: its second form for old programs, and what it was before a change that is kept. */
+const PASSED_OVER: ReadonlySet<string> = new Set(['mc:Fallback', 'w:del', 'w:moveFrom', 'w:pPrChange', 'w:tcPrChange'])
+const PICTURES: ReadonlySet<string> = new Set(['pic:pic', 'c:chart', 'dgm:relIds', 'v:imagedata'])
+/** In the place of an equation, or of a letter that only its own font can show. */
+const UNKNOWN = '\ufffd'
 
 interface Paragraph {
   text: string
@@ -19,6 +24,8 @@ interface Table {
   readonly rows: string[][]
   row?: string[] | undefined
   cell?: string | undefined
+  /** How many columns that cell takes. */
+  span: number
 }
 
 /** The text of a Word document, without its notes, headers and footers. */
@@ -27,31 +34,36 @@ export function readDocx(bytes: Uint8Array): DocModel {
   if (body === undefined) throw new Error('The archive has no text of a Word document')
   const reader = new BodyReader()
   walkXml(body, reader)
-  return { kind: 'blocks', blocks: reader.blocks, truncated: reader.truncated }
+  const { blocks, truncated, hasMore } = reader
+  return { kind: 'blocks', blocks, truncated, hasMore }
 }
 
 class BodyReader implements XmlHandler {
   readonly blocks: DocBlock[] = []
   truncated = false
+  hasMore = false
   #length = 0
+  #cells = 0
   /** A text box stands within the paragraph that it hangs on, and has paragraphs of its own. */
   readonly #paragraphs: Paragraph[] = []
   readonly #tables: Table[] = []
   #textDepth = 0
-  /** Word writes a text box a second time for old programs. */
-  #secondForm = 0
+  #passedOver = 0
   /** Where the tabs of a paragraph stop has the same name as a tab in its text. */
   #inTabStops = false
 
   open(name: string, attributes: Attributes): void {
-    if (name === 'mc:Fallback') this.#secondForm++
-    if (this.#secondForm > 0) return
+    if (PASSED_OVER.has(name)) this.#passedOver++
+    if (this.#passedOver > 0) return
+    if (PICTURES.has(name)) this.hasMore = true
     if (name === 'w:p') this.#paragraphs.push({ text: '', style: '', isItem: false, level: 0 })
     else if (name === 'w:t') this.#textDepth++
     else if (name === 'w:tabs') this.#inTabStops = true
-    else if (name === 'w:tbl') this.#tables.push({ rows: [] })
+    else if (name === 'w:tbl') this.#tables.push({ rows: [], span: 1 })
     else if (name === 'w:tr') this.#inTable(openRow)
     else if (name === 'w:tc') this.#inTable(openCell)
+    else if (name === 'w:gridSpan') this.#inTable((table) => widenCell(table, numberOf(attributes)))
+    else if (name === 'w:gridBefore') this.#inTable(({ row }) => fill(row ?? [], numberOf(attributes)))
     else this.#inParagraph(name, attributes)
   }
 
@@ -66,19 +78,24 @@ class BodyReader implements XmlHandler {
     if (name === 'w:pStyle') paragraph.style = attributes.get('w:val') ?? ''
     else if (name === 'w:numPr') paragraph.isItem = true
     else if (name === 'w:ilvl') {
-      paragraph.level = Math.min(MAX_LEVEL, Math.max(0, Math.trunc(Number(attributes.get('w:val'))) || 0))
+      paragraph.level = Math.min(MAX_LEVEL, Math.max(0, numberOf(attributes)))
     } else if ((name === 'w:tab' && !this.#inTabStops) || name === 'w:ptab') paragraph.text += '\t'
     else if (name === 'w:br' || name === 'w:cr') paragraph.text += '\n'
+    else if (name === 'w:noBreakHyphen') paragraph.text += '\u2011'
+    else if (name === 'w:sym' || name === 'm:oMath') {
+      paragraph.text += UNKNOWN
+      this.hasMore = true
+    }
   }
 
   text(text: string): void {
     const paragraph = this.#paragraphs.at(-1)
-    if (paragraph && this.#textDepth > 0 && this.#secondForm === 0) paragraph.text += text
+    if (paragraph && this.#textDepth > 0 && this.#passedOver === 0) paragraph.text += text
   }
 
   close(name: string): void {
-    if (this.#secondForm > 0) {
-      if (name === 'mc:Fallback') this.#secondForm--
+    if (this.#passedOver > 0) {
+      if (PASSED_OVER.has(name)) this.#passedOver--
     } else if (name === 'w:t') this.#textDepth = Math.max(0, this.#textDepth - 1)
     else if (name === 'w:tabs') this.#inTabStops = false
     else if (name === 'w:p') this.#endParagraph()
@@ -98,7 +115,8 @@ class BodyReader implements XmlHandler {
 
   #endRow(table: Table): void {
     if (!table.row) return
-    if (table.rows.length < DOC_LIMITS.rows) table.rows.push(table.row)
+    this.#cells += Math.max(1, table.row.length)
+    if (table.rows.length < DOC_LIMITS.rows && this.#cells <= DOC_LIMITS.cells) table.rows.push(table.row)
     else this.truncated = true
     table.row = undefined
   }
@@ -126,6 +144,20 @@ function openRow(table: Table): void {
 
 function openCell(table: Table): void {
   table.cell = ''
+  table.span = 1
+}
+
+function widenCell(table: Table, span: number): void {
+  table.span = span
+}
+
+function numberOf(attributes: Attributes): number {
+  return Math.trunc(Number(attributes.get('w:val'))) || 0
+}
+
+/** Adds empty cells, so that the next one stands in its own column. */
+function fill(row: string[], count: number): void {
+  for (let left = count; left > 0 && row.length < DOC_LIMITS.cols; left--) row.push('')
 }
 
 function lengthOf(rows: Rows): number {
@@ -133,8 +165,11 @@ function lengthOf(rows: Rows): number {
 }
 
 function endCell(table: Table): void {
-  const { row, cell } = table
-  if (row && cell !== undefined && row.length < DOC_LIMITS.cols) row.push(cut(cell, DOC_LIMITS.cell))
+  const { row, cell, span } = table
+  if (row && cell !== undefined && row.length < DOC_LIMITS.cols) {
+    row.push(cut(cell, DOC_LIMITS.cell))
+    fill(row, span - 1)
+  }
   table.cell = undefined
 }
 

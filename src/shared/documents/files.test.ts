@@ -44,6 +44,9 @@ const names: readonly (readonly [raw: unknown, expected: string])[] = [
   [`${long(175)}😀😀.pdf`, `${long(175)}.pdf`],
   ['a\ud83d.txt', 'a\ufffd.txt'],
   [long(10_000_000), long(180)],
+  // A disk counts bytes, and these letters have three.
+  [`${'資'.repeat(90)}.pdf`, `${'資'.repeat(77)}.pdf`],
+  [`${'資'.repeat(77)}. ${'資'.repeat(12)}`, '資'.repeat(77)],
 ]
 
 test('a name from outside becomes a plain name that a folder keeps as it is', () => {

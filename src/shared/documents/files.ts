@@ -29,6 +29,8 @@ export const RESERVED = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 export const QUARANTINE = 'com.apple.quarantine'
 
 const MAX_NAME_LENGTH = 180
+/** Linux and macOS take 255; a number for a taken name and the end of an unfinished file need some of them. */
+const MAX_NAME_BYTES = 235
 const MAX_EXTENSION_LENGTH = 12
 /** They are not seen, or turn the reading order. */
 export const INVISIBLE_CHARS = /[\u061c\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g
@@ -44,7 +46,7 @@ export function safeFilename(raw: unknown, fallback = 'telechargement'): string 
     .replace(/\s+/g, ' ')
     .replace(/^[. ]+/, '')
   const clean = trimEnd(name)
-  return clean === '' || RESERVED.test(clean) ? fallback : shorten(clean)
+  return clean === '' || RESERVED.test(clean) ? fallback : fitDisk(shorten(clean))
 }
 
 /** Windows drops these from a name's end, and what stands before them becomes the extension. */
@@ -60,6 +62,16 @@ export function shorten(name: string): string {
   const [base, extension] = splitName(name)
   const cut = base.slice(0, MAX_NAME_LENGTH - extension.length).replace(/[\ud800-\udbff]$/, '')
   return extension === '' ? trimEnd(cut) : cut + extension
+}
+
+/** Cuts a name of many bytes a letter, as in most alphabets, to what a disk takes. */
+function fitDisk(name: string): string {
+  const [base, extension] = splitName(name)
+  const encoder = new TextEncoder()
+  const room = new Uint8Array(MAX_NAME_BYTES - encoder.encode(extension).length)
+  const { read } = encoder.encodeInto(base, room)
+  if (read === base.length) return name
+  return extension === '' ? trimEnd(base.slice(0, read)) : base.slice(0, read) + extension
 }
 
 /** The name before and from its last dot. What is too long to be an extension belongs to the name. */

@@ -6,6 +6,7 @@ export const DOC_LABELS = [
   'partial',
   'unreadable',
   'empty',
+  'textOnly',
   'sheet',
   'kind.pdf',
   'kind.docx',

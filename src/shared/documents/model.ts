@@ -10,6 +10,8 @@ export const DOC_LIMITS = {
   rows: 2000,
   cols: 60,
   cell: 1000,
+  /** Cells of all tables of a text document; empty ones have no characters, but take as much room. */
+  cells: 120_000,
   /** Characters of a plain text. */
   text: 2_000_000,
   /** Bytes that one part of an archive may unpack to, and all parts that are read. */
@@ -33,8 +35,10 @@ export interface DocSheet {
 }
 
 /** `truncated` tells that something was left out for a limit. */
-export type DocModel = { readonly truncated: boolean } & (
-  | { readonly kind: 'blocks'; readonly blocks: readonly DocBlock[] }
+export type DocModel = {
+  readonly truncated: boolean
+} /** `hasMore` tells that there are pictures or the like, which a text cannot show. */ & (
+  | { readonly kind: 'blocks'; readonly blocks: readonly DocBlock[]; readonly hasMore: boolean }
   | { readonly kind: 'sheets'; readonly sheets: readonly DocSheet[] }
   | { readonly kind: 'text'; readonly text: string }
 )

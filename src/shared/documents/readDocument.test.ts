@@ -13,7 +13,7 @@ function archive(parts: Readonly<Record<string, string>>): Uint8Array {
   return zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)])))
 }
 
-function docx(body: string): { blocks: readonly DocBlock[]; truncated: boolean } {
+function docx(body: string): { blocks: readonly DocBlock[]; truncated: boolean; hasMore: boolean } {
   const model = readDocument('docx', archive({ 'word/document.xml': `<w:body>${body}</w:body>` }), bools)
   assert.equal(model.kind, 'blocks')
   return model
@@ -54,7 +54,46 @@ test('a Word document becomes headings, paragraphs, lists and tables', () => {
       [paragraph('box'), paragraph('before after')],
     ],
   ] as const) {
-    assert.deepEqual(docx(body), { kind: 'blocks', blocks, truncated: false }, body)
+    assert.deepEqual(docx(body), { kind: 'blocks', blocks, truncated: false, hasMore: false }, body)
+  }
+})
+
+test('numbers of a Word document stay what and where they are', () => {
+  const hyphen = '<w:r><w:noBreakHyphen/></w:r>'
+  const wide = (text: string, span: number) => `<w:tcPr><w:gridSpan w:val="${span}"/></w:tcPr>${p(text)}`
+  for (const [body, ...blocks] of [
+    [`<w:p>${run('10')}${hyphen}${run('12 jours')}</w:p>`, paragraph('10\u201112 jours')],
+    [
+      `<w:tbl>${row(wide('a', 2), p('b'))}${row(p('1'), p('2'), p('3'))}<w:tr><w:trPr><w:gridBefore w:val="2"/></w:trPr>` +
+        `${cell(p('4'))}</w:tr>${row(wide('c', 1e9))}</w:tbl>`,
+      {
+        type: 'table',
+        rows: [
+          ['a', '', 'b'],
+          ['1', '2', '3'],
+          ['', '', '4'],
+          ['c', ...Array(DOC_LIMITS.cols - 1).fill('')],
+        ],
+      },
+    ],
+    // What a change that is kept has moved, taken out or formatted anew.
+    [
+      `<w:p><w:moveFrom>${run('12')}</w:moveFrom><w:del>${hyphen}</w:del>${run('a')}<w:moveTo>${run('12')}</w:moveTo></w:p>`,
+      paragraph('a12'),
+    ],
+    [p('a', '<w:pPrChange><w:pPr><w:pStyle w:val="Title"/></w:pPr></w:pPrChange>'), paragraph('a')],
+  ] as const) {
+    assert.deepEqual(docx(body), { kind: 'blocks', blocks, truncated: false, hasMore: false }, body)
+  }
+})
+
+test('a Word document tells that it has more than text', () => {
+  for (const [body, ...blocks] of [
+    ['<w:p><w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>'],
+    [`<w:p>${run('E = ')}<m:oMath><m:r><m:t>10</m:t></m:r></m:oMath></w:p>`, paragraph('E = \ufffd')],
+    [`<w:p>${run('5 ')}<w:r><w:sym w:font="Symbol" w:char="F06D"/></w:r>${run('g')}</w:p>`, paragraph('5 \ufffdg')],
+  ] as const) {
+    assert.deepEqual(docx(body), { kind: 'blocks', blocks, truncated: false, hasMore: true }, body)
   }
 })
 
@@ -91,6 +130,8 @@ test('what is too long is cut, and said to be', () => {
     [p('x').repeat(blocks + 1), blocks, true],
     [table(rows + 1, 1), 1, true],
     [table(1, cols + 1), 1, false],
+    [`<w:tbl>${row(...Array(cols).fill('')).repeat(rows)}</w:tbl>`.repeat(2), 1, true],
+    [`<w:tbl>${'<w:tr/>'.repeat(rows)}</w:tbl>`.repeat(100), cols, true],
   ] as const) {
     const model = docx(body)
     assert.deepEqual([model.blocks.length, model.truncated], [count, truncated])
@@ -98,6 +139,21 @@ test('what is too long is cut, and said to be', () => {
   const text = readText(strToU8('a'.repeat(DOC_LIMITS.text + 1)))
   assert.ok(text.kind === 'text' && text.truncated)
   assert.deepEqual([text.text.length, text.text.at(-1)], [DOC_LIMITS.text, '…'])
+})
+
+test('a text has its accents in whatever encoding it was saved', () => {
+  const text = 'Numéro;Désignation €'
+  const textOf = (bytes: Uint8Array) => {
+    const model = readDocument('text', bytes, bools)
+    return model.kind === 'text' && model.text
+  }
+  const windows = Buffer.from(text.replace('€', '\x80'), 'latin1')
+  assert.equal(textOf(windows), text)
+  assert.equal(textOf(Buffer.from(`\ufeff${text}`, 'utf16le')), text)
+  assert.equal(textOf(Buffer.from(`${text}é`).subarray(0, -1)), `${text}\ufffd`)
+  assert.equal(textOf(Buffer.from(`\0${text}`)), `\0${text}`)
+  const table = readDocument('csv', windows, bools)
+  assert.deepEqual(table.kind === 'sheets' && table.sheets[0]?.rows, [['Numéro', 'Désignation €']])
 })
 
 function xlsx(sheets: readonly string[], parts: Readonly<Record<string, string>> = {}): DocSheet[] {
@@ -161,6 +217,21 @@ test('a workbook shows its cells where they stand and as they are stored', () =>
   assert.equal(xlsx(Array(31).fill('')).length, 30)
 })
 
+test('a formula that nobody has worked out yet is shown itself', () => {
+  const formulas =
+    '<c r="A1"><f>B2*(1+C2)</f><v></v></c><c r="B1"><f>SUM(A1)</f><v>0</v></c><c r="C1"><f>A1</f><v>7</v></c>' +
+    '<c r="D1" t="str"><f>IF(A1="","","x")</f><v></v></c><c r="E1"><v>0</v></c>'
+  const workbook = (settings: string) => ({
+    'xl/workbook.xml': `<workbook><sheet name="S0" r:id="r0"/><calcPr ${settings}/></workbook>`,
+  })
+  for (const [settings, sum] of [
+    ['', '0'],
+    ['fullCalcOnLoad="1"', '=SUM(A1)'],
+  ] as const) {
+    assert.deepEqual(xlsx([formulas], workbook(settings))[0]?.rows, [['=B2*(1+C2)', sum, '7', '', '0']])
+  }
+})
+
 /** Gives every entry of an archive another unpacked size than its own. */
 function lying(bytes: Uint8Array, size: number): Uint8Array {
   const copy = Buffer.from(bytes)
@@ -191,8 +262,12 @@ test('an archive that is broken, not a document or too large is not read', () =>
 test('all sheets of a workbook have one measure of unpacked bytes', () => {
   const part = `<c r="A1"><v>1</v></c>${' '.repeat(50 * 1024 * 1024)}`
   assert.deepEqual(
-    xlsx([part, part, part]).map(({ rows }) => rows.length),
-    [1, 1, 0],
+    xlsx([part, part, part]).map(({ rows, truncated }) => [rows.length, truncated]),
+    [
+      [1, false],
+      [1, false],
+      [0, true],
+    ],
   )
 })
 

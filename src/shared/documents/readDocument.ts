@@ -1,3 +1,4 @@
+import { decodeText } from '../panels/text.ts'
 import { readCsv } from './csv.ts'
 import { readDocx } from './docx.ts'
 import type { DocKind } from './kinds.ts'
@@ -11,12 +12,32 @@ import { type Bools, readXlsx } from './xlsx.ts'
 export function readDocument(kind: DocKind, bytes: Uint8Array, bools: Bools): DocModel {
   if (kind === 'docx') return readDocx(bytes)
   if (kind === 'xlsx') return readXlsx(bytes, bools)
-  if (kind === 'csv') return readCsv(new TextDecoder().decode(bytes))
+  if (kind === 'csv') return readCsv(textOf(bytes))
   return readText(bytes)
+}
+
+/** Many programs still write in the encodings that came before UTF-8. */
+function textOf(bytes: Uint8Array): string {
+  const decoded = decodeText(bytes)
+  if (decoded.kind === 'text' && decoded.encoding !== 'latin1') return decoded.text
+  const utf8 = new TextDecoder().decode(bytes)
+  return decoded.kind === 'binary' || isMostlyUtf8(utf8) ? utf8 : decoded.text
+}
+
+/** A log may be cut in the middle of a letter; that makes the others no less readable. */
+function isMostlyUtf8(text: string): boolean {
+  let sound = 0
+  let broken = 0
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    if (code === 0xfffd) broken++
+    else if (code > 0x7f) sound++
+  }
+  return sound > broken
 }
 
 /** Markdown too is shown as it is written. */
 export function readText(bytes: Uint8Array): DocModel {
-  const text = new TextDecoder().decode(bytes).replace(/^\ufeff/, '')
+  const text = textOf(bytes).replace(/^\ufeff/, '')
   return { kind: 'text', text: cut(text, DOC_LIMITS.text), truncated: text.length > DOC_LIMITS.text }
 }

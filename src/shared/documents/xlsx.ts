@@ -29,7 +29,10 @@ export function rowOf(reference: string): number {
   return digits ? Number(digits) - 1 : -1
 }
 
-/** The cells of a workbook as they are stored: dates are numbers, and formulas what they last came to. */
+/**
+ * The cells of a workbook as they are stored: dates are numbers, and formulas what they last came to. Those that nobody has
+ * worked out yet are shown themselves.
+ */
 export function readXlsx(bytes: Uint8Array, bools: Bools = ['FAUX', 'VRAI']): DocModel {
   const budget: Budget = { left: DOC_LIMITS.unzipped }
   const parts = readParts(bytes, (name) => [WORKBOOK, RELATIONS, STRINGS].includes(name), budget)
@@ -41,12 +44,14 @@ export function readXlsx(bytes: Uint8Array, bools: Bools = ['FAUX', 'VRAI']): Do
   const wanted = new Set(shown.map(({ id }) => targets.get(id)))
   const contents = readParts(bytes, (name) => wanted.has(name), budget)
   const strings = stringsOf(parts.get(STRINGS) ?? '')
+  const uncalculated = isUncalculated(workbook)
 
   const sheets = shown.map(({ name, id }): DocSheet => {
     const content = contents.get(targets.get(id) ?? '')
-    const reader = new SheetReader(strings, bools)
+    const reader = new SheetReader(strings, bools, uncalculated)
     if (content !== undefined) walkXml(content, reader)
-    return { name: cut(name, MAX_SHEET_NAME), rows: reader.finish(), truncated: reader.truncated }
+    const truncated = content === undefined || reader.truncated
+    return { name: cut(name, MAX_SHEET_NAME), rows: reader.finish(), truncated }
   })
   return { kind: 'sheets', sheets, truncated: named.length > shown.length || sheets.some((sheet) => sheet.truncated) }
 }
@@ -67,6 +72,15 @@ function sheetsOf(workbook: string): { name: string; id: string }[] {
     sheets.push({ name: attributes.get('name') ?? '', id: id ?? '' })
   })
   return sheets
+}
+
+/** Programs that cannot calculate say so, and many then store 0 as the result of every formula. */
+function isUncalculated(workbook: string): boolean {
+  let is = false
+  eachElement(workbook, 'calcPr', (attributes) => {
+    is = ['1', 'true'].includes(attributes.get('fullCalcOnLoad') ?? '')
+  })
+  return is
 }
 
 /** The parts that the workbook names, by the ids under which it does. */
@@ -114,12 +128,14 @@ interface Cell {
   readonly type: string
   value: string
   inline: string
+  formula: string
 }
 
 class SheetReader implements XmlHandler {
   truncated = false
   readonly #strings: readonly string[]
   readonly #bools: Bools
+  readonly #uncalculated: boolean
   readonly #grid: string[][] = []
   /** The last row, counted from 0, and whether its cells have a place: its number may be nonsense. */
   #row = -1
@@ -128,10 +144,12 @@ class SheetReader implements XmlHandler {
   #inValue = false
   #inInline = false
   #inText = false
+  #inFormula = false
 
-  constructor(strings: readonly string[], bools: Bools) {
+  constructor(strings: readonly string[], bools: Bools, uncalculated: boolean) {
     this.#strings = strings
     this.#bools = bools
+    this.#uncalculated = uncalculated
   }
 
   open(name: string, attributes: Attributes): void {
@@ -141,6 +159,7 @@ class SheetReader implements XmlHandler {
     else if (element === 'v') this.#inValue = true
     else if (element === 'is') this.#inInline = true
     else if (element === 't') this.#inText = true
+    else if (element === 'f') this.#inFormula = true
   }
 
   #openRow(number: string | undefined): void {
@@ -158,12 +177,14 @@ class SheetReader implements XmlHandler {
       type: attributes.get('t') ?? 'n',
       value: '',
       inline: '',
+      formula: '',
     }
   }
 
   text(text: string): void {
     if (!this.#cell) return
     if (this.#inValue) this.#cell.value += text
+    else if (this.#inFormula) this.#cell.formula += text
     else if (this.#inInline && this.#inText) this.#cell.inline += text
   }
 
@@ -173,6 +194,7 @@ class SheetReader implements XmlHandler {
     else if (element === 'v') this.#inValue = false
     else if (element === 'is') this.#inInline = false
     else if (element === 't') this.#inText = false
+    else if (element === 'f') this.#inFormula = false
   }
 
   #closeCell(): void {
@@ -189,12 +211,14 @@ class SheetReader implements XmlHandler {
     row[cell.column] = cut(this.#textOf(cell), DOC_LIMITS.cell)
   }
 
-  #textOf({ type, value, inline }: Cell): string {
+  #textOf({ type, value, inline, formula }: Cell): string {
     const stored = value.trim()
     if (type === 's') return stored === '' ? '' : (this.#strings[Number(stored)] ?? '')
     if (type === 'inlineStr') return inline
     if (type === 'b') return this.#bools[stored === '1' ? 1 : 0]
-    return stored
+    const isOpen = stored === '' || (this.#uncalculated && stored === '0')
+    // A text that came out empty has its own type.
+    return type === 'n' && formula !== '' && isOpen ? `=${formula}` : stored
   }
 
   finish(): DocSheet['rows'] {

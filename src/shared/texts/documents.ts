@@ -15,6 +15,10 @@ export const documentTexts = {
     en: 'This document could not be read for the preview.',
   },
   'doc.empty': { fr: 'Ce document est vide.', en: 'This document is empty.' },
+  'doc.textOnly': {
+    fr: 'Cet aperçu montre seulement le texte : ouvrez le document pour voir aussi ses images et ses équations.',
+    en: 'This preview shows the text only: open the document to see its pictures and equations too.',
+  },
   'doc.sheet': { fr: 'Feuille {n}', en: 'Sheet {n}' },
   'doc.kind.pdf': { fr: 'Document PDF', en: 'PDF document' },
   'doc.kind.docx': { fr: 'Document Word', en: 'Word document' },
