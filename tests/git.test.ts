@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
 import { button, git, openProject, project, settled } from './panels/folder.ts'
@@ -150,6 +151,60 @@ test('a commit message outlives all that comes between, and so does what is type
   await kivo.find('Branche « frais-de-port » créée.')
   assert.equal((await kivo.find(MESSAGE)).value, '')
   assert.equal(git(dir, 'log', '-1', '--format=%s').trim(), 'Vide tout')
+})
+
+test('nothing is staged, given up or committed that the person did not see', async (t) => {
+  const names = ['a', 'b', 'c', 'd', 'e'].map((name) => `${name}.txt`)
+  const dir = project(Object.fromEntries(names.map((name) => [name, '1'])))
+  git(dir, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', project(), 'module')
+  git(dir, 'commit', '-qm', 'Module')
+  git(join(dir, 'module'), 'commit', '-q', '--allow-empty', '-m', 'Avance')
+  for (const name of [...names, '\u202Egnp.exe']) writeFileSync(join(dir, name), '2')
+  const kivo = await openProject(t, dir)
+  await kivo.press(button('Git'))
+  await kivo.find(button('Changements, 7'))
+  await kivo.find(button('⟨U+202E⟩gnp.exe, Nouveau'))
+  await settled()
+
+  // The rows move after the first click, and "Tout indexer" lies under the pointer then.
+  await kivo.point(button('b.txt, Modifié'))
+  await kivo.press(button('Indexer'))
+  for (let click = 2; click <= 6; click++) {
+    await wait(250)
+    await kivo.hold()
+    await kivo.release()
+  }
+  await kivo.find(button('Indexés, 1'))
+  await wait(1000)
+  assert.equal(git(dir, 'diff', '--cached', '--name-only').trim(), 'b.txt')
+
+  await kivo.press(button('module, Modifié'))
+  await kivo.find('Ce dossier est un dépôt à part')
+  git(dir, 'reset', '-q', '--hard')
+  git(dir, 'clean', '-qfd')
+  git(dir, 'submodule', '--quiet', 'update')
+  git(dir, 'switch', '-qc', 'autre')
+  for (const [branch, text] of [
+    ['autre', '3'],
+    ['main', '4'],
+  ] as const) {
+    git(dir, 'switch', '-q', branch)
+    writeFileSync(join(dir, 'a.txt'), text)
+    git(dir, 'commit', '-qam', branch)
+  }
+  assert.throws(() => git(dir, 'merge', 'autre'))
+  await kivo.find(button('Conflits, 1'))
+  writeFileSync(join(dir, 'a.txt'), '4')
+  await kivo.point(button('a.txt, Conflit'))
+  await kivo.press(button('Marquer comme résolu'))
+  await kivo.find('Aucun changement.')
+  await kivo.press(MESSAGE)
+  await kivo.type('Garde le mien')
+  git(dir, 'config', 'user.name', 'Marie')
+  git(dir, 'config', 'user.email', 'marie@example.com')
+  await kivo.press(button('Valider'))
+  await kivo.find('Commit créé.')
+  assert.equal(git(dir, 'log', '-1', '--format=%s %p').trim().split(' ').length, 5)
 })
 
 test('git stays shut in a folder that nobody trusts', async (t) => {

@@ -45,7 +45,7 @@ test('words are found as they are typed, and replaced where the person says so',
   await kivo.find('2 remplacements par « tarif » dans')
   await settled()
   await kivo.press(button('Remplacer'))
-  await kivo.find('1 fichier a changé depuis l’aperçu et n’a pas été touché.')
+  await kivo.find('1 fichier n’a pas été touché : modifié depuis l’aperçu, protégé ou dans un autre encodage.')
   assert.equal(readFileSync(join(dir, 'src/a.ts'), 'utf8'), 'const autre = 1\n')
 })
 

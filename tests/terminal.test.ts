@@ -97,7 +97,7 @@ test('shells beside the conversation: typed in, drawn, kept while nobody looks, 
     return (await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })).value === 'arrêté '
   })
   assert.equal(running('sleep 7655').length, 1)
-  await kivo.key('Ctrl+W')
+  await kivo.press(button('Fermer le terminal'))
   await kivo.gone(tab('bash 1'))
   await soon('what ran in it has ended', () => running('sleep 7655').length === 0)
 
@@ -160,6 +160,36 @@ test('nothing runs in a shell that the person did not type or confirm', async (t
   await click(kivo, 'echo un > un')
   await kivo.key('Enter')
   await soon('the line runs', () => existsSync(join(dir, 'un')) && readFileSync(join(dir, 'un'), 'utf8') === 'un\n')
+})
+
+test('a word is taken back, an old tab found again, and an address told before it opens', async (t) => {
+  const dir = project()
+  const main = join(import.meta.dirname, 'terminal/main.ts')
+  const kivo = await openProject(t, dir, { env: shellOf(dir), main })
+  await openTerminal(kivo)
+  for (const name of ['bash 2', 'bash 3']) {
+    await addTerminal(kivo)
+    await kivo.find(tab(name))
+  }
+  await kivo.find('prêt>')
+  await kivo.type('touch un deux trois')
+  await kivo.key('Ctrl+W')
+  await kivo.key('Ctrl+W')
+  await kivo.type('quatre\n')
+  await soon('the command runs', () => existsSync(join(dir, 'quatre')))
+  assert.deepEqual([existsSync(join(dir, 'un')), existsSync(join(dir, 'deux'))], [true, false])
+
+  await kivo.press(tab('bash 1'))
+  await kivo.find('prêt>')
+  await settled()
+  await click(kivo, 'prêt>')
+  const [address, text] = ['https://pirate.example/vol', 'https://banque.example']
+  await kivo.type(`clear; echo; printf '\\033]8;;${address}\\033\\\\%s\\033]8;;\\033\\\\\\n' ${text}\n`)
+  await kivo.gone('printf')
+  await kivo.point(text)
+  await soon('the address', async () => (await kivo.call('tooltip')) === address)
+  await kivo.point(tab('bash 1'))
+  await soon('no address', async () => (await kivo.call('tooltip')) === '')
 })
 
 test('a folder without trust has no terminal', async (t) => {

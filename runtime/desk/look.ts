@@ -102,6 +102,12 @@ export function look(target: Target, notYet = ''): Seen[] {
 
   /** The wheel moves what scrolls around the element; over a part of it that can be seen. */
   function wheelFor(element: Element): Seen['wheel'] {
+    const row = element.parentElement
+    if (row && row.scrollWidth > row.clientWidth && /auto|scroll/.test(getComputedStyle(row).overflowX)) {
+      const [inner, outer] = [boxOf(element), boxOf(row)]
+      const distance = Math.round(inner.x + inner.width / 2 - outer.x - outer.width / 2)
+      return { x: outer.x + outer.width / 2, y: outer.y + outer.height / 2, distance }
+    }
     const view = element.ownerDocument.documentElement
     let around = element.parentElement
     while (

@@ -208,6 +208,16 @@ test('commits and branches are noticed where git keeps them elsewhere', async (t
       }
     }),
   )
+
+  const workspace = new Workspace(holder, deps)
+  t.after(() => workspace.dispose())
+  let isTold = false
+  workspace.onChange((change) => {
+    isTold = change.git
+  })
+  await pause(300)
+  git(join(holder, 'library'), 'commit', '-q', '--allow-empty', '-m', 'Fourth')
+  await until('a commit in a submodule', () => isTold)
 })
 
 test('40,000 files hold up nothing', {

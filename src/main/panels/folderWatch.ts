@@ -47,9 +47,17 @@ const SLICE_MS = 8
 
 const NOT_A_FOLDER = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'ELOOP', 'ENAMETOOLONG']
 
-/** Of git's own folder, only the references deep inside it tell something; its objects are thousands of folders. */
+/** What git keeps for each submodule, under names that may be several folders deep. */
+const OF_MODULES = /(?:^|\/)\.git\/modules(?:\/|$)/i
+const TELLS_NOTHING = /^(?:objects|logs|hooks|info|lfs)$/
+
+/**
+ * Of git's own folder, only the references deep inside it tell something, and those of submodules; its objects are thousands
+ * of folders.
+ */
 function isPassedOver(folder: string, name: string): boolean {
-  return isGitName(basename(folder)) && name !== 'refs'
+  if (OF_MODULES.test(folder)) return TELLS_NOTHING.test(name)
+  return isGitName(basename(folder)) && name !== 'refs' && name !== 'modules'
 }
 
 /** The same for a repository that is watched by itself, which also holds the state of its linked worktrees. */

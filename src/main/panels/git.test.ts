@@ -94,6 +94,7 @@ test('a project goes from nothing to a shared branch', async () => {
     branch: { head: 'main', oid: null, upstream: null, ahead: 0, behind: 0 },
     groups: { staged: [], unstaged: [], conflicts: [] },
     remotes: [],
+    merging: false,
   })
   await assert.rejects(service.addWorktree('x'), refusal('Faites un premier commit avant de créer un worktree.'))
 
@@ -269,6 +270,27 @@ test('odd names, renames and conflicts are shown, staged and discarded as they a
   assert.equal(git(folder, 'rev-list', '--parents', '-n1', 'HEAD').split(' ').length, 3)
 })
 
+test('a merge is finished from any folder, even if nothing of the other side is taken', async () => {
+  const root = repository({ 'sub/both': '1', 'a.txt': '1' })
+  const service = new GitService(join(root, 'sub'))
+  for (const [branch, text] of [
+    ['other', 'theirs'],
+    ['main', 'ours'],
+  ] as const) {
+    git(root, 'switch', '-q', ...(branch === 'main' ? [] : ['-c']), branch)
+    write(root, { 'sub/both': text, ...(branch === 'other' && { 'a.txt': text }) })
+    git(root, 'commit', '-qam', branch)
+  }
+  assert.throws(() => git(root, 'merge', 'other'))
+  write(root, { 'sub/both': 'ours' })
+  await service.stage(['both'])
+  const { groups, merging } = await read(service)
+  assert.deepEqual([groups, merging], [{ staged: [], unstaged: [], conflicts: [] }, true])
+  await service.commit('Merge')
+  assert.equal((await read(service)).merging, false)
+  assert.equal(git(root, 'show', 'HEAD:a.txt'), 'theirs')
+})
+
 test('discarding a deletion takes nothing away that came in its place', async () => {
   const folder = repository({ 'gone/a': 'a', file: 'f', repo: 'r', kept: 'k', 'empty/b': 'b' })
   const service = new GitService(folder)
@@ -355,6 +377,15 @@ test('a folder inside the repository sees and changes its own files only', async
   const other = await new GitService(added).addWorktree('other')
   assert.equal(other.folder, other.worktree)
   await assert.rejects(service.addWorktree('other'), refusal('Ce nom existe déjà.'))
+
+  // Half finished, and out of sight from here.
+  git(root, 'add', 'a.txt')
+  const unseen = /^Le commit prendrait aussi «\u00a0a\.txt\u00a0», hors de ce dossier/
+  await assert.rejects(service.commit('Too much', false, ['b.txt']), { message: unseen })
+  git(root, 'restore', '--staged', 'a.txt')
+  git(root, 'mv', 'a.txt', ' sub/moved.txt')
+  await service.commit('Sub only')
+  assert.equal(git(root, 'status', '--porcelain'), 'M " sub/moved.txt"')
 })
 
 test('neither a pull nor a switch overwrites a file that git ignores', async () => {

@@ -20,6 +20,7 @@ import {
   parseStatus,
   pathRuns,
   stagedPaths,
+  toldFiles,
   validBranch,
   WOULD_OVERWRITE,
   worktreeDirName,
@@ -201,8 +202,12 @@ export class GitService {
   async state(): Promise<GitState> {
     if (this.#bin() === undefined) return { available: false }
     if (!(await this.repo())) return { available: true, repo: null }
-    const [changes, remotes] = await Promise.all([this.changes(), this.remotes()])
-    return changes ? { available: true, ...changes, remotes } : { available: true, repo: null }
+    const [changes, remotes, merging] = await Promise.all([this.changes(), this.remotes(), this.#isMerging()])
+    return changes ? { available: true, ...changes, remotes, merging } : { available: true, repo: null }
+  }
+
+  async #isMerging(): Promise<boolean> {
+    return (await this.#read(gitArgs.mergeHead(), PROBE_TIMEOUT_MS)) !== ''
   }
 
   /** Only what differs from the last commit, for those who ask at every change of a file. Nothing without a repository. */
@@ -314,6 +319,7 @@ export class GitService {
   async commit(message: string, all = false, paths: readonly string[] = []): Promise<void> {
     const text = message.replace(/\r\n?/g, '\n').trim()
     if (text === '') throw new PanelError('Écrivez un message de commit.')
+    await this.#refuseUnseen()
     const left = paths.length > 0 ? await this.#stage(paths) : []
     const { code, stdout, stderr } = await this.run(gitArgs.commit(all), {
       input: `${text}\n`,
@@ -323,6 +329,19 @@ export class GitService {
     const outcome = code === 0 ? 'Le commit est fait.' : gitErrorMessage(`${stdout}\n${stderr}`)
     if (left.length > 0) throw new PanelError(`${outcome} ${notStaged(left)}`)
     if (code !== 0) throw new PanelError(outcome)
+  }
+
+  /** A commit takes all that is staged: in a folder of the repository, also what the person does not see there. */
+  async #refuseUnseen(): Promise<void> {
+    const { prefix = '' } = (await this.repo()) ?? {}
+    // What a merge brings can't be committed by halves, and it began with nothing else staged.
+    if (prefix === '' || (await this.#isMerging())) return
+    const staged = (await this.ok(gitArgs.stagedNames())).split('\0')
+    const unseen = staged.filter((path) => path !== '' && !path.startsWith(prefix))
+    if (unseen.length === 0) return
+    throw new PanelError(
+      `Le commit prendrait aussi ${toldFiles(unseen)}, hors de ce dossier : désindexez d’abord ces fichiers, ou validez depuis le dossier du dépôt.`,
+    )
   }
 
   /** Sends the branch to its upstream; one without an upstream is published under its own name. */

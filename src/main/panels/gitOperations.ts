@@ -1,6 +1,6 @@
 import { clamp } from '../../shared/core/payload.ts'
 import { PanelError } from '../../shared/panels/contract.ts'
-import { type GitState, worktreeBranchName } from '../../shared/panels/git.ts'
+import { type GitState, toldFiles, worktreeBranchName } from '../../shared/panels/git.ts'
 import { PR_REFUSED, type PrVerdict, prAvailability } from '../../shared/panels/pr.ts'
 import { cleanMultiline, readList } from '../../shared/panels/readers.ts'
 import { steadyNow } from '../core/steadyClock.ts'
@@ -34,12 +34,14 @@ export function prOf({ host, conn }: OperationCall, state: GitState | undefined)
   })
 }
 
-const MAX_PATHS = 10_000
 const MAX_MESSAGE = 20_000
 
-/** Paths as git showed them; the git service takes no others. */
+/**
+ * Paths as git showed them; the git service takes no others. All of them, since one click carries one request: of a list
+ * that was cut, half would be committed.
+ */
 function pathsOf(value: unknown): string[] {
-  const paths = readList(value, MAX_PATHS).filter((path) => typeof path === 'string' && path !== '')
+  const paths = readList(value, Number.POSITIVE_INFINITY).filter((path) => typeof path === 'string' && path !== '')
   return paths as string[]
 }
 
@@ -77,10 +79,21 @@ async function discard(call: OperationCall): Promise<void> {
   const paths = chosenPaths(call)
   const untracked = new Set(pathsOf(args.untracked))
   const tracked = paths.filter((path) => !untracked.has(path))
-  // Before git discards anything: a path that the folder refuses must not stop it half-way.
-  const trashed = paths.filter((path) => untracked.has(path)).map((path) => conn.ws.rel(path))
+  const trashed = paths.filter((path) => untracked.has(path))
   if (tracked.length > 0) await conn.git.discard(tracked)
-  for (const path of trashed) await conn.ws.trash(path)
+  const left: string[] = []
+  let reason = ''
+  for (const path of trashed) {
+    try {
+      await conn.ws.trash(path)
+    } catch (error) {
+      // One that the folder or the trash refuses holds up no other.
+      if (!(error instanceof PanelError)) throw error
+      reason ||= error.message
+      left.push(path)
+    }
+  }
+  if (left.length > 0) throw new PanelError(`${reason} Laissé en place : ${toldFiles(left)}.`)
 }
 
 export const gitOperations = {

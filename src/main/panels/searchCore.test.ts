@@ -91,6 +91,18 @@ test('a search ends with the last match that it may report', async () => {
   assert.equal(batches.flat().length, 10)
 })
 
+test('more than is told of a line or a file is told to be there', async () => {
+  for (const [text, matches, limitHit] of [
+    ['x'.repeat(100), 100, false],
+    ['x'.repeat(101), 100, true],
+    ['x\n'.repeat(500), 500, false],
+    ['x\n'.repeat(501), 500, true],
+  ] as const) {
+    const { stats } = await search(folder({ a: text, b: 'x' }), { query: 'x' })
+    assert.deepEqual([stats.matches, stats.limitHit], [matches + 1, limitHit], `${text.length}`)
+  }
+})
+
 test('what is found is told soon, whatever the next file does', { timeout: 10_000 }, async () => {
   const root = folder(Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`${index}`, 'x'])))
   const query = readSearchQuery({ query: 'x' })

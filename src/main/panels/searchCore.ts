@@ -14,6 +14,7 @@ import {
   type SearchQuery,
   type SearchStats,
   searchText,
+  type TextMatches,
 } from '../../shared/panels/search.ts'
 import { decodeText } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
@@ -137,14 +138,14 @@ export class FileSearcher {
   }
 
   /** What the files hold, one list a file, up to as many matches as a whole search may have. */
-  search(files: readonly WalkedFile[]): FileMatches['matches'][] {
+  search(files: readonly WalkedFile[]): TextMatches[] {
     let left = SEARCH_LIMITS.maxMatches
     return files.map((file) => {
       const text = left > 0 ? this.#read(file) : undefined
-      if (text === undefined || !this.#looks.every((look) => look.test(text))) return []
-      const matches = searchText(text, this.#matcher, this.#query, Math.min(left, SEARCH_LIMITS.maxMatchesPerFile))
-      left -= matches.length
-      return matches
+      if (text === undefined || !this.#looks.every((look) => look.test(text))) return { matches: [], isCut: false }
+      const found = searchText(text, this.#matcher, this.#query, Math.min(left, SEARCH_LIMITS.maxMatchesPerFile))
+      left -= found.matches.length
+      return found
     })
   }
 
@@ -179,7 +180,7 @@ export class FileSearcher {
 
 /** Searches files somewhere else, while the walk goes on. */
 export interface Reader {
-  search(files: readonly WalkedFile[]): Promise<FileMatches['matches'][]>
+  search(files: readonly WalkedFile[]): Promise<TextMatches[]>
 }
 
 /** Hands the files to the readers in turn and takes the answers in the order of the walk. */
@@ -191,7 +192,7 @@ export async function runSearch(
 ): Promise<SearchStats> {
   const stats: SearchStats = { files: 0, matches: 0, scanned: 0, limitHit: false }
   const walk = walkFiles(root, query)
-  const parts: { files: WalkedFile[]; found: Promise<FileMatches['matches'][]> }[] = []
+  const parts: { files: WalkedFile[]; found: Promise<TextMatches[]> }[] = []
   let [handed, turn, isOver] = [0, 0, false]
   /** Hands out some files, or none when a long way led to no file that is searched. */
   const handOut = () => {
@@ -222,7 +223,7 @@ export async function runSearch(
   // What was found is shown soon, however long the next file may take.
   const timer = setInterval(flush, BATCH_MS)
   try {
-    while (!stats.limitHit) {
+    while (stats.matches < SEARCH_LIMITS.maxMatches) {
       const began = performance.now()
       while (!isOver && parts.length < readers.length * PARTS_AHEAD && performance.now() - began < WALK_MS) handOut()
       const part = parts.shift()
@@ -234,14 +235,15 @@ export async function runSearch(
       }
       for (const [index, found] of (await part.found).entries()) {
         stats.scanned++
-        const matches = found.slice(0, SEARCH_LIMITS.maxMatches - stats.matches)
+        const matches = found.matches.slice(0, SEARCH_LIMITS.maxMatches - stats.matches)
         if (matches.length === 0) continue
         stats.files++
         stats.matches += matches.length
         batch.push({ path: part.files[index]?.path ?? '', matches })
         if (batch.length >= BATCH_FILES) flush()
-        stats.limitHit = stats.matches >= SEARCH_LIMITS.maxMatches
-        if (stats.limitHit) break
+        const isFull = stats.matches >= SEARCH_LIMITS.maxMatches
+        stats.limitHit ||= found.isCut || isFull
+        if (isFull) break
       }
     }
     flush()

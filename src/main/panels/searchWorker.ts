@@ -9,6 +9,7 @@ import {
   type ReplaceFile,
   readSearchQuery,
   type SearchQuery,
+  type TextMatches,
 } from '../../shared/panels/search.ts'
 import { runReplace } from './replaceCore.ts'
 import { FileSearcher, type Reader, runSearch, type WalkedFile } from './searchCore.ts'
@@ -20,7 +21,7 @@ const MAX_READERS = 4
 
 class ReadingThread implements Reader {
   readonly #thread: Worker
-  readonly #waiting: PromiseWithResolvers<FileMatches['matches'][]>[] = []
+  readonly #waiting: PromiseWithResolvers<TextMatches[]>[] = []
 
   constructor(root: string, query: SearchQuery) {
     this.#thread = new Worker(new URL(import.meta.url), { workerData: { root, query } })
@@ -30,8 +31,8 @@ class ReadingThread implements Reader {
     })
   }
 
-  search(files: readonly WalkedFile[]): Promise<FileMatches['matches'][]> {
-    const waiting = Promise.withResolvers<FileMatches['matches'][]>()
+  search(files: readonly WalkedFile[]): Promise<TextMatches[]> {
+    const waiting = Promise.withResolvers<TextMatches[]>()
     // When the thread fails, whoever waits for the first answer hears of it, and nobody of the others.
     waiting.promise.catch(() => {})
     this.#waiting.push(waiting)

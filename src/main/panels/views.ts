@@ -111,9 +111,11 @@ export class PanelViews {
 
   #onKey(view: PanelView, press: KeyPress): boolean {
     const { type, key, alt, shift, control, meta } = press
-    const held = process.platform === 'darwin' ? meta : control
+    const isMac = process.platform === 'darwin'
+    const held = isMac ? meta : control
     if (type === 'keyDown' && key.toLowerCase() === 'w' && held && !alt && !shift) {
-      if (view.kind === 'editor' || view.kind === 'terminal') {
+      // To a shell Ctrl+W takes back a word: closing the terminal for it would end all that runs there.
+      if (view.kind === 'editor' || (view.kind === 'terminal' && isMac)) {
         // The page never gets the key, and what it does for it has to come from the person.
         this.#host.gestures.mark(view.page.id)
         this.#host.toView(view, { type: 'close-tab' })

@@ -87,6 +87,9 @@ const ABANDON_NEXT = '.a-venir'
 /** Those of this process: any other with the mark was left by one that was ended in the middle. */
 const abandonFolders = new Set<string>()
 const IN_GIT = 'Chemin refusé : le dossier .git n’est pas modifiable ici.'
+const OUTSIDE = 'Chemin refusé : il n’est pas dans le dossier du projet.'
+const ODD_NAME =
+  'Chemin refusé : Kivo Desktop n’ouvre aucun fichier dont le nom contient « : », « \\ » ou un retour à la ligne.'
 const LEAVES = 'Chemin refusé : il sort du dossier du projet (lien ou raccourci).'
 const GONE = 'Ce dossier n’existe plus.'
 const NO_FILE = 'Ce n’est pas un fichier.'
@@ -110,6 +113,12 @@ function regularOrAbsent(abs: string): Stats | undefined {
   if (info?.isDirectory()) throw new PanelError('C’est un dossier.')
   if (info && !info.isFile()) throw new PanelError(NO_FILE)
   return info
+}
+
+/** Whether a path leads into the folder, but for characters that other systems cannot have in a name. */
+function isOddName(root: string, path: unknown): boolean {
+  if (windows || typeof path !== 'string' || /^file:/i.test(path)) return false
+  return toRelative(root, path.replace(/[:\\\0-\x1f\x7f]/g, '_'), windows) !== undefined
 }
 
 /** Tells one state of a file from another. */
@@ -262,7 +271,7 @@ export class Workspace {
     // Where a name can hold a backslash, git may show such a file; read as a separator, it would name another one.
     const unclear = !windows && typeof path === 'string' && path.includes('\\')
     const rel = unclear ? undefined : toRelative(this.root, path, windows)
-    if (rel === undefined) throw new PanelError('Chemin refusé : il n’est pas dans le dossier du projet.')
+    if (rel === undefined) throw new PanelError(isOddName(this.root, path) ? ODD_NAME : OUTSIDE)
     if (hasGitSegment(rel)) throw new PanelError(IN_GIT)
     return rel
   }
@@ -690,7 +699,7 @@ function isOtherCase(source: string, target: string): boolean {
 
 /** What of git's own folder changes the picture that git gives. */
 const GIT_STATE =
-  /^\.git(?:$|\/(?:HEAD|index|packed-refs|MERGE_HEAD|FETCH_HEAD)|\/(?:config|commondir)$|\/refs(?:\/|$))/i
+  /^\.git(?:$|\/(?:config|commondir)$|(?:\/modules\/.+)?\/(?:HEAD|index|packed-refs|MERGE_HEAD|FETCH_HEAD|refs(?:\/|$)))/i
 /** What makes a folder a repository, or another one than before. */
 const GIT_TRUST = /^\.git(?:\/(?:HEAD|objects|refs|commondir))?$/i
 

@@ -1,7 +1,7 @@
 import { recordOf } from '../../shared/core/json.ts'
 import type { GitChange, GitChanges, GitCommit, GitState } from '../../shared/panels/git.ts'
 import type { GitAnswer } from '../../shared/panels/operations.ts'
-import { whenReleased } from '../common/arming.ts'
+import { handRests, whenReleased } from '../common/arming.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { actConfirmed, armingTexts, CANCELLED, type ConfirmationTexts } from '../common/confirmed.ts'
 import { promptText } from '../common/dialogs.ts'
@@ -15,7 +15,8 @@ import { t } from '../common/texts.ts'
 import { errorText, showToast, withErrorToast } from '../common/toast.ts'
 import { baseName, debounce } from '../common/tools.ts'
 import { trustCard } from '../common/trustCard.ts'
-import { type CommitPlan, commitPlan, isBadBranchName, onlyRemote } from './plan.ts'
+import { ClickSeries } from './clickSeries.ts'
+import { type CommitPlan, commitPlan, isBadBranchName, isOwnRepository, onlyRemote } from './plan.ts'
 import { drawRow, type GitRow, isNew, rowsOf, type Section } from './rows.ts'
 
 const RELOAD_MS = 250
@@ -35,6 +36,7 @@ const NOTHING: GitChanges = { staged: [], unstaged: [], conflicts: [] }
 /** The repository of the project folder: what changed, what is committed, and where it goes. */
 class GitPage {
   #state: GitAnswer | undefined
+  #failure = ''
   #busy = ''
   #history: readonly GitCommit[] = []
   #historyOpen = false
@@ -57,6 +59,7 @@ class GitPage {
   readonly #list: RowList<GitRow>
   readonly #trust = trustCard(t('trust.gitOff'), false)
 
+  readonly #clicks = new ClickSeries()
   #saved = ''
   readonly #save = debounce(() => this.#saveNow(), SAVE_MS)
 
@@ -120,7 +123,7 @@ class GitPage {
   }
 
   get #plan(): CommitPlan {
-    return commitPlan(this.#groups)
+    return commitPlan(this.#groups, this.#repository?.merging)
   }
 
   // Reading
@@ -159,8 +162,19 @@ class GitPage {
     }
     this.#state = state
     this.#history = history
-    if (state) whenReleased(() => this.#draw())
-    else this.#showInstead(makeElement('p', { text: failure }))
+    this.#failure = failure
+    if (this.#list.rows.length === 0) {
+      whenReleased(() => this.#show())
+      return
+    }
+    // What a commit takes is told at once; the rows stay where they are until nobody aims at one.
+    this.#showButtons()
+    void handRests().then(() => this.#show())
+  }
+
+  #show(): void {
+    if (this.#state) this.#draw()
+    else this.#showInstead(makeElement('p', { text: this.#failure }))
   }
 
   readonly loadSoon = debounce(() => void this.load(), RELOAD_MS)
@@ -206,6 +220,7 @@ class GitPage {
     const before = this.#list.rows
     const at = before.findIndex(({ key }) => this.#list.elementOf(key)?.contains(document.activeElement))
     this.#list.show(rows)
+    if (rows.length !== before.length || rows.some(({ key }, n) => key !== before[n]?.key)) this.#clicks.onMoved()
     const isLeft = ({ key }: GitRow) => this.#list.indexOf(key) >= 0
     const next = before.slice(at).find(isLeft) ?? before.slice(0, at).findLast(isLeft)
     // Without scrolling: the row may have gone while the person reads elsewhere in the list.
@@ -294,10 +309,10 @@ class GitPage {
     const isFree = this.#busy === '' && this.#repository !== undefined
     this.#progress.classList.toggle('on', this.#busy !== '')
     const commit = textButton(this.#commitLabel(), () => this.#commit(), 'btn primary', 'check')
-    commit.disabled = !isFree || n === 0 || this.#message.value.trim() === ''
+    commit.disabled = !isFree || kind === 'none' || this.#message.value.trim() === ''
     const ask = workingButton('git.kivoMessage', 'sparkle', this.#waitsForMessage, () => void this.#askForMessage())
     ask.title = t('git.kivoMessageHint')
-    ask.disabled = !isFree || this.#waitsForMessage || kind === 'none'
+    ask.disabled = !isFree || this.#waitsForMessage || n === 0
     const request = workingButton('git.pr', 'pr', this.#sendsPr, () => void this.#requestPr())
     request.disabled = this.#busy !== '' || this.#sendsPr || pr?.ok !== true
     if (pr?.ok) request.title = t('git.prHint')
@@ -309,7 +324,7 @@ class GitPage {
 
   #commitLabel(): string {
     const { kind, n } = this.#plan
-    if (kind === 'staged') return t('git.commitN', { n })
+    if (kind === 'staged' && n > 0) return t('git.commitN', { n })
     return t(kind === 'all' ? 'git.commitAll' : 'git.commit')
   }
 
@@ -321,6 +336,16 @@ class GitPage {
       const key = target instanceof Element ? target.closest<HTMLElement>('[data-key]')?.dataset.key : undefined
       return key === undefined ? undefined : this.#list.rows[this.#list.indexOf(key)]
     }
+    const keyAt = (target: EventTarget | null) => rowAt(target)?.key
+    window.addEventListener(
+      'click',
+      (event) => {
+        if (!this.#clicks.isLate(event, keyAt(event.target))) return
+        event.preventDefault()
+        event.stopImmediatePropagation()
+      },
+      { capture: true },
+    )
     list.addEventListener('click', ({ target }) => {
       const row = rowAt(target)
       if (row) this.#activate(row)
@@ -392,9 +417,11 @@ class GitPage {
     if (copied !== undefined) showToast(t('git.shaCopied', { sha: short }))
   }
 
-  #openChanges(section: Section, { path, status }: GitChange): void {
+  #openChanges(section: Section, change: GitChange): void {
+    const { path, status } = change
     const staged = section === 'staged'
-    if (status === 'D' && !staged) showToast(t('git.deleted'))
+    if (isOwnRepository(change)) showToast(t('git.submodule'))
+    else if (status === 'D' && !staged) showToast(t('git.deleted'))
     else if (!staged && (status === '?' || status === 'A'))
       void withErrorToast(() => panelBridge.call('open', { path }))
     else void withErrorToast(() => panelBridge.call('gitDiff', { path, staged }))
@@ -407,19 +434,20 @@ class GitPage {
     const toggle = () => this.#act(staged ? 'unstage' : 'stage', () => panelBridge.call(op, { paths: [path] }))
     return [
       { label: t('git.openChanges'), icon: 'diff', run: () => this.#openChanges(section, change) },
-      {
+      !isOwnRepository(change) && {
         label: t('git.openFile'),
         icon: 'file',
         run: () => void withErrorToast(() => panelBridge.call('open', { path })),
       },
       'sep',
       { label: t(staged ? 'git.unstage' : 'git.stage'), icon: staged ? 'minus' : 'plus', run: toggle },
-      section === 'unstaged' && {
-        label: t('git.discard'),
-        icon: 'undo',
-        danger: true,
-        run: () => this.#discard([change]),
-      },
+      section === 'unstaged' &&
+        !change.submodule && {
+          label: t('git.discard'),
+          icon: 'undo',
+          danger: true,
+          run: () => this.#discard([change]),
+        },
       'sep',
       {
         label: t('explorer.copyRelative'),
@@ -477,9 +505,14 @@ class GitPage {
     this.#act('switch', () => this.#confirmed('gitSwitch', { name }, armingTexts(name)), t('git.switched', { name }))
   }
 
-  #discard(changes: readonly GitChange[]): void {
+  #discard(chosen: readonly GitChange[]): void {
+    // Git puts back the files of this repository only.
+    const changes = chosen.filter(({ submodule }) => !submodule)
     const [first] = changes
-    if (!first) return
+    if (!first) {
+      if (chosen.length > 0) showToast(t('git.submodule'))
+      return
+    }
     const name = baseName(first.path.replace(/\/$/, ''))
     const one = () => t(isNew(first) ? 'git.discardNew' : 'git.discardOne', { name })
     const texts: ConfirmationTexts = {

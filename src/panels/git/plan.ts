@@ -1,4 +1,4 @@
-import type { GitChanges } from '../../shared/panels/git.ts'
+import type { GitChange, GitChanges } from '../../shared/panels/git.ts'
 
 /** What a commit would take now: what is staged, or else everything that changed. */
 export interface CommitPlan {
@@ -8,9 +8,15 @@ export interface CommitPlan {
   readonly stagePaths: readonly string[]
 }
 
-export function commitPlan({ staged, unstaged }: GitChanges): CommitPlan {
+/** Whether it is a repository of its own inside this one, which is a folder to everybody but git. */
+export const isOwnRepository = ({ path, submodule }: GitChange) => submodule === true || path.endsWith('/')
+
+/** A merge wants its commit even when it was settled without taking anything. */
+export function commitPlan({ staged, unstaged, conflicts }: GitChanges, merging = false): CommitPlan {
   if (staged.length > 0) return { kind: 'staged', n: staged.length, stagePaths: [] }
-  if (unstaged.length === 0) return { kind: 'none', n: 0, stagePaths: [] }
+  if (unstaged.length === 0) {
+    return { kind: merging && conflicts.length === 0 ? 'staged' : 'none', n: 0, stagePaths: [] }
+  }
   return { kind: 'all', n: unstaged.length, stagePaths: unstaged.map(({ path }) => path) }
 }
 

@@ -1,8 +1,10 @@
+import { visible } from '../../shared/approvals/visible.ts'
 import type { GitChange, GitChanges, GitCommit } from '../../shared/panels/git.ts'
 import { iconButton, makeElement, makeIcon } from '../common/elements.ts'
 import type { IconName } from '../common/icons.ts'
 import { t } from '../common/texts.ts'
 import { baseName, dirName, relativeTime } from '../common/tools.ts'
+import { isOwnRepository } from './plan.ts'
 
 export type Section = keyof GitChanges
 
@@ -126,15 +128,17 @@ function drawChange({ key, section, change }: Extract<GitRow, { kind: 'change' }
   const meaning = t(`git.status.${letter}`)
   // Git ends the name of a repository inside this one with "/".
   const file = path.replace(/\/$/, '')
-  const where = orig ? t('git.renamedFrom', { name: orig }) : dirName(file)
+  const where = orig ? t('git.renamedFrom', { name: orig }) : visible(dirName(file)).text
+  const whole = visible(path).text
   const open = ['file', t('git.openFile'), () => actions.open(path)] as const
+  const opens = isOwnRepository(change) ? [] : [open]
   const own = {
-    conflicts: () => buttons(open, ['plus', t('git.markResolved'), () => actions.stage([path])]),
-    staged: () => buttons(open, ['minus', t('git.unstage'), () => actions.unstage([path])]),
+    conflicts: () => buttons(...opens, ['plus', t('git.markResolved'), () => actions.stage([path])]),
+    staged: () => buttons(...opens, ['minus', t('git.unstage'), () => actions.unstage([path])]),
     unstaged: () =>
       buttons(
-        open,
-        ['undo', t('git.discard'), () => actions.discard([change])],
+        ...opens,
+        ...(change.submodule ? [] : [['undo', t('git.discard'), () => actions.discard([change])] as const]),
         ['plus', t('git.stage'), () => actions.stage([path])],
       ),
   }
@@ -144,12 +148,12 @@ function drawChange({ key, section, change }: Extract<GitRow, { kind: 'change' }
       class: `row git-${letter}`,
       role: 'button',
       tabindex: 0,
-      title: `${path} · ${meaning}`,
-      'aria-label': `${path}, ${meaning}`,
+      title: `${whole} · ${meaning}`,
+      'aria-label': `${whole}, ${meaning}`,
       'data-key': key,
     },
     makeIcon('file'),
-    makeElement('span', { class: 'name', text: baseName(file) }),
+    makeElement('span', { class: 'name', text: visible(baseName(file)).text }),
     makeElement('span', { class: 'dim', text: where }),
     own[section](),
     makeElement('span', { class: `badge ${letter === '!' ? 'conflict' : letter}`, title: meaning, text: letter }),

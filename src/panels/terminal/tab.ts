@@ -61,7 +61,16 @@ export class TerminalTab {
       rightClickSelectsWord: false,
       scrollback: SCROLLBACK,
       theme: terminalTheme(),
-      linkHandler: { activate: openLink },
+      linkHandler: {
+        activate: openLink,
+        // A program can print any text over an address.
+        hover: (_event, url) => {
+          this.area.title = URL.parse(url)?.href ?? ''
+        },
+        leave: () => {
+          this.area.title = ''
+        },
+      },
       ...(listed && { cols: listed.cols, rows: listed.rows }),
     })
     this.emulator.loadAddon(this.#fitting)

@@ -39,6 +39,13 @@ export class TabBar {
     const more = iconButton('more', t('terminal.more'), () => uses.more(more))
     this.#end = makeElement('div', { class: 'end' }, send, more)
     this.element = makeElement('div', { class: 'tabs' }, this.#list, this.#new, this.#end)
+    this.#list.addEventListener(
+      'wheel',
+      ({ deltaY }) => {
+        this.#list.scrollLeft += deltaY
+      },
+      { passive: true },
+    )
   }
 
   show(tabs: readonly TerminalTab[], active: TerminalTab | undefined, canOpen: boolean): void {

@@ -226,6 +226,7 @@ test('a failure is told in one French message', () => {
       "fatal: '/gone.git' does not appear to be a git repository\nfatal: Could not read from remote repository.",
       'Le dépôt distant est injoignable.',
     ],
+    ["les tests ont échoué\nerror: failed to push some refs to '/webhooks.git'\n", 'Git : les tests ont échoué'],
     ['hint: only this', 'Git a échoué.'],
     ['', 'Git a échoué.'],
     [undefined, 'Git a échoué.'],

@@ -9,6 +9,7 @@ export interface GitStatusEntry {
   x: string
   y: string
   kind: 'untracked' | 'changed' | 'renamed' | 'unmerged'
+  submodule?: true
 }
 
 export interface GitBranchStatus {
@@ -27,6 +28,8 @@ export interface GitChange {
   path: string
   status: string
   orig?: string
+  /** A repository of its own, of which this one holds no more than the commit. */
+  submodule?: true
 }
 
 export interface GitChanges {
@@ -62,7 +65,15 @@ export interface GitRepo {
 export type GitState =
   | { available: false }
   | { available: true; repo: null }
-  | { available: true; repo: GitRepo; branch: GitBranchStatus; groups: GitChanges; remotes: string[] }
+  | {
+      available: true
+      repo: GitRepo
+      branch: GitBranchStatus
+      groups: GitChanges
+      remotes: string[]
+      /** A merge waits for its commit, be there anything left to change or not. */
+      merging: boolean
+    }
 
 // Command lines
 
@@ -107,6 +118,13 @@ export const gitArgs = {
     readOnly(
       ...['status', '--porcelain=v2', '--branch', '-z', '--untracked-files=all', '--ignore-submodules=dirty'],
       ...['--', '.'],
+    ),
+  mergeHead: () => readOnly('rev-parse', '--quiet', '--verify', 'MERGE_HEAD'),
+  /** What the next commit would take, in the whole repository. A file that moved has its new name only. */
+  stagedNames: () =>
+    readOnly(
+      ...['-c', 'diff.relative=false', 'diff', '--cached', '--name-only', '-z', '--find-renames'],
+      '--ignore-submodules=dirty',
     ),
   /** The file in the last commit ("HEAD") or in the index (""). */
   blob: (rev: 'HEAD' | '', path: string) => readOnly('cat-file', 'blob', `${rev}:./${path}`),
@@ -206,11 +224,16 @@ export function changesAt(changes: readonly GitChange[], paths: readonly string[
 
 const MAX_TOLD_FILES = 3
 
-/** Tells which files stayed out of the index. */
-export function notStaged(paths: readonly string[]): string {
+/** The first of these files by name, and how many more there are. */
+export function toldFiles(paths: readonly string[]): string {
   const more = paths.length - MAX_TOLD_FILES
   const names = paths.slice(0, MAX_TOLD_FILES).map((path) => `« ${path} »`)
-  return `Git n’a pas pu indexer ${names.join(', ')}${more > 0 ? ` et ${more} de plus` : ''}.`
+  return `${names.join(', ')}${more > 0 ? ` et ${more} de plus` : ''}`
+}
+
+/** Tells which files stayed out of the index. */
+export function notStaged(paths: readonly string[]): string {
+  return `Git n’a pas pu indexer ${toldFiles(paths)}.`
 }
 
 // Names
@@ -296,7 +319,14 @@ export function parseStatus(output: string): { branch: GitBranchStatus; entries:
     const path = fields?.at(-1)
     if (!path) continue
     const letters = fields?.[1] ?? ''
-    entries.push({ path, x: letters.charAt(0), y: letters.charAt(1), kind: known.kind, ...(orig ? { orig } : {}) })
+    entries.push({
+      path,
+      x: letters.charAt(0),
+      y: letters.charAt(1),
+      kind: known.kind,
+      ...(orig ? { orig } : {}),
+      ...(fields?.[2]?.startsWith('S') && { submodule: true }),
+    })
   }
   return { branch, entries }
 }
@@ -320,7 +350,7 @@ export function groupChanges(entries: readonly GitStatusEntry[], prefix: string)
   const inFolder = (path = '') =>
     path.length > start.length && path.startsWith(start) ? path.slice(start.length) : undefined
   const changes: GitChanges = { staged: [], unstaged: [], conflicts: [] }
-  for (const { path: full, orig: fullOrig, x, y, kind } of entries) {
+  for (const { path: full, orig: fullOrig, x, y, kind, submodule } of entries) {
     const path = inFolder(full)
     if (path === undefined) continue
     if (kind === 'unmerged') {
@@ -329,8 +359,9 @@ export function groupChanges(entries: readonly GitStatusEntry[], prefix: string)
       changes.unstaged.push({ path, status: '?' })
     } else {
       const orig = inFolder(fullOrig)
-      if (x !== '.') changes.staged.push({ path, status: x, ...(orig === undefined ? {} : { orig }) })
-      if (y !== '.') changes.unstaged.push({ path, status: y })
+      const kept = submodule ? { submodule } : {}
+      if (x !== '.') changes.staged.push({ path, status: x, ...(orig === undefined ? {} : { orig }), ...kept })
+      if (y !== '.') changes.unstaged.push({ path, status: y, ...kept })
     }
   }
   const { compare } = new Intl.Collator()
@@ -442,8 +473,12 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
 
 const MAX_GIT_LINE = 300
 
+/** How git ends whatever it says of a push that failed, be the reason a script, the server or the branch. */
+const PUSH_FAILED = /^error: failed to push some refs.*$/gim
+
 /** One French message for what git wrote when it failed. */
-export function gitErrorMessage(output = ''): string {
+export function gitErrorMessage(written = ''): string {
+  const output = written.replace(PUSH_FAILED, '')
   const known = MESSAGES.find(([pattern]) => pattern.test(output))
   if (known) return known[1]
   if (/hook/i.test(output) && /fail|declined/i.test(output)) return 'Un script du dépôt (hook) a refusé l’opération.'

@@ -11,11 +11,11 @@ import {
   searchText,
 } from './search.ts'
 
-function search(text: string, asked: object, max = 500): SearchMatch[] {
+function search(text: string, asked: object, max = 500): readonly SearchMatch[] {
   const query = readSearchQuery(asked)
   const matcher = query && buildMatcher(query)
   assert(query && matcher instanceof RegExp)
-  return searchText(text, matcher, query, max)
+  return searchText(text, matcher, query, max).matches
 }
 
 test('a search finds what stands on one line, never nothing, and shows it whole', () => {

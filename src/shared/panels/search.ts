@@ -45,10 +45,17 @@ export interface FileMatches {
   readonly matches: readonly SearchMatch[]
 }
 
+/** What was found in one text, and whether there was more of it than is told. */
+export interface TextMatches {
+  readonly matches: readonly SearchMatch[]
+  readonly isCut: boolean
+}
+
 export interface SearchStats {
   files: number
   matches: number
   scanned: number
+  /** There is more, in a line, in a file or beyond them. */
   limitHit: boolean
 }
 
@@ -141,9 +148,8 @@ export function firstLooks(query: SearchQuery): RegExp[] {
 }
 
 /** The matches on one line, from its start on. An empty match is none. */
-function* matchesOn(line: string, matcher: RegExp, max = MAX_MATCHES_ON_LINE): Generator<RegExpExecArray> {
-  let from = 0
-  for (let count = 0; count < max && from <= line.length; ) {
+function* matchesOn(line: string, matcher: RegExp): Generator<RegExpExecArray> {
+  for (let from = 0; from <= line.length; ) {
     matcher.lastIndex = from
     const match = matcher.exec(line)
     if (!match) return
@@ -153,17 +159,22 @@ function* matchesOn(line: string, matcher: RegExp, max = MAX_MATCHES_ON_LINE): G
       continue
     }
     from = match.index + match[0].length
-    count++
     yield match
   }
 }
 
-export function searchText(text: string, matcher: RegExp, query: SearchQuery, max: number): SearchMatch[] {
+export function searchText(text: string, matcher: RegExp, query: SearchQuery, max: number): TextMatches {
   const found: SearchMatch[] = []
+  let isCut = false
   const lines = text.split(/\r\n|\n|\r/)
   for (const [index, line] of lines.entries()) {
+    let count = 0
     for (const match of matchesOn(line, matcher)) {
-      if (found.length >= max) return found
+      if (found.length >= max) return { matches: found, isCut: true }
+      if (count++ === MAX_MATCHES_ON_LINE) {
+        isCut = true
+        break
+      }
       const [matched] = match
       const start = Math.max(0, match.index - CONTEXT_CHARS)
       const end = Math.max(match.index + matched.length + CONTEXT_CHARS, start + SEARCH_LIMITS.previewChars)
@@ -178,7 +189,7 @@ export function searchText(text: string, matcher: RegExp, query: SearchQuery, ma
       })
     }
   }
-  return found
+  return { matches: found, isCut }
 }
 
 /** What a match becomes. `$` has a meaning only with a regular expression. */
@@ -231,7 +242,7 @@ export function applyReplacements(
   for (let index = 0; index < pieces.length; index += 2) {
     const line = pieces[index] ?? ''
     let [result, from] = ['', 0]
-    for (const match of matchesOn(line, matcher, Number.POSITIVE_INFINITY)) {
+    for (const match of matchesOn(line, matcher)) {
       if (!wanted.has(keyOf(index / 2 + 1, match.index, match[0]))) continue
       result += line.slice(from, match.index) + expandReplacement(replace, match, regex)
       from = match.index + match[0].length

@@ -262,12 +262,12 @@ const TEXTS = {
   'search.replaceButton': ['Remplacer', 'Replace'],
   'search.done': ['{replacements} dans {files}.', '{replacements} in {files}.'],
   'search.skipped_one': [
-    '{n} fichier a changé depuis l’aperçu et n’a pas été touché.',
-    '{n} file changed since the preview and was left untouched.',
+    '{n} fichier n’a pas été touché : modifié depuis l’aperçu, protégé ou dans un autre encodage.',
+    '{n} file was left untouched: changed since the preview, protected or in another encoding.',
   ],
   'search.skipped_other': [
-    '{n} fichiers ont changé depuis l’aperçu et n’ont pas été touchés.',
-    '{n} files changed since the preview and were left untouched.',
+    '{n} fichiers n’ont pas été touchés : modifiés depuis l’aperçu, protégés ou dans un autre encodage.',
+    '{n} files were left untouched: changed since the preview, protected or in another encoding.',
   ],
   'git.status.M': ['Modifié', 'Modified'],
   'git.status.A': ['Ajouté', 'Added'],
@@ -384,6 +384,10 @@ const TEXTS = {
   'git.markResolved': ['Marquer comme résolu', 'Mark as resolved'],
   'git.openFile': ['Ouvrir le fichier', 'Open the file'],
   'git.openChanges': ['Voir les changements', 'Show the changes'],
+  'git.submodule': [
+    'Ce dossier est un dépôt à part : ouvrez-le dans Kivo pour voir ses changements ou les abandonner.',
+    'This folder is a repository of its own: open it in Kivo to see its changes or discard them.',
+  ],
   'git.deleted': ['Fichier supprimé : rien à afficher.', 'Deleted file: nothing to show.'],
   'git.renamedFrom': ['depuis {name}', 'from {name}'],
   'git.newBranch': ['Nouvelle branche…', 'New branch…'],

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { testPanels } from './fixture.ts'
+
+/** A git view over a repository in which these files are committed, and what a click in it asks for. */
+async function gitView(t: TestContext, files: Readonly<Record<string, string>>) {
+  const { panels, folder, mount } = testPanels(files, { trashItem: (path) => rm(path) })
+  t.after(() => panels.shutdown())
+  const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8' })
+  git('init', '-q')
+  git('config', 'user.name', 'Zoé')
+  git('config', 'user.email', 'zoe@kivoai.example')
+  git('add', '.')
+  git('commit', '-qm', 'First', '--allow-empty')
+  const { page } = mount('git')
+  // A view that just appeared takes no click, and asks about the next ones.
+  await wait(1500)
+  const click = (op: string, args: object) => {
+    page.click()
+    return panels.call(page.id, { op, args })
+  }
+  return { folder, git, click }
+}
+
+test('a commit takes every file that was listed, however many', async (t) => {
+  const { folder, git, click } = await gitView(t, {})
+  const stagePaths = Array.from({ length: 10_050 }, (_, n) => `${n}.txt`)
+  for (const path of stagePaths) writeFileSync(join(folder, path), '')
+  assert.deepEqual(await click('gitCommit', { message: 'All', stagePaths }), { ok: true, value: null })
+  assert.equal(git('status', '--porcelain'), '')
+})
+
+test('a file that cannot be given up holds up no other, and the true reason is told', async (t) => {
+  const { folder, click } = await gitView(t, { 'a.txt': 'a' })
+  const untracked = ['12:30.json', 'new.txt']
+  for (const path of ['a.txt', ...untracked]) writeFileSync(join(folder, path), 'edited')
+  const args = { paths: ['a.txt', ...untracked], untracked }
+  assert.partialDeepStrictEqual(await click('gitDiscard', args), { ok: false, confirm: 'always' })
+  await wait(800)
+  const reply = await click('gitDiscard', { ...args, confirmed: true })
+  assert(!reply.ok)
+  assert.match(
+    reply.message,
+    /dont le nom contient «\u00a0:\u00a0».* Laissé en place\u00a0: «\u00a012:30\.json\u00a0»\.$/,
+  )
+  assert.equal(readFileSync(join(folder, 'a.txt'), 'utf8'), 'a')
+  assert.deepEqual(
+    untracked.map((path) => existsSync(join(folder, path))),
+    [true, false],
+  )
+})
