@@ -18,10 +18,16 @@ export class Menus {
     this.#application = application
   }
 
+  /** The recent folders in which the agent works now. */
+  get busyFolders(): string[] {
+    const { codeBridge, context } = this.#application
+    const folders = context.settings.get().codeFolders.map(({ path }) => path)
+    return folders.filter((path) => codeBridge.folderChanges.folderBusy(path))
+  }
+
   context(): MenuContext {
-    const { background, codeBridge, context, explorerEntries, updater } = this.#application
+    const { background, context, explorerEntries, updater } = this.#application
     const settings = context.settings.get()
-    const folders = settings.codeFolders.map(({ path }) => path)
     return {
       lang: context.lang,
       platform: process.platform,
@@ -30,7 +36,7 @@ export class Menus {
       updateReady: background.announcedUpdate,
       updatesAvailable: updater.supported,
       recentFolders: recentMenuOrder(settings.codeFolders).map(({ path }) => path),
-      busyFolders: folders.filter((path) => codeBridge.folderChanges.folderBusy(path)),
+      busyFolders: this.busyFolders,
       explorerMenuOn: explorerEntries.value === true,
       actions: this.#actions(),
     }
@@ -55,7 +61,7 @@ export class Menus {
     }
     return {
       newChat: () => open('/'),
-      newWindow: () => windows.open(),
+      newWindow: () => folders.openWindow(),
       // On a Mac the keys of the quick window come from here too.
       reload: () => {
         const window = meant()

@@ -10,6 +10,7 @@ import {
   SUGGESTED_CLIPBOARD_SHORTCUT,
   SUGGESTED_DICTATE_SHORTCUT,
 } from '../../shared/core/settings.ts'
+import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
 import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import { wt } from '../../shared/texts/welcome.ts'
@@ -231,7 +232,8 @@ export function shortcutChoices(context: MenuContext, label: MessageKey, key: Sh
 /** The agent's folders, here and in the tray. */
 export function codeFolderItems(context: MenuContext): Item[] {
   const { actions, lang, recentFolders, busyFolders } = context
-  const label = (path: string) => menuText(folderLabel(path, recentFolders), context.platform)
+  const label = (path: string) =>
+    menuLabel(cutText(visible(folderLabel(path, recentFolders)).text, MAX_FOLDER_LABEL), context.platform)
   const isBusy = (path: string) => busyFolders.some((busy) => busy.toLowerCase() === path.toLowerCase())
   const forget = recentFolders.map((path) =>
     isBusy(path)
@@ -265,10 +267,4 @@ function folderLabel(path: string, all: readonly string[]): string {
   const parent = segments(path).at(-2)
   const isAlike = all.some((other) => other !== path && folderName(other).toLowerCase() === name.toLowerCase())
   return isAlike && parent !== undefined ? `${name} (${parent})` : name
-}
-
-/** A name as a menu shows it: but on a Mac, a single "&" would underline the letter behind it. */
-export function menuText(text: string, platform: NodeJS.Platform): string {
-  const name = cutText(visible(text).text, MAX_FOLDER_LABEL)
-  return platform === 'darwin' ? name : name.replaceAll('&', '&&')
 }

@@ -1,6 +1,7 @@
 import { type ContextMenuParams, clipboard, Menu, type WebContents } from 'electron'
 
 import { buildContextMenu, type ContextItem } from '../../shared/menus/contextItems.ts'
+import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { log } from '../core/log.ts'
 
@@ -22,8 +23,7 @@ export function showContextMenu(page: WebContents, place: ContextMenuParams, opt
   if (groups.length === 0) return
   const items = groups.map((group) =>
     group.map((item) => ({
-      // In a page's own words a single "&" would underline the letter behind it.
-      label: process.platform === 'darwin' ? item.label : item.label.replaceAll('&', '&&'),
+      label: menuLabel(item.label, process.platform),
       enabled: item.enabled,
       click: () => {
         if (!page.isDestroyed()) act(page, place, item, options)

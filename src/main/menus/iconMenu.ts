@@ -1,6 +1,7 @@
 import { app, type JumpListCategory, Menu, type MenuItemConstructorOptions } from 'electron'
 
 import { ICON_TASK_ARG } from '../../shared/core/iconTasks.ts'
+import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import { type PinnedChat, pinnedEntries, pinnedLink, samePinned } from '../../shared/system/pinned.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
@@ -40,7 +41,10 @@ export class IconMenu {
   }
 
   #items(): MenuItemConstructorOptions[] {
-    return this.#entries().map(({ id, label }) => ({ label, click: () => this.#deps.openChat(id) }))
+    return this.#entries().map(({ id, label }) => ({
+      label: menuLabel(label, process.platform),
+      click: () => this.#deps.openChat(id),
+    }))
   }
 
   /** For the tray's menu. */
