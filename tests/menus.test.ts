@@ -7,6 +7,8 @@ import { newFolder } from '../src/main/core/testFolder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
+const PICTURE = `<!doctype html><title>Image</title><img alt="Un point" width="99" height="99" src="data:image/png;base64,\
+iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==">`
 const FIELD = { role: 'textbox', name: 'Écrire à Kivo' }
 
 /** All that the tray's menu says. */
@@ -18,7 +20,7 @@ async function trayMenu(kivo: Running): Promise<string> {
 test('the menus do what they say, in the strip, in the tray and under the right button', async (t) => {
   const folder = join(newFolder('menus'), 'R&D')
   mkdirSync(folder)
-  const { kivo } = await startKivo(t, { env: { KIVOAI_DESKTOP_TRAY: '1' } })
+  const { kivo, site } = await startKivo(t, { env: { KIVOAI_DESKTOP_TRAY: '1' } })
   await kivo.find(FIELD)
 
   await kivo.press({ role: 'button', name: 'Menu' })
@@ -34,6 +36,7 @@ test('the menus do what they say, in the strip, in the tray and under the right 
 
   assert.equal(await kivo.system.launch(`--open-folder=${folder}`), 0)
   await kivo.find('R&D')
+  await kivo.press({ role: 'button', name: 'Pas maintenant' })
   await kivo.tray('menu')
   await kivo.choose('Réglages rapides', 'Afficher les notifications de Kivo Desktop')
   await kivo.tray('menu')
@@ -49,6 +52,18 @@ test('the menus do what they say, in the strip, in the tray and under the right 
   await kivo.answer('Annuler')
   await kivo.tray('click')
   await soon('the window again', async () => (await kivo.read()).windows.some((one) => one.visible))
+
+  site.intercept = ({ url }, response) => {
+    if (url === '/') response.setHeader('Content-Type', 'text/html; charset=utf-8').end(PICTURE)
+    return url === '/'
+  }
+  await kivo.press({ role: 'checkbox', name: 'Demander où enregistrer chaque téléchargement' })
+  await kivo.press('Nouvelle conversation')
+  await kivo.find(FIELD)
+  await kivo.key('Ctrl+R')
+  await kivo.press({ role: 'img', name: 'Un point' }, { button: 'right' })
+  await kivo.choose('Enregistrer l’image sous…')
+  await soon('a name for it', async () => /\/download\.png$/.test((await kivo.read()).questions[0]?.path ?? ''))
 })
 
 test('the tray names pinned chats and folders as they are called, and a folder is busy as long as the agent works', async (t) => {
@@ -69,6 +84,13 @@ test('the tray names pinned chats and folders as they are called, and a folder i
   await soon('a busy folder', async () => /"R&D \(Kivo y travaille\)"/.test(await trayMenu(kivo)))
   await kivo.press({ role: 'button', name: 'Arrêter' })
   await soon('a free folder', async () => !/Kivo y travaille/.test(await trayMenu(kivo)))
+
+  await kivo.press('Arrêté.', { clicks: 3 })
+  await kivo.press('Arrêté.', { button: 'right' })
+  await kivo.choose('Ajouter à mon message')
+  await soon('the text', async () => (await kivo.find(FIELD)).value.trim() === 'Arrêté.')
+
+  await kivo.tray('menu')
   await kivo.choose('Dossiers récents', 'Retirer de la liste', 'R&D')
   await soon('no folder', async () => /Aucun dossier récent/.test(await trayMenu(kivo)))
 })
