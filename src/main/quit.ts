@@ -3,7 +3,8 @@ import { app, autoUpdater } from 'electron'
 import type { Application } from './application.ts'
 import { type HandOver, nextArguments } from './core/launch.ts'
 import { log } from './core/log.ts'
-import { launcherPath } from './system/launcher.ts'
+import { startAppImageAfterEnd } from './system/appImage.ts'
+import { launcherPath, ownAppImage } from './system/launcher.ts'
 
 /** How long the agents may take to put their conversations away. */
 const AGENTS_END_MS = 2500
@@ -50,7 +51,10 @@ export function registerQuit(application: Application, handOver: HandOver): void
     const { nextStart } = lifecycle
     if (!nextStart) return
     log.info('fermeture : l’appli redémarrera')
-    app.relaunch({ execPath: launcherPath(), args: nextArguments(process.argv, context.installed, nextStart) })
+    const args = nextArguments(process.argv, context.installed, nextStart)
+    const image = context.installed ? ownAppImage() : undefined
+    if (image) startAppImageAfterEnd(image, args)
+    else app.relaunch({ execPath: launcherPath(), args })
   })
   app.on('quit', (_event, code) => log.info('fermeture : fin', code))
   process.on('exit', () => {

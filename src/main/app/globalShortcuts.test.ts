@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { ShortcutKey } from '../../shared/core/desktopSettings.ts'
 import { defaultSettings, type Settings } from '../../shared/core/settings.ts'
 import type { Application } from '../application.ts'
@@ -85,7 +84,8 @@ test('two shortcuts that are equal in the file are told as such, until one of th
   assert.deepEqual(shortcuts.taken, [])
 })
 
-test('a held shortcut acts once, however often the system reports it', async () => {
+test('a held shortcut acts once, however often the system reports it', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
   const { shortcuts, done, report } = desk({ clipboardShortcut: 'Alt+Shift+Space' })
   shortcuts.start()
   const hold = () => {
@@ -93,7 +93,7 @@ test('a held shortcut acts once, however often the system reports it', async () 
   }
   hold()
   assert.deepEqual(done, ['quick', 'clipboard'])
-  await wait(710)
+  t.mock.timers.tick(700)
   hold()
   assert.deepEqual(done, ['quick', 'clipboard', 'quick', 'clipboard'])
 })

@@ -7,6 +7,7 @@ import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import type { ShortcutSlot as Slot } from '../core/shortcutSlots.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 const SLOTS: readonly (readonly [Slot, ShortcutKey])[] = [
   ['quick', 'quickShortcut'],
@@ -45,7 +46,7 @@ export class GlobalShortcuts {
   /** The system reports a held shortcut again and again: it acts once. */
   #once(slot: Slot, act: () => void): () => void {
     return () => {
-      const now = performance.now()
+      const now = steadyNow()
       const before = this.#reportedAt.get(slot)
       this.#reportedAt.set(slot, now)
       if (before === undefined || now - before >= REPEAT_GAP_MS) act()

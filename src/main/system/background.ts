@@ -12,6 +12,7 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
 import { RateLimit } from '../core/rateLimit.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 /** A page that loses sight of a work for a moment has not finished it. */
 const FINISH_DELAY_MS = 1500
@@ -71,7 +72,7 @@ export class BackgroundWork {
 
   /** All that a page works on from now on. */
   update(page: number, items: readonly ActivityItem[]): void {
-    const now = Date.now()
+    const now = steadyNow()
     const finished = this.#board.update(page, items, now)
     if (this.#board.busy) this.#lastBusyAt = now
     for (const work of finished) {
@@ -82,7 +83,7 @@ export class BackgroundWork {
   }
 
   forget(page: number): void {
-    this.#board.forget(page, Date.now())
+    this.#board.forget(page, steadyNow())
     this.#showSoon()
   }
 
@@ -99,7 +100,7 @@ export class BackgroundWork {
   /** An update can be installed; the person learns of it at a quiet moment. */
   updateReady(version: string): void {
     if (version === this.#announced) return
-    this.#waitingUpdate = { version, readyAt: Date.now() }
+    this.#waitingUpdate = { version, readyAt: steadyNow() }
     this.#tick()
   }
 
@@ -131,7 +132,7 @@ export class BackgroundWork {
 
   #show(): void {
     this.#deps.showLine(this.line)
-    const now = Date.now()
+    const now = steadyNow()
     const { value, mode } = activityProgress(this.#board.busy, this.#board.oldestStart, now, this.#deps.platform)
     for (const window of this.#deps.windows()) {
       if (window.isDestroyed() || (this.#bars.get(window) ?? -1) === value) continue
@@ -149,7 +150,7 @@ export class BackgroundWork {
     if (this.#board.busy) this.#show()
     const update = this.#waitingUpdate
     if (!update) return
-    const now = Date.now()
+    const now = steadyNow()
     const busy = this.#board.busy || this.#deps.codeBusy()
     if (busy) this.#lastBusyAt = now
     if (!updateAnnounceDue({ ...update, lastBusyAt: this.#lastBusyAt, busy }, now)) return

@@ -1,4 +1,3 @@
-import type { AboutState } from '../../shared/windows/localPage.ts'
 import { applyColors, byId, setText, shellApi } from '../common/page.ts'
 
 /** The version, and where to learn more. */
