@@ -46,7 +46,7 @@ export class Menus {
     const application = this.#application
     const { about, explorerEntries, folders, lifecycle, pages, platform, settingsFlow, trustedFolders, windows } =
       application
-    const { codeBridge, dictation, onboarding, quickHandOver, quickWindow } = application
+    const { codeBridge, dictation, meetingNotes, meetings, onboarding, quickHandOver, quickWindow } = application
     const current = () => windows.current()
     // A Mac's menu is there for every window. Its commands must not act on a chat behind the front window.
     const beside = () => {
@@ -60,6 +60,7 @@ export class Menus {
       else if (!lifecycle.quitting) windows.open(path).showAndFocus()
     }
     return {
+      showMain: () => lifecycle.showMain(),
       newChat: () => open('/'),
       newWindow: () => folders.openWindow(),
       // On a Mac the keys of the quick window come from here too.
@@ -90,8 +91,15 @@ export class Menus {
       removeExplorerMenu: () => void explorerEntries.set(false),
       quickWindow: () => quickWindow.show(),
       capture: () => void quickHandOver.capture(),
+      meeting: () => meetingNotes.open(),
       clipboard: () => void quickHandOver.clipboard(),
       dictate: () => dictation.start(false),
+      stopRecording: () => meetings.stopRecording(),
+      stopRemote: () => {
+        for (const { siteContentsId: page } of windows.all) {
+          if (page !== undefined) codeBridge.remote.stopRemotesFor(page)
+        }
+      },
       welcome: () => onboarding.open(),
       checkUpdates: () => void checkForUpdates(application),
       installUpdate: () => void lifecycle.installUpdate(),

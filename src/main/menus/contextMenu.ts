@@ -12,14 +12,14 @@ export interface ContextMenuOptions {
   readonly devtools: boolean
   readonly onCodePage: boolean
   openExternal(address: string): void
-  askKivo?(text: string): void
+  askKivo(text: string): void
   addToMessage(text: string): void
   openInNewWindow(path: string): void
 }
 
 /** Shows the menu of a right click, unless there is nothing to offer. */
 export function showContextMenu(page: WebContents, place: ContextMenuParams, options: ContextMenuOptions): void {
-  const groups = buildContextMenu(place, { ...options, canAskKivo: options.askKivo !== undefined })
+  const groups = buildContextMenu(place, options)
   if (groups.length === 0) return
   const items = groups.map((group) =>
     group.map((item) => ({
@@ -38,7 +38,7 @@ function act(page: WebContents, place: ContextMenuParams, { action, value }: Con
   const acts: Record<ContextItem['action'], () => unknown> = {
     suggestion: () => page.replaceMisspelling(value),
     'add-to-dictionary': () => page.session.addWordToSpellCheckerDictionary(value),
-    'ask-kivo': () => options.askKivo?.(value),
+    'ask-kivo': () => options.askKivo(value),
     'add-to-message': () => options.addToMessage(value),
     'open-link': () => options.openExternal(value),
     'open-in-new-window': () => options.openInNewWindow(value),
