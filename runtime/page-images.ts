@@ -29,7 +29,8 @@ export async function copyImage(page: Page, x: number, y: number): Promise<void>
 async function fetchFile(url: string): Promise<void> {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(await (await fetch(url)).blob())
-  link.download = URL.parse(url)?.pathname.split('/').at(-1) || 'image'
+  const name = url.startsWith('data:') ? '' : URL.parse(url)?.pathname.split('/').at(-1)
+  link.download = name || 'download'
   link.click()
 }
 

@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module'
+import { release } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { app } from './app.ts'
@@ -25,6 +26,7 @@ function completeProcess(root: string): void {
   // An installed application lies in its resources folder; one in development has such a folder.
   Object.defineProperty(process, 'resourcesPath', { value: app.isPackaged ? dirname(root) : join(root, 'resources') })
   Object.defineProperty(process, 'type', { value: 'browser' })
+  Object.defineProperty(process, 'getSystemVersion', { value: release })
 }
 
 function startBrowser(): void {

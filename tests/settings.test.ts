@@ -40,6 +40,16 @@ test('settings change at once, or when the person says yes, and shortcuts rest m
   await kivo.press(tick)
   await soon('a plain setting is kept', () => saved().notifications === false)
 
+  // The page and the menu must not give two shortcuts the same keys: the page would refuse every change from then on.
+  await kivo.press({ role: 'button', name: 'Raccourci de la fenêtre rapide' })
+  await kivo.key('Alt+Shift+Space')
+  await soon('a new shortcut', () => saved().quickShortcut === 'Alt+Shift+Space')
+  await kivo.press({ role: 'button', name: 'Menu' })
+  await kivo.choose('Fichier', 'Réglages rapides', 'Kivo avec ce que j’ai copié', 'Alt+Maj+Espace')
+  await soon('a refusal', async () => (await kivo.read()).notices.some(({ body }) => /différent des autres/.test(body)))
+  await kivo.press(tick)
+  await soon('a setting can still be changed', () => saved().notifications === true)
+
   const login = { role: 'checkbox', name: 'Lancer au démarrage de l’ordinateur' } as const
   await kivo.press(login)
   await kivo.find('Lancer Kivo Desktop au démarrage de l’ordinateur ?')
@@ -52,5 +62,5 @@ test('settings change at once, or when the person says yes, and shortcuts rest m
   assert.equal(saved().launchAtLogin, false)
 
   await kivo.press('Nouvelle conversation')
-  await soon('the shortcuts are back', async () => await kivo.system.shortcut('Alt+Space'))
+  await soon('the shortcuts are back', async () => await kivo.system.shortcut('Alt+Shift+Space'))
 })

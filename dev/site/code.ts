@@ -126,6 +126,8 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
         )
       }
       listeners.push(
+        // The person chose it in the menu of a right click in what they see.
+        agents.onAddToMessage((text) => bench.isConnected && message?.add(text)),
         agents.onExit((ended, { reason, message }) => {
           if (ended !== connId) return
           const link = () => agents.signIn().then(openAgain)

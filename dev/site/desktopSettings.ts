@@ -8,6 +8,8 @@ import {
   type ShortcutKey,
 } from '../../src/shared/core/desktopSettings.ts'
 import { NOTIFY_WHEN, PREFERRED_EDITORS } from '../../src/shared/core/settings.ts'
+import { pickLang } from '../../src/shared/texts/language.ts'
+import { shortcutLabel } from '../../src/shared/texts/shortcutLabel.ts'
 import { desktopApp } from './bridge.ts'
 import { h, type Site } from './elements.ts'
 import type { Text } from './texts.ts'
@@ -23,13 +25,17 @@ const CHOICES = {
   notifyQuestion: NOTIFY_WHEN,
 } as const satisfies Record<(typeof CHOICE_KEYS)[number], readonly Text[]>
 
+/** What stands on the key. Its place tells that only where other keys that are held turn it into another character. */
+function keyName(key: string, code: string): string {
+  if (/^[a-z]$/i.test(key)) return key.toUpperCase()
+  return /^(Key|Digit|Space$)/.test(code) ? code.replace(/^Key|^Digit/, '') : key.replace('Arrow', '')
+}
+
 /** The combination as the application writes it; nothing as long as only modifiers are held. */
 function accelerator({ key, code, ctrlKey, altKey, shiftKey, metaKey }: KeyboardEvent): string | undefined {
   if (['Control', 'Alt', 'AltGraph', 'Shift', 'Meta'].includes(key)) return undefined
-  const name =
-    key === ' ' || code === 'Space' ? 'Space' : /^Key|^Digit/.test(code) ? code.replace(/^Key|^Digit/, '') : key
   const held = [ctrlKey && 'CommandOrControl', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Super']
-  return [...held.filter(Boolean), name.replace('Arrow', '')].join('+')
+  return [...held.filter(Boolean), keyName(key, code)].join('+')
 }
 
 export function desktopSettingsPage(site: Site): HTMLElement {
@@ -136,7 +142,8 @@ function shortcutRow(
   button.addEventListener('blur', stop)
   page.append(button)
   return (now) => {
-    const shortcut = now[key] ?? site.t('noShortcut')
+    const system = /Mac/.test(navigator.userAgent) ? 'darwin' : 'linux'
+    const shortcut = shortcutLabel(now[key], pickLang([site.choice('language')]), system)
     current = now.shortcutsTaken.includes(key) ? site.t('taken').replace('{shortcut}', () => shortcut) : shortcut
     if (!isTaking) keys.textContent = current
   }

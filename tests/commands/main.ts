@@ -13,6 +13,11 @@ launch((launched) => {
   application = start(launched)
 })
 
+/** The site names a pinned chat, and the person lets its title be seen. */
+export const pin = (title: string) => {
+  application.iconMenu.setPinned([{ id: 'c1', title }])
+  return application.settingsFlow.apply({ pinnedTitles: true })
+}
 export const askForNotes = () => application.meetingNotes.open()
 export const stopRecording = () => application.windows.all.forEach(({ site }) => void stopReload(site.webContents))
 export const beginPicture = () => {

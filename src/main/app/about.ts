@@ -7,6 +7,7 @@ import { platformName } from '../../shared/core/desktopSettings.ts'
 import { shortcutLines } from '../../shared/menus/shortcutLines.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
+import { log } from '../core/log.ts'
 import { noticeOptions } from '../core/native.ts'
 
 /**
@@ -21,6 +22,7 @@ const ASK_PAGE = "!window.dispatchEvent(new Event('kivoai-desktop-shortcuts', {c
 /** What the person can learn of the application itself. */
 export class About {
   readonly #application: Application
+  #copies = 0
 
   constructor(application: Application) {
     this.#application = application
@@ -39,6 +41,22 @@ export class About {
       t(context.lang, 'about.engine', { electron, chrome }),
       `${platformName(process.platform)} ${platform.systemVersion()} ${process.arch}`,
     ].join('\n')
+  }
+
+  get copies(): number {
+    return this.#copies
+  }
+
+  /** The page says that it is done once it is. */
+  async #copyInfo(): Promise<void> {
+    const { aboutWindow, platform } = this.#application
+    try {
+      await platform.copyText(this.info())
+      this.#copies += 1
+      aboutWindow.push()
+    } catch (error) {
+      log.warn('informations non copiées', error)
+    }
   }
 
   contact(): void {
@@ -65,7 +83,7 @@ export class About {
       whatsNew: () => platform.openExternal(WHATS_NEW_URL),
       contact: () => this.contact(),
       licenses: () => this.licenses(),
-      copy: () => platform.copyText(this.info()),
+      copy: () => this.#copyInfo(),
     }
     if (typeof which === 'string' && Object.hasOwn(acts, which)) acts[which]?.()
   }

@@ -13,6 +13,8 @@ export class ActivityPoll {
   readonly #application: Application
   /** The pages of closed windows that are still steered from another device: the person knows of these. */
   #told = new Set<number>()
+  /** The busy folders that the menus show. */
+  #busyFolders = ''
 
   constructor(application: Application) {
     this.#application = application
@@ -23,8 +25,11 @@ export class ActivityPoll {
   }
 
   #look(): void {
-    const { codeBridge, keepAwake, tray, windows } = this.#application
+    const { codeBridge, keepAwake, menus, tray, windows } = this.#application
     keepAwake.refresh()
+    const busyFolders = menus.busyFolders.join('\n')
+    if (busyFolders !== this.#busyFolders) menus.refresh()
+    this.#busyFolders = busyFolders
     const awake = keepAwake.active
     const steeredAway = new Set<number>()
     let mostTelling: keyof typeof trayRemoteRank = ''

@@ -47,8 +47,8 @@ function desk(t: TestContext) {
       },
     },
     platform: {
-      showQuestion: (_: unknown, { detail }: { detail: string }) => {
-        seen.push(detail)
+      showQuestion: (_: unknown, { message, detail }: { message: string; detail?: string }) => {
+        seen.push(detail || message)
         return question.promise
       },
     },
@@ -77,4 +77,13 @@ test('a refused folder is told once, however many come', async (t) => {
   seen.length = 0
   for (let at = 0; at < 30; at++) await folders.open(folder('busy'))
   assert.ok(seen.length < 30, 'a program cannot open folders without end')
+})
+
+test('a window too many is told to whoever asked for it, once', (t) => {
+  const { seen, application, folders } = desk(t)
+  folders.openWindow()
+  assert.equal(application.windows.all.length, 3)
+  application.windows.isFull = true
+  for (let repeat = 0; repeat < 5; repeat++) folders.openWindow()
+  assert.deepEqual(seen, ['Too many windows open: close one first.'])
 })

@@ -28,7 +28,7 @@ export class FolderOpening {
     withoutGesture: OPEN_FOLDER_RATE.max,
     windowMs: OPEN_FOLDER_RATE.windowMs,
   })
-  /** The person is being told why a folder was not opened. */
+  /** The person is being told why a folder or a window was not opened. */
   #telling = false
 
   constructor(application: Application) {
@@ -76,16 +76,20 @@ export class FolderOpening {
     else window.showAndFocus()
   }
 
-  /** Says why a folder was not opened, one refusal at a time. */
-  async #tellRefused(reason: FolderRefusal | 'too_many'): Promise<void> {
+  #tellRefused(reason: FolderRefusal | 'too_many'): Promise<void> {
+    const { lang } = this.#application.context
+    const why = t(lang, reason === 'too_many' ? 'window.tooMany' : `openFolder.${reason}`)
+    return this.#tell(t(lang, 'openFolder.title'), why)
+  }
+
+  /** Says why something was not opened, one refusal at a time. */
+  async #tell(title: string, why = ''): Promise<void> {
     if (this.#telling) return
     this.#telling = true
     const { context, platform, windows } = this.#application
-    const { lang } = context
     const window = windows.current()
-    const why = t(lang, reason === 'too_many' ? 'window.tooMany' : `openFolder.${reason}`)
     try {
-      const notice = noticeOptions(t(lang, 'openFolder.title'), why, t(lang, 'common.ok'))
+      const notice = noticeOptions(title, why, t(context.lang, 'common.ok'))
       await platform.showQuestion(window?.visible ? window.win : undefined, notice)
     } finally {
       this.#telling = false
@@ -113,9 +117,12 @@ export class FolderOpening {
     return true
   }
 
-  /** Shows the window that is already on the folder of that path, or opens a new one on it. */
-  openWindow(path: string): void {
-    if (!this.focusWindowOf(path)) this.#application.windows.open(path)
+  /** For a key or a menu: shows the window that is already on the folder of that path, or opens a new one on it. */
+  openWindow(path = '/'): void {
+    const { context, windows } = this.#application
+    if (this.focusWindowOf(path)) return
+    if (windows.isFull) void this.#tell(t(context.lang, 'window.tooMany'))
+    else windows.open(path)
   }
 
   /** Leads to a folder and session of the Code page. The page changes by itself: a reload would end its agents. */

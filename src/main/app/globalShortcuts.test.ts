@@ -10,13 +10,16 @@ import { GlobalShortcuts } from './globalShortcuts.ts'
 function desk(settings: Partial<Settings>, ...others: string[]) {
   const held = new Map<string, () => void>()
   const told: string[] = []
+  const done: string[] = []
   const windows = { all: [] as { focused: boolean; siteContentsId: number }[] }
   const record = { ...defaultSettings(), ...settings }
   const shortcuts = new GlobalShortcuts({
     context: { lang: 'en', settings: { get: () => record } },
     notifications: { notice: ({ body }: { body: string }) => told.push(body.split(' ')[0] ?? '') },
-    onboarding: { firstRun: false },
+    onboarding: { firstRun: false, gestureSeen: () => {} },
     pages: { showsSettings: () => true },
+    quickHandOver: { clipboard: () => done.push('clipboard') },
+    quickWindow: { toggle: () => done.push('quick') },
     shortcutSlots: new ShortcutSlots({
       register: (keys, handler) => !others.includes(keys) && !held.has(keys) && Boolean(held.set(keys, handler)),
       unregister: (keys) => void held.delete(keys),
@@ -27,7 +30,8 @@ function desk(settings: Partial<Settings>, ...others: string[]) {
     shortcuts.change(patch)
     Object.assign(record, patch)
   }
-  return { shortcuts, change, told, windows, others, held: () => [...held.keys()].sort() }
+  const report = (keys: string) => held.get(keys)?.()
+  return { shortcuts, change, told, windows, done, report, held: () => [...held.keys()].sort() }
 }
 
 test('shortcuts change all or none, and two of them may change places', () => {
@@ -61,7 +65,35 @@ test('on the settings page the shortcuts rest, and a new one is still tried', ()
   assert.throws(() => change({ quickShortcut: 'Alt+X' }))
   change({ quickShortcut: 'Alt+Q' })
   assert.deepEqual(held(), [])
+  assert.throws(() => change({ clipboardShortcut: 'Alt+Q' }), { code: 'shortcut_same' })
   windows.all.pop()
   shortcuts.sync()
   assert.deepEqual(held(), ['Alt+Q', 'CommandOrControl+Shift+Space'])
+})
+
+test('two shortcuts that are equal in the file are told as such, until one of them is changed', () => {
+  const { shortcuts, change, told, windows } = desk({ clipboardShortcut: 'Alt+Space' })
+  shortcuts.start()
+  assert.deepEqual([told, shortcuts.taken], [['Each'], ['clipboardShortcut']])
+  const window = { focused: true, siteContentsId: 1 }
+  windows.all.push(window)
+  shortcuts.sync()
+  change({ quickShortcut: null })
+  windows.all.pop()
+  shortcuts.sync()
+  assert.deepEqual(shortcuts.taken, [])
+})
+
+test('a held shortcut acts once, however often the system reports it', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
+  const { shortcuts, done, report } = desk({ clipboardShortcut: 'Alt+Shift+Space' })
+  shortcuts.start()
+  const hold = () => {
+    for (let repeat = 0; repeat < 5; repeat++) for (const keys of ['Alt+Space', 'Alt+Shift+Space']) report(keys)
+  }
+  hold()
+  assert.deepEqual(done, ['quick', 'clipboard'])
+  t.mock.timers.tick(700)
+  hold()
+  assert.deepEqual(done, ['quick', 'clipboard', 'quick', 'clipboard'])
 })

@@ -1,11 +1,13 @@
+import { REPEAT_GAP_MS } from '../../shared/app/dictation.ts'
 import { CodedError } from '../../shared/core/codedError.ts'
-import type { DesktopPatch, ShortcutKey } from '../../shared/core/desktopSettings.ts'
+import { type DesktopPatch, type ShortcutKey, sharesShortcut } from '../../shared/core/desktopSettings.ts'
 import { QUICK_SHORTCUT_FALLBACKS } from '../../shared/core/settings.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import type { ShortcutSlot as Slot } from '../core/shortcutSlots.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 const SLOTS: readonly (readonly [Slot, ShortcutKey])[] = [
   ['quick', 'quickShortcut'],
@@ -23,19 +25,32 @@ export class GlobalShortcuts {
   /** Refused by the system at the start, and not changed since. */
   readonly #taken = new Set<Slot>()
   #suspended = false
+  /** When the system last reported each of them. */
+  readonly #reportedAt = new Map<Slot, number>()
 
   constructor(application: Application) {
     this.#application = application
   }
 
   readonly #handlers: Record<Slot, () => void> = {
-    quick: () => {
+    quick: this.#once('quick', () => {
       this.#application.quickWindow.toggle()
       this.#application.onboarding.gestureSeen('quick')
-    },
-    capture: () => void this.#application.quickHandOver.capture(),
-    clipboard: () => void this.#application.quickHandOver.clipboard(),
+    }),
+    capture: this.#once('capture', () => void this.#application.quickHandOver.capture()),
+    clipboard: this.#once('clipboard', () => void this.#application.quickHandOver.clipboard()),
+    // Dictation has to know how long its keys are held.
     dictate: () => this.#application.dictation.start(true),
+  }
+
+  /** The system reports a held shortcut again and again: it acts once. */
+  #once(slot: Slot, act: () => void): () => void {
+    return () => {
+      const now = steadyNow()
+      const before = this.#reportedAt.get(slot)
+      this.#reportedAt.set(slot, now)
+      if (before === undefined || now - before >= REPEAT_GAP_MS) act()
+    }
   }
 
   /** Registers what the settings hold, and tells of each shortcut that another program has. */
@@ -49,9 +64,10 @@ export class GlobalShortcuts {
       // The welcome assistant offers another one for the quick window itself.
       if (slot === 'quick' && onboarding.firstRun) continue
       const shortcut = shortcutLabel(accelerator, lang, process.platform)
+      const isOurs = sharesShortcut(settings.get(), { [key]: accelerator }, process.platform)
       notifications.notice({
         title: t(lang, 'notify.shortcutTaken'),
-        body: t(lang, 'notify.shortcutTakenBody', { shortcut }),
+        body: t(lang, isOurs ? 'settings.shortcutSame' : 'notify.shortcutTakenBody', { shortcut }),
       })
     }
     this.sync()
@@ -70,6 +86,10 @@ export class GlobalShortcuts {
   change(patch: DesktopPatch): void {
     const { context, shortcutSlots } = this.#application
     const before = context.settings.get()
+    // While the shortcuts rest, the system would not notice.
+    if (sharesShortcut(before, patch, process.platform)) {
+      throw new CodedError('shortcut_same', t(context.lang, 'settings.shortcutSame'))
+    }
     const named = SLOTS.filter(([, key]) => patch[key] !== undefined)
     const clear = () => {
       for (const [slot] of named) shortcutSlots.release(slot)
@@ -109,7 +129,7 @@ export class GlobalShortcuts {
       return
     }
     const settings = context.settings.get()
-    for (const [slot, key] of SLOTS) shortcutSlots.set(slot, settings[key], this.#handlers[slot])
+    for (const [slot, key] of SLOTS) this.#apply(slot, settings[key])
   }
 
   release(): void {

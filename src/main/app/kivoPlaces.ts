@@ -1,4 +1,5 @@
 import { TITLE_BAR_HEIGHT } from '../../shared/config.ts'
+import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { TitleAnchor } from '../../shared/windows/titleBar.ts'
 import type { Application } from '../application.ts'
@@ -27,7 +28,7 @@ export class KivoPlaces {
     }
     const entries = places.map((place) => ({
       label: t(context.lang, place.state === 'waiting' ? 'title.kivoPlaceWaiting' : 'title.kivoPlaceWorking', {
-        folder: place.name,
+        folder: menuLabel(place.name, process.platform),
       }),
       click: () => open(place),
     }))

@@ -18,10 +18,16 @@ export class Menus {
     this.#application = application
   }
 
+  /** The recent folders in which the agent works now. */
+  get busyFolders(): string[] {
+    const { codeBridge, context } = this.#application
+    const folders = context.settings.get().codeFolders.map(({ path }) => path)
+    return folders.filter((path) => codeBridge.folderChanges.folderBusy(path))
+  }
+
   context(): MenuContext {
-    const { background, codeBridge, context, explorerEntries, updater } = this.#application
+    const { background, context, explorerEntries, updater } = this.#application
     const settings = context.settings.get()
-    const folders = settings.codeFolders.map(({ path }) => path)
     return {
       lang: context.lang,
       platform: process.platform,
@@ -30,7 +36,7 @@ export class Menus {
       updateReady: background.announcedUpdate,
       updatesAvailable: updater.supported,
       recentFolders: recentMenuOrder(settings.codeFolders).map(({ path }) => path),
-      busyFolders: folders.filter((path) => codeBridge.folderChanges.folderBusy(path)),
+      busyFolders: this.busyFolders,
       explorerMenuOn: explorerEntries.value === true,
       actions: this.#actions(),
     }
@@ -40,7 +46,7 @@ export class Menus {
     const application = this.#application
     const { about, explorerEntries, folders, lifecycle, pages, platform, settingsFlow, trustedFolders, windows } =
       application
-    const { codeBridge, dictation, onboarding, quickHandOver, quickWindow } = application
+    const { codeBridge, dictation, meetingNotes, meetings, onboarding, quickHandOver, quickWindow } = application
     const current = () => windows.current()
     // A Mac's menu is there for every window. Its commands must not act on a chat behind the front window.
     const beside = () => {
@@ -54,8 +60,9 @@ export class Menus {
       else if (!lifecycle.quitting) windows.open(path).showAndFocus()
     }
     return {
+      showMain: () => lifecycle.showMain(),
       newChat: () => open('/'),
-      newWindow: () => windows.open(),
+      newWindow: () => folders.openWindow(),
       // On a Mac the keys of the quick window come from here too.
       reload: () => {
         const window = meant()
@@ -84,8 +91,15 @@ export class Menus {
       removeExplorerMenu: () => void explorerEntries.set(false),
       quickWindow: () => quickWindow.show(),
       capture: () => void quickHandOver.capture(),
+      meeting: () => meetingNotes.open(),
       clipboard: () => void quickHandOver.clipboard(),
       dictate: () => dictation.start(false),
+      stopRecording: () => meetings.stopRecording(),
+      stopRemote: () => {
+        for (const { siteContentsId: page } of windows.all) {
+          if (page !== undefined) codeBridge.remote.stopRemotesFor(page)
+        }
+      },
       welcome: () => onboarding.open(),
       checkUpdates: () => void checkForUpdates(application),
       installUpdate: () => void lifecycle.installUpdate(),

@@ -4,10 +4,9 @@ import type { Application } from '../application.ts'
 
 /** Offers an update that is ready, wherever the person may look. */
 export function announceUpdate(application: Application, version: string): void {
-  const { context, lifecycle, menus, notifications, tray, windows } = application
+  const { context, lifecycle, menus, notifications, windows } = application
   const { lang } = context
   for (const window of windows.all) window.strip.setUpdateReady(version)
-  tray.setUpdateReady(version)
   menus.refresh()
   notifications.notice({
     title: t(lang, 'notify.updateReady'),

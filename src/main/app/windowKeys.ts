@@ -22,9 +22,9 @@ export class WindowKeys {
   }
 
   inMainWindow(window: MainWindow, action: KeyAction): void {
-    const { lifecycle, menus, pages, windows } = this.#application
+    const { folders, lifecycle, menus, pages } = this.#application
     const acts: Record<KeyAction, () => unknown> = {
-      'new-window': () => windows.open(),
+      'new-window': () => folders.openWindow(),
       reload: () => pages.reload(window),
       'reload-hard': () => pages.reload(window, true),
       'zoom-in': () => window.zoom(1),
@@ -69,12 +69,12 @@ export class WindowKeys {
 
   /** Windows that only read a page of the site, and the one with the agent's sign-in, act on themselves. */
   inViewer(contents: Contents, action: KeyAction): void {
-    const { lifecycle, platform, windows } = this.#application
+    const { folders, lifecycle, platform } = this.#application
     const window = platform.windowAround(contents.id)
     const history = contents.navigationHistory
     const zoomBy = (step: number) => contents.setZoomLevel(contents.getZoomLevel() + step)
     const acts: Record<KeyAction, () => unknown> = {
-      'new-window': () => windows.open(),
+      'new-window': () => folders.openWindow(),
       reload: () => contents.reload(),
       'reload-hard': () => contents.reload(),
       'zoom-in': () => zoomBy(0.5),

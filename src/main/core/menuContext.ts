@@ -1,8 +1,9 @@
 import type { SettingKey, Settings } from '../../shared/core/settings.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 
-/** What the entries do. An entry whose action is missing is not there. */
+/** What the entries of all menus do. */
 export interface MenuActions {
+  showMain(): void
   newChat(): void
   newWindow(): void
   reload(): void
@@ -27,12 +28,15 @@ export interface MenuActions {
   clearRecentFolders(): void
   removeExplorerMenu(): void
   quickWindow(): void
+  capture(): void
+  meeting(): void
   clipboard(): void
   dictate(): void
-  capture?(): void
-  welcome?(): void
-  checkUpdates?(): void
-  installUpdate?(): void
+  stopRecording(): void
+  stopRemote(): void
+  welcome(): void
+  checkUpdates(): void
+  installUpdate(): void
 }
 
 /** What the menus show, as it is when they are made. Their actions act on what is there when they are chosen. */

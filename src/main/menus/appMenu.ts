@@ -10,6 +10,7 @@ import {
   SUGGESTED_CLIPBOARD_SHORTCUT,
   SUGGESTED_DICTATE_SHORTCUT,
 } from '../../shared/core/settings.ts'
+import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
 import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import { wt } from '../../shared/texts/welcome.ts'
@@ -20,10 +21,8 @@ type Item = MenuItemConstructorOptions
 const LINE: Item = { type: 'separator' }
 const MAX_FOLDER_LABEL = 80
 
-/** An entry, or none when nothing does what it says. */
-function entry(context: MenuContext, key: MessageKey, click: (() => void) | undefined, keys?: string | null): Item[] {
-  if (!click) return []
-  return [{ label: t(context.lang, key), click: () => click(), ...(keys && shown(keys, context)) }]
+export function entry(context: MenuContext, key: MessageKey, click: () => void, keys?: string): Item {
+  return { label: t(context.lang, key), click: () => click(), ...(keys && shown(keys, context)) }
 }
 
 /** Only a Mac's menu takes keys: elsewhere the windows do, and the menu tells of them. */
@@ -35,7 +34,7 @@ function shown(accelerator: string, { platform }: MenuContext): Item {
 const told = (accelerator: string | null): Item => (accelerator ? { accelerator, registerAccelerator: false } : {})
 
 /** Groups with a line between them. */
-function grouped(...groups: readonly (readonly Item[])[]): Item[] {
+export function grouped(...groups: readonly (readonly Item[])[]): Item[] {
   const filled = groups.filter((group) => group.length > 0)
   return filled.flatMap((group, at) => (at === 0 ? [...group] : [LINE, ...group]))
 }
@@ -44,7 +43,7 @@ function role(context: MenuContext, name: NonNullable<Item['role']>, key: Messag
   return { role: name, label: t(context.lang, key), registerAccelerator: context.platform === 'darwin' }
 }
 
-function updateItem(context: MenuContext): Item[] {
+function updateItem(context: MenuContext): Item {
   const { installUpdate, checkUpdates } = context.actions
   return context.updateReady === undefined
     ? entry(context, 'menu.checkUpdates', checkUpdates)
@@ -80,7 +79,7 @@ export function buildAppMenu(context: MenuContext): Item[] {
 function macItems(context: MenuContext, settings: Item): Item[] {
   const { actions } = context
   return grouped(
-    [...entry(context, 'menu.about', actions.about), ...updateItem(context)],
+    [entry(context, 'menu.about', actions.about), updateItem(context)],
     [settings],
     [role(context, 'services', 'menu.services')],
     [
@@ -88,39 +87,38 @@ function macItems(context: MenuContext, settings: Item): Item[] {
       role(context, 'hideOthers', 'menu.hideOthers'),
       role(context, 'unhide', 'menu.showAll'),
     ],
-    entry(context, 'menu.quit', actions.quit, 'Cmd+Q'),
+    [entry(context, 'menu.quit', actions.quit, 'Cmd+Q')],
   )
 }
 
 /** What starts something new, with the keys that work in every program. */
-export function startItems(context: MenuContext): Item[] {
-  const { actions, lang, settings } = context
-  const everywhere = (key: MessageKey, click: (() => void) | undefined, keys: string | null): Item[] =>
-    click ? [{ label: t(lang, key), click: () => click(), ...told(keys) }] : []
+export function startItems(context: MenuContext, { meeting = false } = {}): Item[] {
+  const { actions, settings } = context
+  const everywhere = (key: MessageKey, click: () => void, keys: string | null): Item => ({
+    ...entry(context, key, click),
+    ...told(keys),
+  })
   return [
-    ...everywhere('menu.quick', actions.quickWindow, settings.quickShortcut),
-    ...everywhere('menu.capture', actions.capture, settings.captureShortcut),
-    ...everywhere('menu.clipboard', actions.clipboard, settings.clipboardShortcut),
-    ...everywhere('menu.dictate', actions.dictate, settings.dictateShortcut),
+    everywhere('menu.quick', actions.quickWindow, settings.quickShortcut),
+    everywhere('menu.capture', actions.capture, settings.captureShortcut),
+    ...(meeting ? [entry(context, 'menu.meeting', actions.meeting)] : []),
+    everywhere('menu.clipboard', actions.clipboard, settings.clipboardShortcut),
+    everywhere('menu.dictate', actions.dictate, settings.dictateShortcut),
   ]
 }
 
 function fileItems(context: MenuContext, settings: Item): Item[] {
-  const { actions, lang, platform } = context
+  const { actions, platform } = context
   const isMac = platform === 'darwin'
-  const newChat = {
-    label: t(lang, 'menu.newChat'),
-    click: () => actions.newChat(),
-    ...told('CommandOrControl+Shift+O'),
-  }
+  const newChat = { ...entry(context, 'menu.newChat', actions.newChat), ...told('CommandOrControl+Shift+O') }
   return grouped(
-    [newChat, ...entry(context, 'menu.newWindow', actions.newWindow, 'CommandOrControl+N')],
+    [newChat, entry(context, 'menu.newWindow', actions.newWindow, 'CommandOrControl+N')],
     startItems(context),
     codeFolderItems(context),
     isMac ? [] : [settings],
     [
-      ...entry(context, 'menu.closeWindow', actions.closeWindow, 'CommandOrControl+W'),
-      ...(isMac ? [] : entry(context, 'menu.quit', actions.quit, 'Ctrl+Q')),
+      entry(context, 'menu.closeWindow', actions.closeWindow, 'CommandOrControl+W'),
+      ...(isMac ? [] : [entry(context, 'menu.quit', actions.quit, 'Ctrl+Q')]),
     ],
   )
 }
@@ -142,34 +140,33 @@ function viewItems(context: MenuContext): Item[] {
   const { actions, devtools, platform } = context
   const isMac = platform === 'darwin'
   return grouped(
-    entry(context, 'menu.reload', actions.reload, 'CommandOrControl+R'),
+    [entry(context, 'menu.reload', actions.reload, 'CommandOrControl+R')],
     [
-      ...entry(context, 'menu.back', actions.back, isMac ? 'Cmd+[' : 'Alt+Left'),
-      ...entry(context, 'menu.forward', actions.forward, isMac ? 'Cmd+]' : 'Alt+Right'),
+      entry(context, 'menu.back', actions.back, isMac ? 'Cmd+[' : 'Alt+Left'),
+      entry(context, 'menu.forward', actions.forward, isMac ? 'Cmd+]' : 'Alt+Right'),
     ],
     [
-      ...entry(context, 'menu.zoomIn', () => actions.zoom(1), 'CommandOrControl+='),
-      ...entry(context, 'menu.zoomOut', () => actions.zoom(-1), 'CommandOrControl+-'),
-      ...entry(context, 'menu.zoomReset', () => actions.zoom(0), 'CommandOrControl+0'),
+      entry(context, 'menu.zoomIn', () => actions.zoom(1), 'CommandOrControl+='),
+      entry(context, 'menu.zoomOut', () => actions.zoom(-1), 'CommandOrControl+-'),
+      entry(context, 'menu.zoomReset', () => actions.zoom(0), 'CommandOrControl+0'),
     ],
-    entry(context, 'menu.fullscreen', actions.toggleFullscreen, isMac ? 'Ctrl+Cmd+F' : 'F11'),
-    devtools ? entry(context, 'menu.devtools', actions.devtools, isMac ? 'Alt+Cmd+I' : 'Ctrl+Shift+I') : [],
+    [entry(context, 'menu.fullscreen', actions.toggleFullscreen, isMac ? 'Ctrl+Cmd+F' : 'F11')],
+    devtools ? [entry(context, 'menu.devtools', actions.devtools, isMac ? 'Alt+Cmd+I' : 'Ctrl+Shift+I')] : [],
   )
 }
 
 export function helpItems(context: MenuContext): Item[] {
   const { actions, lang, platform } = context
-  const { welcome } = actions
   return grouped(
     [
-      ...entry(context, 'menu.helpCenter', actions.helpCenter),
-      ...entry(context, 'menu.whatsNew', actions.whatsNew),
-      ...entry(context, 'menu.shortcuts', actions.shortcuts, platform === 'darwin' ? 'Cmd+/' : 'Ctrl+/'),
-      ...(welcome ? [{ label: wt(lang, 'menu.welcome'), click: () => welcome() }] : []),
-      ...entry(context, 'menu.contact', actions.contact),
+      entry(context, 'menu.helpCenter', actions.helpCenter),
+      entry(context, 'menu.whatsNew', actions.whatsNew),
+      entry(context, 'menu.shortcuts', actions.shortcuts, platform === 'darwin' ? 'Cmd+/' : 'Ctrl+/'),
+      { label: wt(lang, 'menu.welcome'), click: () => actions.welcome() },
+      entry(context, 'menu.contact', actions.contact),
     ],
-    updateItem(context),
-    platform === 'darwin' ? [] : entry(context, 'menu.about', actions.about),
+    [updateItem(context)],
+    platform === 'darwin' ? [] : [entry(context, 'menu.about', actions.about)],
   )
 }
 
@@ -184,7 +181,6 @@ export function settingsItems(context: MenuContext): Item[] {
     ...more,
   })
   const { launchAtLogin, startHidden } = settings
-  const { capture } = actions
   return grouped(
     [
       ...(platform === 'darwin' ? [] : [tick('settings.closeToTray', 'closeToTray')]),
@@ -197,17 +193,15 @@ export function settingsItems(context: MenuContext): Item[] {
     ],
     [
       shortcutChoices(context, 'settings.quickShortcut', 'quickShortcut', DEFAULT_QUICK_SHORTCUT),
-      ...(capture
-        ? [shortcutChoices(context, 'settings.captureShortcut', 'captureShortcut', DEFAULT_CAPTURE_SHORTCUT)]
-        : []),
+      shortcutChoices(context, 'settings.captureShortcut', 'captureShortcut', DEFAULT_CAPTURE_SHORTCUT),
       shortcutChoices(context, 'menu.clipboard', 'clipboardShortcut', SUGGESTED_CLIPBOARD_SHORTCUT),
       shortcutChoices(context, 'menu.dictate', 'dictateShortcut', SUGGESTED_DICTATE_SHORTCUT),
     ],
     [
-      ...entry(context, 'settings.trustedManage', actions.manageTrusted),
-      ...(context.explorerMenuOn ? entry(context, 'settings.explorerRemove', actions.removeExplorerMenu) : []),
+      entry(context, 'settings.trustedManage', actions.manageTrusted),
+      ...(context.explorerMenuOn ? [entry(context, 'settings.explorerRemove', actions.removeExplorerMenu)] : []),
       { label: t(lang, 'menu.advanced'), submenu: [tick('settings.unrestricted', 'unrestrictedUnlocked')] },
-      ...entry(context, 'menu.allSettings', actions.allSettings),
+      entry(context, 'menu.allSettings', actions.allSettings),
     ],
   )
 }
@@ -231,7 +225,8 @@ export function shortcutChoices(context: MenuContext, label: MessageKey, key: Sh
 /** The agent's folders, here and in the tray. */
 export function codeFolderItems(context: MenuContext): Item[] {
   const { actions, lang, recentFolders, busyFolders } = context
-  const label = (path: string) => menuText(folderLabel(path, recentFolders), context.platform)
+  const label = (path: string) =>
+    menuLabel(cutText(visible(folderLabel(path, recentFolders)).text, MAX_FOLDER_LABEL), context.platform)
   const isBusy = (path: string) => busyFolders.some((busy) => busy.toLowerCase() === path.toLowerCase())
   const forget = recentFolders.map((path) =>
     isBusy(path)
@@ -248,10 +243,10 @@ export function codeFolderItems(context: MenuContext): Item[] {
             label: t(lang, 'menu.forgetFolder'),
             submenu: [{ label: t(lang, 'menu.forgetHint'), enabled: false }, LINE, ...forget],
           },
-          ...entry(context, 'menu.clearRecent', actions.clearRecentFolders),
+          entry(context, 'menu.clearRecent', actions.clearRecentFolders),
         ]
   return [
-    ...entry(context, 'menu.openFolder', actions.openFolder),
+    entry(context, 'menu.openFolder', actions.openFolder),
     { label: t(lang, 'menu.recentFolders'), submenu: recent },
   ]
 }
@@ -265,10 +260,4 @@ function folderLabel(path: string, all: readonly string[]): string {
   const parent = segments(path).at(-2)
   const isAlike = all.some((other) => other !== path && folderName(other).toLowerCase() === name.toLowerCase())
   return isAlike && parent !== undefined ? `${name} (${parent})` : name
-}
-
-/** A name as a menu shows it: but on a Mac, a single "&" would underline the letter behind it. */
-export function menuText(text: string, platform: NodeJS.Platform): string {
-  const name = cutText(visible(text).text, MAX_FOLDER_LABEL)
-  return platform === 'darwin' ? name : name.replaceAll('&', '&&')
 }

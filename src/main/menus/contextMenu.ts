@@ -1,6 +1,7 @@
 import { type ContextMenuParams, clipboard, Menu, type WebContents } from 'electron'
 
 import { buildContextMenu, type ContextItem } from '../../shared/menus/contextItems.ts'
+import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { log } from '../core/log.ts'
 
@@ -11,19 +12,18 @@ export interface ContextMenuOptions {
   readonly devtools: boolean
   readonly onCodePage: boolean
   openExternal(address: string): void
-  askKivo?(text: string): void
+  askKivo(text: string): void
   addToMessage(text: string): void
   openInNewWindow(path: string): void
 }
 
 /** Shows the menu of a right click, unless there is nothing to offer. */
 export function showContextMenu(page: WebContents, place: ContextMenuParams, options: ContextMenuOptions): void {
-  const groups = buildContextMenu(place, { ...options, canAskKivo: options.askKivo !== undefined })
+  const groups = buildContextMenu(place, options)
   if (groups.length === 0) return
   const items = groups.map((group) =>
     group.map((item) => ({
-      // In a page's own words a single "&" would underline the letter behind it.
-      label: process.platform === 'darwin' ? item.label : item.label.replaceAll('&', '&&'),
+      label: menuLabel(item.label, process.platform),
       enabled: item.enabled,
       click: () => {
         if (!page.isDestroyed()) act(page, place, item, options)
@@ -38,7 +38,7 @@ function act(page: WebContents, place: ContextMenuParams, { action, value }: Con
   const acts: Record<ContextItem['action'], () => unknown> = {
     suggestion: () => page.replaceMisspelling(value),
     'add-to-dictionary': () => page.session.addWordToSpellCheckerDictionary(value),
-    'ask-kivo': () => options.askKivo?.(value),
+    'ask-kivo': () => options.askKivo(value),
     'add-to-message': () => options.addToMessage(value),
     'open-link': () => options.openExternal(value),
     'open-in-new-window': () => options.openInNewWindow(value),

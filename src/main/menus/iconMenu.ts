@@ -1,18 +1,17 @@
 import { app, type JumpListCategory, Menu, type MenuItemConstructorOptions } from 'electron'
 
 import { ICON_TASK_ARG } from '../../shared/core/iconTasks.ts'
+import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import { type PinnedChat, pinnedEntries, pinnedLink, samePinned } from '../../shared/system/pinned.ts'
-import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
+import type { MenuContext } from '../core/menuContext.ts'
+import { entry } from './appMenu.ts'
 
 export interface IconMenuDeps {
-  readonly lang: Lang
   /** The system keeps the list for the installed application alone. */
   readonly writable: boolean
-  showTitles(): boolean
-  newChat(): void
-  quickWindow(): void
+  context(): MenuContext
   openChat(id: string): void
   /** The tray's menu must take the entries too. */
   onChange(): void
@@ -34,19 +33,22 @@ export class IconMenu {
   }
 
   #entries() {
-    const { lang, showTitles } = this.#deps
+    const { lang, settings } = this.#deps.context()
     const hidden = (n: number) => t(lang, 'jump.pinnedHidden', { n })
-    return pinnedEntries(this.#pinned, showTitles(), hidden, t(lang, 'jump.untitled'))
+    return pinnedEntries(this.#pinned, settings.pinnedTitles, hidden, t(lang, 'jump.untitled'))
   }
 
   #items(): MenuItemConstructorOptions[] {
-    return this.#entries().map(({ id, label }) => ({ label, click: () => this.#deps.openChat(id) }))
+    return this.#entries().map(({ id, label }) => ({
+      label: menuLabel(label, process.platform),
+      click: () => this.#deps.openChat(id),
+    }))
   }
 
   /** For the tray's menu. */
   trayItems(): MenuItemConstructorOptions[] {
     const submenu = this.#items()
-    return submenu.length === 0 ? [] : [{ label: t(this.#deps.lang, 'jump.pinned'), submenu }]
+    return submenu.length === 0 ? [] : [{ label: t(this.#deps.context().lang, 'jump.pinned'), submenu }]
   }
 
   apply(): void {
@@ -56,12 +58,12 @@ export class IconMenu {
   }
 
   #setDock(): void {
-    const { lang, newChat, quickWindow } = this.#deps
+    const context = this.#deps.context()
     const chats = this.#items()
     try {
       const menu = Menu.buildFromTemplate([
-        { label: t(lang, 'menu.newChat'), click: () => newChat() },
-        { label: t(lang, 'menu.quick'), click: () => quickWindow() },
+        entry(context, 'menu.newChat', context.actions.newChat),
+        entry(context, 'menu.quick', context.actions.quickWindow),
         ...(chats.length > 0 ? [{ type: 'separator' as const }, ...chats] : []),
       ])
       app.dock?.setMenu(menu)
@@ -71,7 +73,7 @@ export class IconMenu {
   }
 
   #setJumpList(): void {
-    const { lang } = this.#deps
+    const { lang } = this.#deps.context()
     const task = (title: string, args: string) => ({
       type: 'task' as const,
       title,

@@ -4,8 +4,8 @@ import type { MenuItemConstructorOptions } from 'electron'
 
 import { defaultSettings } from '../../shared/core/settings.ts'
 import type { MenuActions, MenuContext } from '../core/menuContext.ts'
-import { buildAppMenu, codeFolderItems, settingsItems, shortcutChoices } from './appMenu.ts'
-import { type TrayActions, type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
+import { buildAppMenu, codeFolderItems, settingsItems, shortcutChoices, startItems } from './appMenu.ts'
+import { type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
 
 function context(changes: Partial<MenuContext> = {}): MenuContext {
   const actions = new Proxy({}, { get: (_, name) => () => `${String(name)}` }) as MenuActions
@@ -32,19 +32,15 @@ const below = (items: readonly MenuItemConstructorOptions[], label: string) => {
   return item.submenu as MenuItemConstructorOptions[]
 }
 
-test('an entry is there only when something does what it says', () => {
-  const none = { newChat() {}, newWindow() {}, quit() {}, closeWindow() {}, zoom() {} } as unknown as MenuActions
-  const file = labels(below(buildAppMenu(context({ actions: none })), 'Fichier'))
-  assert.ok(!file.includes('Fenêtre rapide') && !file.includes('Capture d’écran'))
-  assert.notEqual(file.at(-1), '—')
-  const all = labels(below(buildAppMenu(context()), 'Fichier'))
-  assert.deepEqual(all.slice(0, 5), [
+test('what starts something new stands first, and the tray has the meeting notes among it', () => {
+  const starts = ['Fenêtre rapide', 'Capture d’écran', 'Kivo avec ce que j’ai copié', 'Dicter']
+  assert.deepEqual(labels(below(buildAppMenu(context()), 'Fichier')).slice(0, 7), [
     'Nouvelle conversation',
     'Nouvelle fenêtre',
     '—',
-    'Fenêtre rapide',
-    'Capture d’écran',
+    ...starts,
   ])
+  assert.deepEqual(labels(startItems(context(), { meeting: true })), starts.toSpliced(2, 0, 'Notes de réunion'))
 })
 
 test('only a Mac’s menu takes keys, and no menu takes those of the whole system', () => {
@@ -78,15 +74,14 @@ test('the quick settings show what holds', () => {
 })
 
 test('the tray tells what runs, and how to stop it', () => {
-  const state: TrayState = { badge: 3, update: undefined, activity: 'Appel en cours', recording: null, remote: '' }
-  const none = () => []
-  const actions = {
-    ...{ startItems: none, settingsItems: none, codeItems: none, kivoBotItems: none, pinnedItems: none },
-  } as unknown as TrayActions
-  const plain = ['Ouvrir Kivo\u00a0Desktop', 'Nouvelle conversation', 'Notes de réunion', '—', 'Réglages rapides', '—']
-  assert.deepEqual(labels(trayMenu('fr', { ...state, activity: null }, actions)).slice(0, -1), plain)
+  const state: TrayState = { badge: 3, activity: 'Appel en cours', recording: null, remote: '' }
+  const groups = (menu: MenuItemConstructorOptions[]) => labels(menu).join().split(',—,')
+  const plain = groups(trayMenu(context(), { ...state, activity: null }, [[{ label: 'Kivo Bot' }], []]))
+  assert.match(plain[0] ?? '', /^Ouvrir Kivo.Desktop,Nouvelle conversation,Fenêtre rapide/)
+  assert.deepEqual(plain.slice(2), ['Kivo Bot', 'Réglages rapides', 'Quitter Kivo\u00a0Desktop'])
+  assert.ok(groups(trayMenu(context({ updateReady: '2.0.0' }), state)).includes('Redémarrer pour mettre à jour'))
   const busy = { ...state, recording: 'recording', remote: 'attached' } as const
-  assert.deepEqual(labels(trayMenu('fr', busy, actions)).slice(0, 8), [
+  assert.deepEqual(labels(trayMenu(context(), busy)).slice(0, 8), [
     '(● Enregistrement en cours)',
     'Arrêter l’enregistrement (recharger les pages concernées)',
     '—',

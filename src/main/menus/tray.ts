@@ -1,16 +1,19 @@
-import { Menu, type NativeImage, nativeImage, Tray } from 'electron'
+import { Menu, type MenuItemConstructorOptions, type NativeImage, nativeImage, Tray } from 'electron'
 
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { RecordingLight } from '../../shared/windows/localPage.ts'
 import { log } from '../core/log.ts'
-import { type TrayActions, type TrayRemote, type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
+import type { MenuContext } from '../core/menuContext.ts'
+import { type TrayRemote, type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
 
 export interface AppTrayDeps {
   readonly lang: Lang
   /** The file of the icon. */
   readonly icon: string
-  readonly actions: TrayActions
+  context(): MenuContext
+  /** What other features add to its menu, a group each. */
+  more(): MenuItemConstructorOptions[][]
   /** Whether the desktop shows such icons: on Linux one can be made where nobody sees it. */
   isShown(): Promise<boolean>
 }
@@ -26,7 +29,7 @@ const LOOK_LATER_MS = 5 * 60_000
  */
 export class AppTray {
   readonly #deps: AppTrayDeps
-  readonly #state: TrayState = { badge: 0, update: undefined, activity: null, recording: null, remote: '' }
+  readonly #state: TrayState = { badge: 0, activity: null, recording: null, remote: '' }
   #tray: Tray | undefined
   #seen = process.platform !== 'linux'
 
@@ -38,7 +41,7 @@ export class AppTray {
     try {
       const tray = new Tray(this.#plainIcon())
       this.#tray = tray
-      if (!isMac) tray.on('click', () => this.#deps.actions.open())
+      if (!isMac) tray.on('click', () => this.#deps.context().actions.showMain())
     } catch (error) {
       log.warn('icône de la zone de notification indisponible', error)
       return false
@@ -72,9 +75,9 @@ export class AppTray {
   }
 
   rebuild(): void {
-    const { lang, actions } = this.#deps
+    const { context, more } = this.#deps
     if (!this.#tray || this.#tray.isDestroyed()) return
-    this.#tray.setContextMenu(Menu.buildFromTemplate(trayMenu(lang, this.#state, actions)))
+    this.#tray.setContextMenu(Menu.buildFromTemplate(trayMenu(context(), this.#state, more())))
     this.#tellState()
   }
 
@@ -97,11 +100,6 @@ export class AppTray {
   setRemote(state: TrayRemote): void {
     if (this.#state.remote === state) return
     this.#state.remote = state
-    this.rebuild()
-  }
-
-  setUpdateReady(version: string): void {
-    this.#state.update = version
     this.rebuild()
   }
 

@@ -99,6 +99,24 @@ test('nobody is told of what they see, have heard, do not want to hear, or what 
   assert.deepEqual(notices, ['The deep research is done.'])
 })
 
+test('a page that goes on ending works tells of ten a minute', (t) => {
+  const { background, notices, pass } = desk(t)
+  const works = Array.from({ length: 20 }, (_, index) => answer(`${index}`, 'image'))
+  for (let round = 0; round < 4; round++) {
+    background.update(1, works)
+    pass(5000)
+    background.update(1, [])
+    pass(1500)
+  }
+  assert.equal(notices.length, 10)
+  pass(60_000)
+  background.update(1, works.slice(0, 2))
+  pass(5000)
+  background.update(1, [])
+  pass(1500)
+  assert.equal(notices.length, 12)
+})
+
 test('tray and taskbar follow the work, however often a page reports, and rest when nothing changes', (t) => {
   const { background, windows, lines, pass } = desk(t)
   const [, window] = windows

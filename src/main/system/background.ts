@@ -11,6 +11,7 @@ import {
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
+import { RateLimit } from '../core/rateLimit.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 
 /** A page that loses sight of a work for a moment has not finished it. */
@@ -18,6 +19,9 @@ const FINISH_DELAY_MS = 1500
 const TICK_MS = 2000
 /** However often pages report, tray and taskbar are drawn no faster. */
 const SHOW_MS = 100
+
+/** For all pages together: one that goes on beginning and ending works must not flood the desktop. */
+const FINISH_RATE = { withGesture: 10, withoutGesture: 10, windowMs: 60_000 }
 
 /** A window whose taskbar button can show a bar. */
 export interface ProgressWindow {
@@ -52,6 +56,7 @@ export class BackgroundWork {
   readonly #board = new ActivityBoard()
   /** What the bars of the windows show; a window without an entry has none. */
   readonly #bars = new WeakMap<ProgressWindow, number>()
+  readonly #finishRate = new RateLimit(FINISH_RATE)
   #lastBusyAt = 0
   #waitingUpdate: { readonly version: string; readonly readyAt: number } | undefined
   #announced: string | undefined
@@ -105,6 +110,10 @@ export class BackgroundWork {
     const path = `/c/${id}`
     if (kind === 'call' || this.#board.has(id) || !shouldNotifyFinish(work, appFocused())) return
     if (!notificationsOn() || siteNotified(path)) return
+    if (!this.#finishRate.allow(0, false)) {
+      log.warn('Kivo a fini : trop de notifications, ignorée')
+      return
+    }
     log.info('Kivo a fini :', kind, Math.round(durationMs / 1000), 's')
     notify({
       title: t(lang, 'finish.title'),

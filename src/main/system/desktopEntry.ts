@@ -8,8 +8,11 @@ import type { Environment } from '../core/findPrograms.ts'
 
 const FILE = `${APP_ID}.desktop`
 
-/** In the quotes of such a file these four keep their meaning only behind a backslash. */
-const quoted = (path: string) => `"${path.replace(/["\\$`]/g, '\\$&')}"`
+/**
+ * A program as the line `Exec` names it: in its quotes these four keep their meaning only behind a backslash, and a percent
+ * sign alone would begin one of the codes of that line.
+ */
+const program = (path: string) => `"${path.replace(/["\\$`]/g, '\\$&')}"`.replaceAll('%', '%%')
 
 /** Has the desktop start the application when the person logs in. */
 export function autostartFile(env: Environment = process.env, home = homedir()): string {
@@ -21,7 +24,7 @@ export function autostartEntry(launcher: string): string {
     '[Desktop Entry]',
     'Type=Application',
     `Name=${PRODUCT_NAME}`,
-    `Exec=${quoted(launcher)} --hidden`,
+    `Exec=${program(launcher)} --hidden`,
     'X-GNOME-Autostart-enabled=true',
     'Terminal=false',
     '',
@@ -38,8 +41,7 @@ export function linkHandlerEntry(launcher: string): string {
     '[Desktop Entry]',
     'Type=Application',
     `Name=${PRODUCT_NAME}`,
-    // A percent sign would begin one of the codes of this line.
-    `Exec=${quoted(launcher).replaceAll('%', '%%')} %u`,
+    `Exec=${program(launcher)} %u`,
     `MimeType=x-scheme-handler/${PROTOCOL};`,
     'NoDisplay=true',
     'Terminal=false',

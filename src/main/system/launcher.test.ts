@@ -23,7 +23,7 @@ test('the desktop reads the launcher’s path as it is, whatever its name holds'
     '/home/me/.config/autostart/fr.kivoai.desktop.desktop',
   )
   const odd = '/opt/a "b" $c `d` 50%/kivo'
-  assert.match(autostartEntry(odd), /^Exec="\/opt\/a \\"b\\" \\\$c \\`d\\` 50%\/kivo" --hidden$/m)
+  assert.match(autostartEntry(odd), /^Exec="\/opt\/a \\"b\\" \\\$c \\`d\\` 50%%\/kivo" --hidden$/m)
   assert.match(linkHandlerEntry(odd), /^Exec="\/opt\/a \\"b\\" \\\$c \\`d\\` 50%%\/kivo" %u$/m)
   assert.equal(autostartEntry('/k').split('\n').length, 7)
 })

@@ -19,6 +19,13 @@ import { externalUrl } from '../../shared/site/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
 import type { NativeQuestion } from '../core/native.ts'
 
+/** The window for a box to belong to, if it can be seen. On a Mac, a box over a hidden window is as hidden. */
+function seen(window: BaseWindow | undefined): BaseWindow | undefined {
+  if (!window || window.isDestroyed() || !(window.isVisible() || window.isMinimized())) return undefined
+  if (window.isMinimized()) window.restore()
+  return window
+}
+
 /** What the application asks of the platform by a plain call. A test gives the record its own. */
 export const platform = {
   globalShortcut,
@@ -60,11 +67,8 @@ export const platform = {
 
   /** Shows the question over that window, or free when the window is gone, and answers with the place of the button. */
   async showQuestion(parent: BaseWindow | undefined, question: NativeQuestion): Promise<number> {
-    // On a Mac, a box over a hidden window is as hidden.
-    const isThere = parent && !parent.isDestroyed() && (parent.isVisible() || parent.isMinimized())
-    if (!isThere) return (await dialog.showMessageBox(question)).response
-    if (parent.isMinimized()) parent.restore()
-    return (await dialog.showMessageBox(parent, question)).response
+    const over = seen(parent)
+    return (await (over ? dialog.showMessageBox(over, question) : dialog.showMessageBox(question))).response
   },
 
   /** Has the person choose a folder, which they may also make there. */
@@ -73,10 +77,8 @@ export const platform = {
     texts: Pick<OpenDialogOptions, 'title' | 'buttonLabel'>,
   ): Promise<string | undefined> {
     const options: OpenDialogOptions = { ...texts, properties: ['openDirectory', 'createDirectory'] }
-    const isThere = parent && !parent.isDestroyed()
-    const { canceled, filePaths } = await (isThere
-      ? dialog.showOpenDialog(parent, options)
-      : dialog.showOpenDialog(options))
+    const over = seen(parent)
+    const { canceled, filePaths } = await (over ? dialog.showOpenDialog(over, options) : dialog.showOpenDialog(options))
     return canceled ? undefined : filePaths[0]
   },
 

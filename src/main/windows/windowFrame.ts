@@ -31,10 +31,9 @@ export class WindowFrame {
     this.#options = options
     this.primary = options.primary
     const saved = options.primary ? options.settings.get().window : null
-    const { maximized, ...place } = placeWindow(
-      options.cascadeFrom ? cascadedFrom(options.cascadeFrom) : saved,
-      screen.getAllDisplays().map((display) => display.workArea),
-    )
+    const workAreas = screen.getAllDisplays().map((display) => display.workArea)
+    const { cascadeFrom } = options
+    const { maximized, ...place } = placeWindow(cascadeFrom ? cascadedFrom(cascadeFrom, workAreas) : saved, workAreas)
     this.#startMaximized = maximized
     const icon = windowIconPath(options.paths, process.platform)
     this.win = new BaseWindow({

@@ -16,6 +16,7 @@ export function aboutWindowOptions(application: Application): LocalWindowOptions
       kind: 'about',
       lang,
       colors: colors(),
+      copies: application.about.copies,
       labels: {
         title: t(lang, 'about.title'),
         version: t(lang, 'about.version', { version: appVersion }),

@@ -1,4 +1,3 @@
-import type { AboutState } from '../../shared/windows/localPage.ts'
 import { applyColors, byId, setText, shellApi } from '../common/page.ts'
 
 /** The version, and where to learn more. */
@@ -10,18 +9,14 @@ const shell = shellApi()
 const version = byId('version', HTMLElement)
 const rights = byId('rights', HTMLElement)
 const close = byId('close', HTMLButtonElement)
-let labels: AboutState['labels'] | undefined
+/** How often the information had been copied when the page was drawn last. */
+let copies: number | undefined
 
 const buttons = new Map(
   LINKS.map((which) => {
     const button = document.createElement('button')
     button.type = 'button'
-    button.addEventListener('click', () => {
-      shell?.aboutLink(which)
-      if (which !== 'copy' || !labels) return
-      setText(button, labels.copied)
-      setTimeout(() => setText(button, labels?.copy ?? ''), COPIED_MS)
-    })
+    button.addEventListener('click', () => shell?.aboutLink(which))
     const item = document.createElement('li')
     item.append(button)
     byId('links', HTMLElement).append(item)
@@ -36,7 +31,7 @@ addEventListener('keydown', ({ key }) => {
 
 shell?.onState((state) => {
   if (state.kind !== 'about') return
-  labels = state.labels
+  const { labels } = state
   applyColors(state.colors)
   document.documentElement.lang = state.lang
   document.title = labels.title
@@ -44,5 +39,11 @@ shell?.onState((state) => {
   setText(rights, labels.rights)
   setText(close, labels.close)
   for (const [which, button] of buttons) setText(button, labels[which])
+  const copy = buttons.get('copy')
+  if (copy && copies !== undefined && state.copies > copies) {
+    setText(copy, labels.copied)
+    setTimeout(() => setText(copy, labels.copy), COPIED_MS)
+  }
+  copies = state.copies
 })
 shell?.ready()

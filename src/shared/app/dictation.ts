@@ -1,7 +1,7 @@
 /** The shortcut that one holds to dictate: when it was really pressed, and when it is let go. */
 
 /** A system repeats a held shortcut faster than that. */
-const REPEAT_GAP_MS = 700
+export const REPEAT_GAP_MS = 700
 
 export class DictationGesture {
   #lastAt = 0

@@ -86,10 +86,16 @@ test('no two shortcuts are the same after the change', () => {
   assert.equal(answer({ clipboardShortcut: 'Alt+Shift+K', dictateShortcut: 'Shift+Alt+K' }), 'shortcut_same')
   const swap = { quickShortcut: captureShortcut, captureShortcut: quickShortcut }
   assert.deepEqual(answer(swap), swap)
-  assert.deepEqual(answer({ quickShortcut: null, captureShortcut: null }), {
-    quickShortcut: null,
-    captureShortcut: null,
-  })
+  const none = { quickShortcut: null, captureShortcut: null }
+  assert.deepEqual(answer(none), none)
+  const control = { clipboardShortcut: 'Control+Shift+Space' }
+  assert.equal(answer(control), 'shortcut_same')
+  assert.deepEqual(answer(control, current, 'darwin'), control)
+
+  const alike = { ...current, clipboardShortcut: quickShortcut }
+  for (const change of [{ badge: false }, { dictateShortcut: 'Alt+Shift+D' }, { clipboardShortcut: null }]) {
+    assert.deepEqual(answer(change, alike), change, 'two that are equal already keep nothing else from changing')
+  }
 })
 
 test('a page may reopen two steps of the welcome', () => {

@@ -117,9 +117,30 @@ const RESERVED_SHORTCUTS = [
   'Command+M',
 ]
 
+function onPlatform(accelerator: string, platform: NodeJS.Platform): string {
+  return accelerator.replace('CommandOrControl', platform === 'darwin' ? 'Command' : 'Control')
+}
+
 export function isReservedShortcut(accelerator: string, platform: NodeJS.Platform): boolean {
-  const control = platform === 'darwin' ? 'Command' : 'Control'
-  return RESERVED_SHORTCUTS.includes(accelerator.replace('CommandOrControl', control))
+  return RESERVED_SHORTCUTS.includes(onPlatform(accelerator, platform))
+}
+
+/**
+ * Whether a shortcut that changes would equal another one. All are compared as they will be, so that two can change places.
+ * Two that are equal already don't keep the person from changing a third.
+ */
+export function sharesShortcut(
+  current: Readonly<Record<ShortcutKey, Shortcut>>,
+  patch: Partial<Record<ShortcutKey, Shortcut>>,
+  platform: NodeJS.Platform,
+): boolean {
+  const after = { ...current, ...patch }
+  return SHORTCUT_KEYS.some((key) => {
+    const keys = patch[key]
+    if (!keys) return false
+    const isSame = (other: Shortcut) => other !== null && onPlatform(other, platform) === onPlatform(keys, platform)
+    return SHORTCUT_KEYS.some((other) => other !== key && isSame(after[other]))
+  })
 }
 
 function parts(accelerator: string): { modifiers: readonly string[]; key: string } {
@@ -229,10 +250,7 @@ export function readDesktopPatch(
     const error = readChange(changes, key, value, current, platform)
     if (error) return { ok: false, error }
   }
-  // Compared as they will be, so that two shortcuts can change places.
-  const after = { ...current, ...changes }
-  const shortcuts = SHORTCUT_KEYS.map((key) => after[key]).filter((shortcut) => shortcut !== null)
-  if (new Set(shortcuts).size < shortcuts.length) return { ok: false, error: 'shortcut_same' }
+  if (sharesShortcut(current, changes, platform)) return { ok: false, error: 'shortcut_same' }
   return { ok: true, patch: changes }
 }
 

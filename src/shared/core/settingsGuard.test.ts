@@ -69,8 +69,13 @@ test('a question needs the settings page, a calm moment and a fresh gesture', ()
   assert.equal(policy.verdict(2, 'microphone', 4000, 5001), 'ok', 'the answer on another page takes nothing')
 })
 
-test('a refusal holds for ten minutes on every page, and questions are counted until the restart', () => {
+test('a refusal holds for ten minutes on every page, and questions without a yes are counted until the restart', () => {
   const policy = new SettingAskPolicy()
+  for (let yes = 0; yes < 9; yes++) {
+    assert.equal(policy.verdict(1, 'microphone', yes, yes), 'ok')
+    policy.asked(1)
+    policy.answered(1, 'microphone', true, yes - 1)
+  }
   policy.asked(1)
   policy.answered(1, 'camera', false, 0)
   for (const [setting, now, verdict] of [

@@ -96,16 +96,24 @@ export class SettingAskPolicy {
     return gestureAt > (this.#answeredAt.get(owner) ?? Number.NEGATIVE_INFINITY) ? 'ok' : 'no_gesture'
   }
 
-  /** Counts a question that is about to be shown. Nothing lowers the counts but a restart. */
-  asked(owner: number): void {
-    this.#questions.set(owner, (this.#questions.get(owner) ?? 0) + 1)
-    this.#total += 1
+  #count(owner: number, questions: 1 | -1): void {
+    this.#questions.set(owner, (this.#questions.get(owner) ?? 0) + questions)
+    this.#total += questions
   }
 
-  /** A question that was withdrawn counts as refused. */
+  /** Counts a question that is about to be shown. */
+  asked(owner: number): void {
+    this.#count(owner, 1)
+  }
+
+  /**
+   * A question that was withdrawn counts as refused. One that got a yes counts no more: who sets up the application says yes
+   * to many.
+   */
   answered(owner: number, setting: SensitiveSetting, accepted: boolean, now: number): void {
     this.#answeredAt.set(owner, now)
-    if (!accepted) this.#refusedAt.set(setting, now)
+    if (accepted) this.#count(owner, -1)
+    else this.#refusedAt.set(setting, now)
   }
 }
 

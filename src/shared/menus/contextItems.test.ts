@@ -18,7 +18,6 @@ const around: ContextSurroundings = {
   allowedOrigins: [SITE],
   devtools: false,
   onCodePage: false,
-  canAskKivo: true,
 }
 
 /** The actions, groups parted by a bar; what cannot be chosen stands in brackets. */
@@ -34,7 +33,6 @@ test('a right click offers what can be done there, and nothing else', () => {
     [{}, {}, ''],
     [{}, { devtools: true }, 'inspect'],
     [text, {}, 'ask-kivo | copy'],
-    [text, { canAskKivo: false }, 'copy'],
     [text, { onCodePage: true }, 'add-to-message ask-kivo | copy'],
     [{ ...text, isEditable: true }, { onCodePage: true }, `ask-kivo | ${editing}`],
     [{ isEditable: true, misspelledWord: 'kivoo' }, {}, `(suggestion) add-to-dictionary | ${editing}`],

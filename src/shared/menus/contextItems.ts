@@ -31,8 +31,6 @@ export interface ContextSurroundings {
   readonly allowedOrigins: readonly string[]
   readonly devtools: boolean
   readonly onCodePage: boolean
-  /** Something takes a text to a new conversation. */
-  readonly canAskKivo: boolean
 }
 
 export type ContextAction =
@@ -95,7 +93,7 @@ function selection(place: ClickedPlace, around: ContextSurroundings, item: MakeI
   const inConversation = around.onCodePage && !place.isEditable
   return [
     ...(inConversation ? [item('add-to-message', 'context.addToMessage', text)] : []),
-    ...(around.canAskKivo ? [item('ask-kivo', inConversation ? 'context.askInChat' : 'context.askKivo', text)] : []),
+    item('ask-kivo', inConversation ? 'context.askInChat' : 'context.askKivo', text),
   ]
 }
 

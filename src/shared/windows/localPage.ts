@@ -154,7 +154,10 @@ export interface AboutState
       'about',
       'title' | 'version' | 'rights' | 'help' | 'whatsNew' | 'contact' | 'licenses' | 'copy' | 'copied' | 'close'
     >,
-    Coloured {}
+    Coloured {
+  /** How often the information has been copied: the page tells when it grows. */
+  readonly copies: number
+}
 
 export const CAPTURE_LABELS = [
   'region',

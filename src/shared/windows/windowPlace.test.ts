@@ -31,11 +31,16 @@ test('a window opens where it was, or centred when it could not be found or move
   }
 })
 
-test('a further window opens a little below the one it came from', () => {
-  assert.deepEqual(placeWindow(cascadedFrom(saved), [screen]), { ...saved, x: 132, y: 82 })
-  assert.deepEqual(placeWindow(cascadedFrom({ ...saved, y: 1000 }), [screen]), {
-    width: 800,
-    height: 600,
-    maximized: false,
-  })
+test('a further window opens a little below the one it came from, and stays on its screen', () => {
+  for (const [name, from, place] of [
+    ['beside it', saved, { x: 132, y: 82 }],
+    ['at the bottom', { ...saved, y: 420 }, { x: 132, y: 0 }],
+    ['at the right', { ...saved, x: 1100 }, { x: 0, y: 82 }],
+    ['on the second screen', { ...saved, x: 2380, y: 90 }, { x: 1920, y: 0 }],
+    ['as large as the screen', screen, { x: 0, y: 0, width: 1920, height: 1040 }],
+  ] as const) {
+    const screens = [screen, second]
+    assert.deepEqual(placeWindow(cascadedFrom(from, screens), screens), { ...saved, ...place }, name)
+  }
+  assert.deepEqual(cascadedFrom(saved, []), { ...saved, x: 132, y: 82 })
 })

@@ -47,7 +47,17 @@ export function placeWindow(saved: SavedWindow | null, workAreas: readonly Rect[
   return isReachable(window, workAreas) ? { ...window, maximized } : { ...size, maximized }
 }
 
-/** The place to ask for when a window opens beside another one. */
-export function cascadedFrom({ x, y, width, height }: Rect): SavedWindow {
-  return { x: x + CASCADE_OFFSET, y: y + CASCADE_OFFSET, width, height, maximized: false }
+/** The place to ask for when a window opens beside another one. Where it would leave the screen, it begins anew at the edge. */
+export function cascadedFrom(from: Rect, workAreas: readonly Rect[]): SavedWindow {
+  const { width, height } = from
+  const [screen] = workAreas.toSorted((a, b) => overlap(b, from) - overlap(a, from))
+  const x = from.x + CASCADE_OFFSET
+  const y = from.y + CASCADE_OFFSET
+  return {
+    x: screen && x + width > screen.x + screen.width ? screen.x : x,
+    y: screen && y + height > screen.y + screen.height ? screen.y : y,
+    width,
+    height,
+    maximized: false,
+  }
 }
