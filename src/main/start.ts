@@ -8,7 +8,7 @@ import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
 import { tellReducedTrust } from './app/reducedTrust.ts'
 import { applyTheme } from './app/theme.ts'
 import { type AppContext, Application } from './application.ts'
-import type { Launched } from './core/launch.ts'
+import { type Launched, startsUnsandboxed } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
 import { appPaths } from './core/paths.ts'
 import { SettingsStore } from './core/settingsStore.ts'
@@ -38,6 +38,7 @@ export function start(launched: Launched): Application {
   initLog(join(app.getPath('userData'), 'logs'))
   const build = installed ? 'empaquetée' : 'développement'
   log.info('démarrage', app.getVersion(), process.platform, process.arch, site.origin, build)
+  if (startsUnsandboxed(process.argv)) log.warn('le système ne permet pas le bac à sable de Chromium')
   watchNetworkMounts(process.platform)
   watchNetworkDrives(process.platform)
   nativeTheme.themeSource = 'system'
