@@ -8,6 +8,7 @@ import { join, relative } from 'node:path'
 import { downloadArtifact } from '@electron/get'
 import { type Configuration, build as pack } from 'electron-builder'
 import { release } from '../release.config.ts'
+import { LINK_HANDLER_NAME } from '../src/main/system/desktopEntry.ts'
 import { build } from './build.ts'
 import { releaseKeys } from './releaseKeys.ts'
 import { feedSigner, signFeed } from './updateFeed.ts'
@@ -20,8 +21,9 @@ const configuration: Configuration = {
   appId: release.appId,
   productName: release.productName,
   copyright: `© ${release.publisher}`,
-  // A desktop finds the entry that belongs to a window by this name.
-  extraMetadata: { author: release.publisher, desktopName: 'kivo-desktop.desktop' },
+  // A desktop finds the entry that belongs to a window by this name, and gives global shortcuts only to a reverse address.
+  // An AppImage writes the entry itself.
+  extraMetadata: { author: release.publisher, desktopName: LINK_HANDLER_NAME },
   directories: { output: packages, buildResources: 'assets/installer' },
   files: [
     'dist',

@@ -22,6 +22,7 @@ import { type Running, start } from '../runtime/control.ts'
 import { packResources } from '../scripts/package.ts'
 import { appPaths, trayIconPath, windowIconPath } from '../src/main/core/paths.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
+import { LINK_HANDLER_NAME } from '../src/main/system/desktopEntry.ts'
 import { button, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
@@ -58,6 +59,8 @@ test('a package holds what the application needs, its licences, and nothing of t
       `${file} holds a secret or a path of the project`,
     )
   }
+  const { desktopName } = JSON.parse(readFileSync(join(app, 'package.json'), 'utf8'))
+  assert.equal(desktopName, LINK_HANDLER_NAME, 'the desktop finds the application’s entry')
   // With all that it loads in turn.
   assert.ok(createRequire(join(app, 'dist/main/index.js'))('electron-updater').AppImageUpdater)
   // Nothing is downloaded to read the text of a capture.

@@ -10,7 +10,7 @@ import { applyTheme } from './app/theme.ts'
 import { type AppContext, Application } from './application.ts'
 import { type Launched, startsUnsandboxed } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
-import { appPaths } from './core/paths.ts'
+import { appPaths, notificationIconPath } from './core/paths.ts'
 import { SettingsStore } from './core/settingsStore.ts'
 import { registerQuit } from './quit.ts'
 import { Ipc } from './routes/ipc.ts'
@@ -86,7 +86,7 @@ export function start(launched: Launched): Application {
   explorerEntries.start()
   application.background.start()
   application.activityPoll.start()
-  if (application.onboarding.protocolWanted()) void registerLinkScheme()
+  if (application.onboarding.protocolWanted()) void registerLinkScheme(notificationIconPath(context.paths))
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => application.lifecycle.showMain()
