@@ -59,6 +59,7 @@ test('a package holds what the application needs, its licences, and nothing of t
       `${file} holds a secret or a path of the project`,
     )
   }
+  assert.deepEqual(readdirSync(join(resources, '..')), ['resources'], 'no empty program beside it')
   const { desktopName } = JSON.parse(readFileSync(join(app, 'package.json'), 'utf8'))
   assert.equal(desktopName, LINK_HANDLER_NAME, 'the desktop finds the application’s entry')
   // With all that it loads in turn.
