@@ -120,8 +120,12 @@ function takeOverTrust({ context: { settings }, folderTrust }: Application): voi
 
 /** On two systems the person can change the start at login in the system's own settings. */
 function readLoginItem({ context: { installed, settings }, login }: Application): void {
-  if (!installed || process.platform === 'linux') return
+  if (!installed) return
   try {
+    if (process.platform === 'linux') {
+      login.followLauncher()
+      return
+    }
     const on = login.read()
     if (on !== settings.get().launchAtLogin) settings.set('launchAtLogin', on, { quiet: true })
   } catch {}
