@@ -60,8 +60,10 @@ test('every member of the platform that the application calls exists here', (t) 
   const missing = stdout
     .split('\n')
     .filter((line) => /^src.*(does not exist on type|has no exported member)/.test(line))
-  assert.deepEqual(
+  const [elsewhere, here] = [
+    missing.filter((line) => ELSEWHERE.test(line)),
     missing.filter((line) => !ELSEWHERE.test(line)),
-    [],
-  )
+  ]
+  assert.deepEqual(here, [])
+  assert.ok(elsewhere.length > 0, `The types were not checked:\n${stdout}`)
 })

@@ -114,7 +114,7 @@ test('what belongs to a page goes with it: with the next one, the platform’s e
     () => page.emit('did-navigate', {}, SITE),
     () => page.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 5 }),
   ]) {
-    window.setPageTitleBar({ modal: true } as PageTitleBar)
+    window.strip.setPageBar({ modal: true } as PageTitleBar)
     end()
     assert.equal(window.pageModal, false)
     assert.deepEqual(gone.splice(0), [page.id])
@@ -151,7 +151,7 @@ test('behind the site the window has the colour of its present theme', () => {
   const { window } = openWindow()
   const painted: string[] = []
   window.site.setBackgroundColor = (color) => void painted.push(color)
-  for (const mode of ['dark', 'light'] as const) window.setSiteTheme({ mode, color: null })
+  for (const mode of ['dark', 'light'] as const) window.strip.setSiteTheme({ mode, color: null })
   assert.deepEqual(painted, [DARK.background, LIGHT.background])
 })
 

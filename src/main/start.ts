@@ -59,7 +59,7 @@ export function start(launched: Launched): Application {
   takeOverTrust(application)
   readLoginItem(application)
   folderTrust.onChange(() => {
-    codeBridge.trustChanged()
+    codeBridge.waiting.trustChanged()
     application.codePanels.trustChanged()
     application.kivoBotPc.checkTrust((folder) => folderTrust.isTrusted(folder))
     application.menus.refresh()

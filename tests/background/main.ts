@@ -17,7 +17,7 @@ launch((launched) => {
 })
 
 export const steer = () => {
-  application.codeBridge.remoteIndicatorFor = () => {
+  application.codeBridge.remote.remoteIndicatorFor = () => {
     looks += 1
     return { state: 'attached', client: 'Téléphone' }
   }

@@ -10,4 +10,4 @@ launch((launched) => {
   application = start(launched)
 })
 
-export const agentStatus = () => application.codeBridge.status()
+export const agentStatus = () => application.codeBridge.account.status()

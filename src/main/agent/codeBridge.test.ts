@@ -49,7 +49,7 @@ test('an agent that misbehaves does not disturb its session', async () => {
   assert.ok(desk.calls.includes('remoteAnswered allowed'))
   assert.ok(page.messages.every((message) => JSON.stringify(message).length < 1_000_000))
   assert.ok(!page.messages.some(({ method }) => /^(?:fs|terminal)\//.test(method)))
-  assert.equal(desk.bridge.viewFolder(1, page.id), dir)
+  assert.equal(desk.bridge.connections.viewFolder(1, page.id), dir)
   await desk.bridge.stop(1, page.id)
 })
 
@@ -80,13 +80,13 @@ test('an agent that failed once is asked again, and however many ask, it runs on
 
   await assert.rejects(own.open(1, folderId), { code: 'not_installed' })
   writeFileSync(`${file}.ready`, '')
-  const states = await hundred(() => own.bridge.status())
+  const states = await hundred(() => own.bridge.account.status())
   assert.ok(states.every(({ signedIn }) => signedIn))
   assert.deepEqual(runs(), ['--version', '--version', 'whoami'])
   await own.open(1, folderId)
 
-  const before = own.bridge.status()
-  const out = await hundred(() => own.bridge.signOut())
+  const before = own.bridge.account.status()
+  const out = await hundred(() => own.bridge.account.signOut())
   assert.ok(
     out.every(({ signedIn }) => !signedIn),
     'nobody is told of the account before',

@@ -1,255 +1,172 @@
-import type { FolderView, RpcId } from '../../shared/agent/codeBridge.ts'
-import { type RemoteView, remoteIndicator } from '../../shared/agent/codeRemote.ts'
-import type { ResetResult, UnrestrictedSupport } from '../../shared/agent/unrestricted.ts'
-import type { CodeStatus } from '../../shared/site/kivoAI.ts'
+import { setTimeout as wait } from 'node:timers/promises'
+import { readWorkspaceId } from '../../shared/agent/codeBridge.ts'
+import { UNTRUSTED_MESSAGE } from '../../shared/agent/codeErrors.ts'
+import { hasEnded, killTree, signalRest } from '../core/killTree.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { AgentAccount } from './account.ts'
-import * as activity from './activity.ts'
-import { type Bridge, type CodeBridgeDeps, newBridge, nowOf } from './connections.ts'
-import * as changes from './folderChanges.ts'
-import { adoptFolder, recentFoldersChecked, resolveFolder } from './folders.ts'
-import { grantStart, ownerFolderIds } from './grants.ts'
-import { launcherInfo } from './launcherInfo.ts'
-import { openInEditor, openTerminal, revealFolder } from './outside.ts'
-import { answerPermission, connectorRecorded } from './permissions.ts'
-import * as remote from './remote.ts'
-import { start } from './start.ts'
-import { killNow, shutdown, stop, stopOwner } from './stop.ts'
-import { send } from './toAgent.ts'
-import * as unrestricted from './unrestricted.ts'
-import { cliOf, connFolder, requestTrust, trustChanged, viewFolder } from './waiting.ts'
+import { Activity } from './activity.ts'
+import { CodeBridgeError } from './codeBridgeError.ts'
+import { type CodeBridgeDeps, isLive, type StartingConnection, toldSafely } from './connections.ts'
+import { FolderChanges } from './folderChanges.ts'
+import { RecentFolders, unknownFolder } from './folders.ts'
+import { FromAgent } from './fromAgent.ts'
+import { Grants } from './grants.ts'
+import { cancelledStart, Launches } from './launch.ts'
+import { AgentProgram } from './launcherInfo.ts'
+import { ModeChanges } from './modes.ts'
+import { OpenConnections } from './openConnections.ts'
+import { OutsidePrograms } from './outside.ts'
+import { AskingPages } from './pages.ts'
+import { Permissions } from './permissions.ts'
+import { RemoteSteering } from './remote.ts'
+import { SessionDeletions } from './sessions.ts'
+import { ToAgent } from './toAgent.ts'
+import { UnrestrictedMode } from './unrestricted.ts'
+import { WaitingConnections } from './waiting.ts'
+
+/** What the shutdown keeps of its time for the last kill. */
+const KILL_RESERVE_MS = 300
+const MIN_GRACE_MS = 200
 
 /**
  * Stands between the Code pages of the site and the local agents. A page names folders and connections by ids that mean
- * nothing elsewhere; what it sends, and what an agent answers, passes through here.
+ * nothing elsewhere; what it sends, and what an agent answers, passes through here. Each part below keeps its own state, and
+ * reaches the others through this record.
  *
  * What pages give is `unknown`: each operation reads it. Refusals that a page is told are `CodeBridgeError`s.
  */
 export class CodeBridge {
-  readonly #bridge: Bridge
-  readonly #account: AgentAccount
+  readonly deps: CodeBridgeDeps
+  readonly account: AgentAccount
+  readonly pages = new AskingPages()
+  readonly program = new AgentProgram(this)
+
+  readonly folders = new RecentFolders(this)
+  readonly folderChanges = new FolderChanges(this)
+  readonly outside = new OutsidePrograms(this)
+  readonly grants = new Grants(this)
+
+  readonly connections = new OpenConnections(this)
+  readonly waiting = new WaitingConnections(this)
+  readonly launches = new Launches(this)
+  readonly fromAgent = new FromAgent(this)
+  readonly toAgent = new ToAgent(this)
+
+  readonly permissions = new Permissions(this)
+  readonly sessions = new SessionDeletions(this)
+  readonly modes = new ModeChanges(this)
+  readonly unrestricted = new UnrestrictedMode(this)
+  readonly remote = new RemoteSteering(this)
+  readonly activity = new Activity(this)
+
+  readonly #starting = new Set<StartingConnection>()
 
   constructor(deps: CodeBridgeDeps) {
-    this.#bridge = newBridge(deps)
-    this.#account = new AgentAccount({ ...deps, launcherInfo: (cmd) => launcherInfo(this.#bridge, cmd) })
+    this.deps = toldSafely(deps)
+    this.account = new AgentAccount({ ...deps, launcherInfo: (cmd) => this.program.launcherInfo(cmd) })
+  }
+
+  now(): number {
+    return this.deps.now?.() ?? steadyNow()
   }
 
   /** Whether any agent process is left to end. */
   get busy(): boolean {
-    return this.#bridge.conns.size > 0
+    return this.connections.all.length > 0
   }
 
-  // The agent's account
-
-  status(): Promise<CodeStatus> {
-    return this.#account.status()
-  }
-
-  signIn(owner: number): Promise<{ signedIn: boolean }> {
-    return this.#account.signIn(owner)
-  }
-
-  signOut(): Promise<{ signedIn: boolean }> {
-    return this.#account.signOut()
-  }
-
-  // Folders
-
-  recentFoldersChecked(): Promise<FolderView[]> {
-    return recentFoldersChecked(this.#bridge)
-  }
-
-  /** The path of a recent folder, which no page ever gets. */
-  folderPath(folderId: unknown): string | null {
-    return resolveFolder(this.#bridge, folderId)
-  }
-
-  pickFolder(owner: number): Promise<FolderView | null> {
-    return changes.pickFolder(this.#bridge, owner)
-  }
-
-  /** Takes in a folder that was handed over by the system. */
-  adoptFolder(dir: string): string {
-    return adoptFolder(this.#bridge, dir)
-  }
-
-  /** Takes in a folder that the person made in a page. */
-  addFolder(dir: string, owner: number): FolderView {
-    return changes.addFolder(this.#bridge, dir, owner)
-  }
-
-  relocateFolder(owner: number, folderId: unknown, gesture: boolean): Promise<FolderView | null> {
-    return changes.relocateFolder(this.#bridge, owner, folderId, gesture)
-  }
-
-  forgetFolder(folderId: unknown, gesture: boolean): Promise<void> {
-    return changes.forgetFolder(this.#bridge, folderId, gesture)
-  }
-
-  /** Removes a folder from the list, with what idles in it. Throws when an agent works there. */
-  forgetEverywhere(dir: string): boolean {
-    return changes.forgetEverywhere(this.#bridge, dir)
-  }
-
-  /** Removes every folder that is not open, and gives their number. */
-  clearFolders(): number {
-    return changes.clearFolders(this.#bridge)
-  }
-
-  folderBusy(dir: string): boolean {
-    return changes.folderBusy(this.#bridge, dir)
-  }
-
-  revealFolder(folderId: unknown): Promise<void> {
-    return revealFolder(this.#bridge, folderId)
-  }
-
-  openInEditor(folderId: unknown) {
-    return openInEditor(this.#bridge, folderId)
-  }
-
-  openTerminal(folderId: unknown) {
-    return openTerminal(this.#bridge, folderId)
-  }
-
-  /** Lets a page start once in a folder that was opened for it from outside. */
-  grantStart(owner: number, folderId: string): void {
-    grantStart(this.#bridge, owner, folderId)
-  }
-
-  /** The folders that a page's connections hold. */
+  /**
+   * The folders that belong to a page: those of its connections, also of connections that wait or are being started, and
+   * those that were opened for it from outside and that it has not come to start in yet.
+   */
   ownerFolderIds(owner: number): string[] {
-    return ownerFolderIds(this.#bridge, owner)
+    const open = [
+      ...this.connections.all.filter(isLive),
+      ...this.waiting.all.filter(({ cancelled }) => !cancelled),
+      ...[...this.#starting].filter(({ page }) => !page.aborted),
+    ]
+    const held = open.filter((conn) => conn.owner === owner).map(({ folder }) => this.folders.folderId(folder))
+    return [...new Set([...held, ...this.grants.grantedTo(owner)])]
   }
 
-  // Connections
-
-  start(owner: number, folderId: unknown, workspaceId: unknown, options?: { allowUntrusted?: unknown }) {
-    return start(this.#bridge, owner, folderId, workspaceId, options)
+  /** Starts an agent for a page in one of the recent folders, as far as the person agrees. */
+  async start(
+    owner: number,
+    folderId: unknown,
+    workspaceId: unknown,
+    options: { allowUntrusted?: unknown } = {},
+  ): Promise<{ connId: string; trusted?: false }> {
+    const page = this.pages.presence(owner)
+    const workspace = readWorkspaceId(workspaceId)
+    const dir = this.folders.resolveFolder(folderId)
+    if (dir === null) throw unknownFolder()
+    const starting = { owner, folder: dir, page }
+    this.#starting.add(starting)
+    try {
+      return await this.#startIn(starting, workspace, options.allowUntrusted === true)
+    } finally {
+      this.#starting.delete(starting)
+    }
   }
 
-  stop(owner: number, connId: unknown): Promise<void> {
-    return stop(this.#bridge, owner, connId)
+  async #startIn(
+    { owner, folder: dir, page }: StartingConnection,
+    workspace: string | undefined,
+    allowUntrusted: boolean,
+  ): Promise<{ connId: string; trusted?: false }> {
+    const stats = await this.deps.statFolder(dir).catch(() => undefined)
+    if (!stats?.isDirectory()) throw new CodeBridgeError('folder_missing', 'Ce dossier n’existe plus.')
+    this.launches.checkRoom(owner, dir)
+    const agent = await this.program.usableAgent()
+
+    if (page.aborted) throw cancelledStart()
+    if (this.deps.trust.isTrusted(dir)) {
+      if (!(await this.grants.allowedToStart(owner, dir))) throw cancelledStart()
+    } else {
+      const answer = await this.grants.trustQuestion(owner, dir, '', true)
+      if (page.aborted) throw cancelledStart()
+      if (answer === 'later' && allowUntrusted) {
+        this.launches.checkRoom(owner, dir)
+        return this.waiting.openDormant(owner, dir, workspace)
+      }
+      if (answer !== 'trusted') throw new CodeBridgeError('untrusted', UNTRUSTED_MESSAGE)
+    }
+    return this.launches.launch({ owner, dir, workspace, ...agent, wanted: () => !page.aborted })
   }
 
-  /** The page was reloaded, left the site or is gone. */
+  /** Stops a page's connection. Settles when nothing of it is left. */
+  async stop(owner: number, connId: unknown): Promise<void> {
+    if (typeof connId !== 'string' || this.waiting.dropWaiting(owner, connId, true)) return
+    const conn = this.connections.get(connId)
+    if (conn?.owner === owner) await this.connections.end(conn, 'stopped')
+  }
+
+  /** The page was reloaded or is gone: what it started, chose and asked for ends with it. */
   stopOwner(owner: number): void {
-    stopOwner(this.#bridge, owner)
+    this.pages.leave(owner)
+    this.grants.forgetPage(owner)
+    this.waiting.dropPage(owner)
+    for (const conn of this.connections.all) {
+      if (conn.owner === owner) void this.connections.end(conn, 'page_closed')
+    }
   }
 
-  shutdown(waitMs: number): Promise<void> {
-    return shutdown(this.#bridge, waitMs)
+  /** Ends everything because the application quits; takes `waitMs` at most. */
+  async shutdown(waitMs: number): Promise<void> {
+    this.pages.close()
+    this.waiting.close()
+    const graceMs = Math.max(MIN_GRACE_MS, waitMs - KILL_RESERVE_MS)
+    const ends = this.connections.all.map((conn) => this.connections.end(conn, 'app_quit', graceMs))
+    await Promise.race([Promise.all(ends), wait(waitMs, undefined, { ref: false })])
+    this.killNow()
   }
 
+  /** Kills every agent with all that it started. Nothing can follow up after this. */
   killNow(): void {
-    killNow(this.#bridge)
-  }
-
-  // Trust
-
-  requestTrust(owner: number, connId: unknown): Promise<{ trusted: boolean }> {
-    return requestTrust(this.#bridge, owner, connId)
-  }
-
-  /** The list of trusted folders has changed. */
-  trustChanged(): void {
-    trustChanged(this.#bridge)
-  }
-
-  // The mode in which the agent asks for nothing
-
-  unrestrictedSupport(): Promise<UnrestrictedSupport> {
-    return unrestricted.unrestrictedSupport(this.#bridge)
-  }
-
-  /** Has the agent turn back the folders that kept the mode. */
-  resetKeptUnrestricted(): Promise<ResetResult> {
-    return unrestricted.resetKeptUnrestricted(this.#bridge)
-  }
-
-  /** Ends every agent that may use the mode, and gives their number. */
-  lockUnrestricted(): number {
-    return unrestricted.lockUnrestricted(this.#bridge)
-  }
-
-  // Steering from another device
-
-  /** Makes a session steerable, as far as the person agrees. `gesture`: they just clicked for it. */
-  shareRemote(owner: number, connId: unknown, sessionId: unknown, gesture: boolean): Promise<{ ok: true }> {
-    return remote.shareRemote(this.#bridge, owner, connId, sessionId, gesture)
-  }
-
-  stopRemote(owner: number, connId: unknown): Promise<void> {
-    return remote.stopRemote(this.#bridge, owner, connId)
-  }
-
-  stopRemotesFor(owner: number): void {
-    for (const { connId } of this.remotesFor(owner)) void this.stopRemote(owner, connId)
-  }
-
-  remotesFor(owner: number): RemoteView[] {
-    return remote.remotesFor(this.#bridge, owner)
-  }
-
-  /** What the window of a page shows of that. */
-  remoteIndicatorFor(owner: number) {
-    return remoteIndicator(this.remotesFor(owner), nowOf(this.#bridge))
-  }
-
-  // Messages and permissions
-
-  send(owner: number, connId: unknown, text: unknown): boolean {
-    return send(this.#bridge, owner, connId, text)
-  }
-
-  answerPermission(connId: string, requestId: RpcId, optionId: string, offered: readonly string[]) {
-    return answerPermission(this.#bridge, connId, requestId, optionId, offered)
-  }
-
-  connectorRecorded(owner: number, connId: unknown, requestId: unknown, ok: unknown): boolean {
-    return connectorRecorded(this.#bridge, owner, connId, requestId, ok)
-  }
-
-  // What others ask about a connection
-
-  /** The folder that a page's agent works in. */
-  connFolder(owner: number, connId: unknown): string | null {
-    return connFolder(this.#bridge, owner, connId)
-  }
-
-  /** The folder that a page's connection shows, also while it waits for trust. */
-  viewFolder(owner: number, connId: unknown): string | null {
-    return viewFolder(this.#bridge, owner, connId)
-  }
-
-  /** The version of the agent that runs. */
-  cliOf(owner: number, connId: unknown) {
-    return cliOf(this.#bridge, owner, connId)
-  }
-
-  // What the agents do now
-
-  connBusy(connId: string): boolean {
-    return activity.connBusy(this.#bridge, connId)
-  }
-
-  workingFor(owner: number): number {
-    return activity.workingFor(this.#bridge, owner)
-  }
-
-  pendingFor(owner: number): number {
-    return activity.pendingFor(this.#bridge, owner)
-  }
-
-  questionsFor(owner: number): number {
-    return activity.questionsFor(this.#bridge, owner)
-  }
-
-  placesFor(owner: number): activity.CodePlace[] {
-    return activity.placesFor(this.#bridge, owner)
-  }
-
-  /** How many connections keep the computer awake; to be asked every moment. */
-  awakeFor(now?: number): number {
-    return activity.awakeFor(this.#bridge, now)
+    for (const conn of this.connections.all) {
+      conn.reason ??= 'app_quit'
+      if (hasEnded(conn.child)) signalRest(conn.child, 'SIGKILL')
+      else killTree(conn.child, true)
+    }
   }
 }

@@ -1,23 +1,16 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
-import { type CodeExitInfo, type FolderView, type RpcId, rpcError } from '../../shared/agent/codeBridge.ts'
-import type { FolderCheck } from '../../shared/agent/codeFolders.ts'
+import type { CodeExitInfo, RpcId } from '../../shared/agent/codeBridge.ts'
 import type { RemoteView } from '../../shared/agent/codeRemote.ts'
 import { encodeLine, type LineDecoder } from '../../shared/agent/lines.ts'
 import type { AgentMode, RemoteOutcome } from '../../shared/approvals/kinds.ts'
-import type { Unrestricted } from '../../shared/approvals/permission.ts'
-import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
 import type { EditorName, TerminalKind } from '../../shared/system/openers.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
+import type { PermissionQuestion } from '../approvals/approvalQueue.ts'
 import { log } from '../core/log.ts'
 import type { LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
-
-/**
- * What every part of the agent bridge works on. `CodeBridge` holds one `Bridge`; the files beside it hold the
- * operations, as functions that take it as their first argument.
- */
 
 /** The page that something belongs to: the id of its contents. */
 type Owner = number
@@ -26,14 +19,6 @@ interface OfConnection {
   owner: Owner
   connId: string
   folder: string
-}
-
-/** A permission request for the approval queue, whose answer comes back through `answerPermission`. */
-export interface PermissionQuestion extends OfConnection {
-  requestId: RpcId
-  /** As the agent sent them. */
-  params: unknown
-  unrestricted?: Unrestricted
 }
 
 /** The agent waits for the person; the session only where its id can stand in an address. */
@@ -60,7 +45,7 @@ export interface CodeBridgeDeps {
   unrestrictedUnlocked(): boolean
   /** Has the agent turn back the folders that kept the unrestricted mode. */
   lockKeptUnrestricted(cmd: LauncherCommand): Promise<boolean>
-  /** That is still owed from a lock at which no agent could do it. */
+  /** The reset still to be done: no agent could do it when the mode was locked. */
   unrestrictedCleanup: { pending(): boolean; done(): void }
 
   trust: { isTrusted(dir: string): boolean }
@@ -91,6 +76,7 @@ export interface CodeBridgeDeps {
   onConnStart(connId: string, owner: Owner): void
   onConnEnd(connId: string, owner: Owner): void
 
+  /** The answer comes back through `answerPermission`. */
   requestApproval(question: PermissionQuestion): void
   dropApprovals(connId: string, requestIds?: readonly RpcId[]): void
   remoteAnswered(answer: { owner: Owner; connId: string; requestId: RpcId; outcome: RemoteOutcome }): void
@@ -199,45 +185,17 @@ export interface UpgradingConnection {
   cancelled: boolean
 }
 
+/** Either of them. */
+export interface WaitingConnection extends Readonly<UpgradingConnection> {
+  readonly id: string
+}
+
 /** A start that a page waits for: the agent may be slow to answer, and the person to decide. */
 export interface StartingConnection {
   readonly owner: Owner
   readonly folder: string
   /** See `presence`. */
   readonly page: AbortSignal
-}
-
-export interface Bridge {
-  readonly deps: CodeBridgeDeps
-  /** Connections whose process has not ended yet. */
-  readonly conns: Map<string, AgentConnection>
-  readonly dormant: Map<string, DormantConnection>
-  readonly upgrading: Map<string, UpgradingConnection>
-  readonly starting: Set<StartingConnection>
-  /** The pages that asked for something, each until it is reloaded or gone; see `presence`. */
-  readonly pages: Map<Owner, AbortController>
-  /** The application quits: nothing starts any more. */
-  closing: boolean
-
-  /** Folders by their ids: chosen in a page, opened from outside for a page (until when), confirmed for all. */
-  readonly picked: Map<Owner, Set<string>>
-  readonly granted: Map<Owner, Map<string, number>>
-  readonly confirmed: Set<string>
-  /** The one open question about each folder, shared by all that wait for its answer. */
-  readonly confirming: Map<string, Promise<boolean>>
-  readonly trusting: Map<string, Promise<boolean>>
-  /** When the person last refused, by the kind of question and the folder's id, joined by a colon. */
-  readonly refusedAt: Map<string, number>
-
-  /** The clean-up that launches wait for. */
-  cleaning: Promise<void> | undefined
-
-  launcher: LauncherInfo | undefined
-  readonly reading: Map<string, Promise<LauncherInfo>>
-  /** The folder dialog that is open over a page, and what for: a folder to find again, or none in particular. */
-  readonly dialogs: Map<Owner, { lost: string | undefined; chosen: Promise<FolderView | null> }>
-  folderCheck: FolderCheck | undefined
-  listing: Promise<FolderView[]> | undefined
 }
 
 /** Those who are only told what happens: when one of them fails, that must stop nothing here. */
@@ -251,66 +209,26 @@ function told<Event extends unknown[]>(listener: (...event: Event) => void): (..
   }
 }
 
-export function newBridge(deps: CodeBridgeDeps): Bridge {
+/** The same, but a listener that fails stops nothing here. */
+export function toldSafely(deps: CodeBridgeDeps): CodeBridgeDeps {
   return {
-    deps: {
-      ...deps,
-      onFoldersChanged: told(deps.onFoldersChanged),
-      onPermission: told(deps.onPermission),
-      onQuestion: told(deps.onQuestion),
-      onTurnEnded: told(deps.onTurnEnded),
-      onQuestionsSettled: told(deps.onQuestionsSettled),
-      onWorkChange: told(deps.onWorkChange),
-      onAgentMessage: told(deps.onAgentMessage),
-      onPageMessage: told(deps.onPageMessage),
-      onConnStart: told(deps.onConnStart),
-      onConnEnd: told(deps.onConnEnd),
-    },
-    conns: new Map(),
-    dormant: new Map(),
-    upgrading: new Map(),
-    starting: new Set(),
-    pages: new Map(),
-    closing: false,
-    picked: new Map(),
-    granted: new Map(),
-    confirmed: new Set(),
-    confirming: new Map(),
-    trusting: new Map(),
-    refusedAt: new Map(),
-    cleaning: undefined,
-    launcher: undefined,
-    reading: new Map(),
-    dialogs: new Map(),
-    folderCheck: undefined,
-    listing: undefined,
+    ...deps,
+    onFoldersChanged: told(deps.onFoldersChanged),
+    onPermission: told(deps.onPermission),
+    onQuestion: told(deps.onQuestion),
+    onTurnEnded: told(deps.onTurnEnded),
+    onQuestionsSettled: told(deps.onQuestionsSettled),
+    onWorkChange: told(deps.onWorkChange),
+    onAgentMessage: told(deps.onAgentMessage),
+    onPageMessage: told(deps.onPageMessage),
+    onConnStart: told(deps.onConnStart),
+    onConnEnd: told(deps.onConnEnd),
   }
-}
-
-export function nowOf(bridge: Bridge): number {
-  return bridge.deps.now?.() ?? Date.now()
-}
-
-/**
- * Aborted once the page is reloaded or gone, or the application quits. Whoever waits on behalf of a page takes it before
- * and reads it after: an answer that comes later was given to nobody, and must neither start nor designate anything.
- */
-export function presence(bridge: Bridge, owner: Owner): AbortSignal {
-  if (bridge.closing) return AbortSignal.abort()
-  const page = bridge.pages.get(owner) ?? new AbortController()
-  bridge.pages.set(owner, page)
-  return page.signal
 }
 
 /** Takes page messages: its process runs, and nobody asked it to end. */
 export function isLive(conn: AgentConnection): boolean {
   return !conn.done && conn.reason === null
-}
-
-/** The page's own live connection. Ids come from pages as they like. */
-export function liveConn(bridge: Bridge, owner: Owner, connId: unknown): AgentConnection | undefined {
-  const conn = typeof connId === 'string' ? bridge.conns.get(connId) : undefined
-  return conn && conn.owner === owner && isLive(conn) ? conn : undefined
 }
 
 /** The text form of a request id, by which both sides' ids are compared: 7 and "7" are one. */
@@ -323,19 +241,4 @@ export function write(conn: AgentConnection, message: object): void {
   const { stdin } = conn.child
   if (!stdin || stdin.destroyed || stdin.writableEnded) return
   stdin.write(encodeLine(message))
-}
-
-/** Answers a page's request in place of the agent. */
-export function refuse(
-  bridge: Bridge,
-  { owner, id: connId }: Pick<AgentConnection, 'owner' | 'id'>,
-  id: RpcId | undefined,
-  code: number,
-  text: RefusalText,
-  reason?: string,
-): void {
-  if (id === undefined) return
-  const message = rpcError(id, code, bridge.deps.localize(text))
-  const error = reason === undefined ? message.error : { ...message.error, data: { reason } }
-  bridge.deps.send(owner, CODE_IPC.message, { connId, message: { ...message, error } })
 }

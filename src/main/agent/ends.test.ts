@@ -116,7 +116,7 @@ test('a page that is reloaded takes its connections along, and only its own', as
   ])
   assert.ok(await pages[2].passes({ id: 1, method: 'x' }))
   desk.trust(waiting.dir)
-  assert.deepEqual([dormant.exits, desk.bridge.viewFolder(1, dormant.id)], [[], null])
+  assert.deepEqual([dormant.exits, desk.bridge.connections.viewFolder(1, dormant.id)], [[], null])
 })
 
 test('what a page asked for before it was reloaded starts nothing and chooses nothing', async (t) => {

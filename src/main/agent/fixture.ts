@@ -7,9 +7,10 @@ import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
+import type { PermissionQuestion } from '../approvals/approvalQueue.ts'
 import { newFolder } from '../core/testFolder.ts'
 import { CodeBridge } from './codeBridge.ts'
-import type { CodeBridgeDeps, PermissionQuestion } from './connections.ts'
+import type { CodeBridgeDeps } from './connections.ts'
 import { kivoLockUnrestricted, type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
 
 /** An agent bridge at work with the development agent, for tests: its pages, its person, and what it was told. */
@@ -157,7 +158,7 @@ export class Desk {
   trust(dir: string, trusted = true): void {
     if (trusted) this.trusted.add(dir)
     else this.trusted.delete(dir)
-    this.bridge.trustChanged()
+    this.bridge.waiting.trustChanged()
   }
 
   /** A project folder that the person has opened before. */
@@ -165,7 +166,7 @@ export class Desk {
     const dir = join(this.home, name)
     mkdirSync(dir, { recursive: true })
     if (trusted) this.trusted.add(dir)
-    return { dir, folderId: this.bridge.adoptFolder(dir) }
+    return { dir, folderId: this.bridge.folders.adoptFolder(dir) }
   }
 
   /** A page that has an agent at work in a folder. */
@@ -221,7 +222,7 @@ export class Conn {
   }
 
   send(message: JsonRecord): boolean {
-    return this.desk.bridge.send(this.owner, this.id, JSON.stringify({ jsonrpc: '2.0', ...message }))
+    return this.desk.bridge.toAgent.send(this.owner, this.id, JSON.stringify({ jsonrpc: '2.0', ...message }))
   }
 
   /** The answer to a request of the page, from the agent or in its place. */
@@ -273,6 +274,6 @@ export class Conn {
     const question = await this.desk.until(() => this.desk.approvals.find(({ connId }) => connId === this.id))
     this.desk.approvals.splice(this.desk.approvals.indexOf(question), 1)
     const offered = ['allow_once', 'allow_always', 'reject_once']
-    return this.desk.bridge.answerPermission(this.id, question.requestId, optionId, offered)
+    return this.desk.bridge.permissions.answerPermission(this.id, question.requestId, optionId, offered)
   }
 }

@@ -10,7 +10,7 @@ function choosing(...paths: (string | null)[]) {
 }
 
 const labels = async (desk: Desk) =>
-  (await desk.bridge.recentFoldersChecked())
+  (await desk.bridge.folders.recentFoldersChecked())
     .map(({ label, missing }) => (missing ? `${label} (gone)` : label))
     .join(' ')
 
@@ -24,13 +24,13 @@ test('a chosen folder gets an id that stays, and only a real project folder is t
   desk.calls.length = 0
   dialog.paths.push(null, join(desk.home, 'file'), join(desk.home, 'no'), `${dir}/../shop/`, '/')
 
-  for (let at = 0; at < 3; at++) assert.equal(await desk.bridge.pickFolder(1), null)
-  assert.deepEqual(await desk.bridge.pickFolder(1), { folderId, label: 'shop' })
-  await assert.rejects(desk.bridge.pickFolder(1), { code: 'unknown_folder', message: /racine/ })
+  for (let at = 0; at < 3; at++) assert.equal(await desk.bridge.folderChanges.pickFolder(1), null)
+  assert.deepEqual(await desk.bridge.folderChanges.pickFolder(1), { folderId, label: 'shop' })
+  await assert.rejects(desk.bridge.folderChanges.pickFolder(1), { code: 'unknown_folder', message: /racine/ })
   assert.deepEqual(desk.calls, [], 'the list is the same')
   assert.equal(await labels(desk), 'blog shop')
-  assert.equal(desk.bridge.folderPath(folderId), dir)
-  for (const id of [dir, `f_${'0'.repeat(24)}`, null]) assert.equal(desk.bridge.folderPath(id), null)
+  assert.equal(desk.bridge.folders.resolveFolder(folderId), dir)
+  for (const id of [dir, `f_${'0'.repeat(24)}`, null]) assert.equal(desk.bridge.folders.resolveFolder(id), null)
 })
 
 test('a page has one folder dialog, whatever it asks for meanwhile', async (t) => {
@@ -39,15 +39,15 @@ test('a page has one folder dialog, whatever it asks for meanwhile', async (t) =
   t.after(() => desk.close())
   const { dir, folderId } = desk.folder('shop')
   const old = desk.folder('old')
-  const picks = Array.from({ length: 100 }, () => desk.bridge.pickFolder(1))
-  assert.equal(await desk.bridge.relocateFolder(1, old.folderId, true), null)
-  const other = desk.bridge.pickFolder(2)
+  const picks = Array.from({ length: 100 }, () => desk.bridge.folderChanges.pickFolder(1))
+  assert.equal(await desk.bridge.folderChanges.relocateFolder(1, old.folderId, true), null)
+  const other = desk.bridge.folderChanges.pickFolder(2)
   await desk.turn()
   assert.equal(answers.length, 2)
   for (const answer of answers) answer(dir)
   for (const view of await Promise.all([...picks, other])) assert.deepEqual(view, { folderId, label: 'shop' })
 
-  const found = [1, 2].map(() => desk.bridge.relocateFolder(1, old.folderId, true))
+  const found = [1, 2].map(() => desk.bridge.folderChanges.relocateFolder(1, old.folderId, true))
   await desk.turn()
   assert.equal(answers.length, 3)
   answers[2]?.(dir)
@@ -62,7 +62,7 @@ test('a folder that was opened for a page is its own before its agent runs', asy
   t.after(() => desk.close())
   const { folderId } = desk.folder('shop')
   const held = () => desk.bridge.ownerFolderIds(1).length
-  desk.bridge.grantStart(1, folderId)
+  desk.bridge.grants.grantStart(1, folderId)
   assert.deepEqual([held(), desk.bridge.ownerFolderIds(2)], [1, []])
   time = 180_000
   const started = desk.open(1, folderId)
@@ -75,7 +75,7 @@ test('a folder that was opened for a page is its own before its agent runs', asy
   await desk.bridge.stop(1, page.id)
   assert.equal(held(), 0)
 
-  desk.bridge.grantStart(1, folderId)
+  desk.bridge.grants.grantStart(1, folderId)
   time += 180_001
   assert.equal(held(), 0, 'the page never came to it')
 })
@@ -91,7 +91,7 @@ test('folders that are gone from the disk are marked, wherever they stand in the
   symlinkSync('nowhere', at('link'))
   writeFileSync(at('replaced'), '')
   assert.equal(await labels(desk), 'd c b a deleted (gone) replaced (gone) link (gone) moved (gone) nas')
-  const [one, two] = [desk.bridge.recentFoldersChecked(), desk.bridge.recentFoldersChecked()]
+  const [one, two] = [desk.bridge.folders.recentFoldersChecked(), desk.bridge.folders.recentFoldersChecked()]
   assert.equal(one, two)
   await one
 })
@@ -116,16 +116,19 @@ test('a folder that moved on the disk is found again by the person, with its pla
   rmSync(target.dir, { recursive: true })
   renameSync(dir, target.dir)
 
-  await assert.rejects(desk.bridge.relocateFolder(1, 'f_1', true), { code: 'unknown_folder' })
-  await assert.rejects(desk.bridge.relocateFolder(1, folderId, false), { code: 'gesture_required' })
-  assert.equal(await desk.bridge.relocateFolder(1, folderId, true), null, 'the person changed their mind')
+  await assert.rejects(desk.bridge.folderChanges.relocateFolder(1, 'f_1', true), { code: 'unknown_folder' })
+  await assert.rejects(desk.bridge.folderChanges.relocateFolder(1, folderId, false), { code: 'gesture_required' })
+  assert.equal(await desk.bridge.folderChanges.relocateFolder(1, folderId, true), null, 'the person changed their mind')
   assert.deepEqual([asked.splice(0), page.exits], [[dir], []])
 
   dialog.paths.push(target.dir)
-  assert.deepEqual(await desk.bridge.relocateFolder(1, folderId, true), { folderId: target.folderId, label: 'new' })
+  assert.deepEqual(await desk.bridge.folderChanges.relocateFolder(1, folderId, true), {
+    folderId: target.folderId,
+    label: 'new',
+  })
   assert.equal((await page.exit()).reason, 'stopped')
   assert.equal(await labels(desk), 'last blog new')
-  assert.equal(desk.bridge.folderPath(folderId), null)
+  assert.equal(desk.bridge.folders.resolveFolder(folderId), null)
   await desk.open(1, target.folderId)
   assert.deepEqual(asked, [], 'the person has just chosen it')
 })
@@ -141,18 +144,18 @@ test('a folder leaves the list with what idles in it, but never from under an ag
   const { bridge } = desk
 
   page.send({ id: 1, method: 'session/prompt', params: { sessionId: 's', prompt: [] } })
-  assert.equal(bridge.folderBusy(shop.dir), true)
-  await assert.rejects(bridge.forgetFolder(shop.folderId, true), { code: 'busy' })
-  assert.equal(bridge.clearFolders(), 1)
+  assert.equal(bridge.folderChanges.folderBusy(shop.dir), true)
+  await assert.rejects(bridge.folderChanges.forgetFolder(shop.folderId, true), { code: 'busy' })
+  assert.equal(bridge.folderChanges.clearFolders(), 1)
   assert.equal(await labels(desk), 'blog shop')
 
   await page.hear({ id: 1, result: { stopReason: 'end_turn' } })
-  assert.equal(bridge.folderBusy(shop.dir), false)
-  await assert.rejects(bridge.forgetFolder(shop.folderId, false), { code: 'gesture_required' })
-  await bridge.forgetFolder(shop.folderId, true)
-  await bridge.forgetFolder(shop.folderId, false)
+  assert.equal(bridge.folderChanges.folderBusy(shop.dir), false)
+  await assert.rejects(bridge.folderChanges.forgetFolder(shop.folderId, false), { code: 'gesture_required' })
+  await bridge.folderChanges.forgetFolder(shop.folderId, true)
+  await bridge.folderChanges.forgetFolder(shop.folderId, false)
   assert.equal((await page.exit()).reason, 'stopped')
-  assert.equal(bridge.forgetEverywhere(blog.dir), true)
+  assert.equal(bridge.folderChanges.forgetEverywhere(blog.dir), true)
   assert.deepEqual(waiting.exits, [{ code: null, reason: 'stopped' }])
   assert.equal(await labels(desk), '')
   assert.ok(existsSync(shop.dir))
@@ -188,7 +191,7 @@ test('an agent starts only where the person sent the page', async (t) => {
     return asked > before ? `asked, ${result}` : result
   }
   assert.equal(await start(1), 'asked, refused')
-  bridge.grantStart(1, folderId)
+  bridge.grants.grantStart(1, folderId)
   assert.equal(await start(2), 'asked, refused', 'opened from outside for another page')
   assert.equal(await start(1), 'started')
   time = 600_000
@@ -196,23 +199,23 @@ test('an agent starts only where the person sent the page', async (t) => {
   bridge.stopOwner(1)
   assert.equal(await start(1), 'asked, refused', 'a reload forgets that')
 
-  bridge.grantStart(1, folderId)
+  bridge.grants.grantStart(1, folderId)
   bridge.stopOwner(1)
   time += 180_000
   assert.equal(await start(1), 'started', 'but not what was opened from outside')
   bridge.stopOwner(1)
-  bridge.grantStart(1, folderId)
+  bridge.grants.grantStart(1, folderId)
   time += 180_001
   answers.push(true)
   assert.equal(await start(1), 'asked, started')
   assert.equal(await start(3), 'started', 'a yes holds for every page')
-  bridge.forgetEverywhere(join(desk.home, 'shop'))
+  bridge.folderChanges.forgetEverywhere(join(desk.home, 'shop'))
   desk.folder('shop')
   assert.equal(await start(3), 'asked, refused')
 
   const fresh = desk.folder('fresh', false)
   assert.equal(await start(1, fresh.folderId), 'untrusted', 'no question comes out of nowhere')
-  bridge.grantStart(1, fresh.folderId)
+  bridge.grants.grantStart(1, fresh.folderId)
   assert.equal(await start(1, fresh.folderId), 'asked, started')
 })
 
@@ -249,7 +252,10 @@ test('what the agents do is told by folder, and those who wait come first', asyn
   const { bridge } = desk
   const page = await desk.open(1, desk.folder('shop').folderId)
   const other = await desk.open(1, desk.folder('a\u202Eb').folderId)
-  assert.deepEqual([bridge.placesFor(1), bridge.workingFor(1), bridge.awakeFor()], [[], 0, 0])
+  assert.deepEqual(
+    [bridge.activity.placesFor(1), bridge.activity.workingFor(1), bridge.activity.awakeFor()],
+    [[], 0, 0],
+  )
 
   for (const conn of [page, other]) {
     conn.send({ id: 1, method: 'session/prompt', params: { sessionId: 's1', prompt: [] } })
@@ -257,18 +263,21 @@ test('what the agents do is told by folder, and those who wait come first', asyn
   const ask = (id: string, sessionId: string) =>
     page.hear({ id, method: 'session/request_permission', params: { sessionId } })
   await ask('p1', 's1')
-  const places = () => bridge.placesFor(1).map(({ name, state, sessionId }) => `${name} ${state} ${sessionId}`)
+  const places = () => bridge.activity.placesFor(1).map(({ name, state, sessionId }) => `${name} ${state} ${sessionId}`)
   assert.deepEqual(places(), ['shop waiting s1', 'a⟨U+202E⟩b working s1'])
-  assert.deepEqual([bridge.workingFor(1), bridge.pendingFor(1), bridge.questionsFor(1)], [2, 1, 0])
-  assert.deepEqual([bridge.connBusy(page.id), bridge.workingFor(2)], [true, 0])
+  assert.deepEqual(
+    [bridge.activity.workingFor(1), bridge.activity.pendingFor(1), bridge.activity.questionsFor(1)],
+    [2, 1, 0],
+  )
+  assert.deepEqual([bridge.activity.connBusy(page.id), bridge.activity.workingFor(2)], [true, 0])
 
   const minutes = 60_000
   time = 100 * minutes
-  assert.equal(bridge.awakeFor(), 2, 'the half hour begins when somebody first looks')
+  assert.equal(bridge.activity.awakeFor(), 2, 'the half hour begins when somebody first looks')
   time = 130 * minutes
-  assert.equal(bridge.awakeFor(), 1)
-  await bridge.answerPermission(page.id, 'p1', '', [])
-  assert.equal(bridge.awakeFor(), 2)
+  assert.equal(bridge.activity.awakeFor(), 1)
+  await bridge.permissions.answerPermission(page.id, 'p1', '', [])
+  assert.equal(bridge.activity.awakeFor(), 2)
   await ask('p2', 's2')
-  assert.equal(bridge.awakeFor(200 * minutes), 2, 'a turn in another session goes on')
+  assert.equal(bridge.activity.awakeFor(200 * minutes), 2, 'a turn in another session goes on')
 })

@@ -29,7 +29,7 @@ test('the agent gets one answer to each permission request, whoever comes first'
   t.after(() => desk.close())
   await page.hear(...[1, 2, 3, '4'].map((id) => permission(id, id === 2 ? 's2' : 's1')))
   const answer = (id: string | number, optionId: string) =>
-    desk.bridge.answerPermission(page.id, id, optionId, ['allow_once', 'reject_once'])
+    desk.bridge.permissions.answerPermission(page.id, id, optionId, ['allow_once', 'reject_once'])
   const twice = [answer(1, 'allow_once'), answer(1, 'reject_once')]
   assert.deepEqual(await Promise.all(twice), ['answered', 'gone'])
   assert.equal(await answer(2, 'allow_always'), 'answered')
@@ -51,7 +51,8 @@ test('the agent gets one answer to each permission request, whoever comes first'
 
 test('the page sees a request before an answer that came at once', async (t) => {
   const { desk, page } = await start({
-    requestApproval: ({ connId, requestId }) => void desk.bridge.answerPermission(connId, requestId, '', []),
+    requestApproval: ({ connId, requestId }) =>
+      void desk.bridge.permissions.answerPermission(connId, requestId, '', []),
   })
   t.after(() => desk.close())
   await page.hear(permission(1, 's1'))
@@ -77,9 +78,9 @@ test('a connector is allowed only once the page has recorded the consent', async
     await page.hear(permission(id, 's1', mail))
     const answer = page.decide(optionId)
     await desk.turn()
-    assert.equal(desk.bridge.connectorRecorded(1, page.id, String(id), true), false)
-    assert.equal(desk.bridge.connectorRecorded(2, page.id, id, true), false)
-    if (recorded !== undefined) assert.ok(desk.bridge.connectorRecorded(1, page.id, id, recorded))
+    assert.equal(desk.bridge.permissions.connectorRecorded(1, page.id, String(id), true), false)
+    assert.equal(desk.bridge.permissions.connectorRecorded(2, page.id, id, true), false)
+    if (recorded !== undefined) assert.ok(desk.bridge.permissions.connectorRecorded(1, page.id, id, recorded))
     assert.equal(await answer, result, String(id))
   }
   await page.hear(permission(5, 's1', { ...mail, rawInput: [] }))
@@ -99,10 +100,10 @@ test('what the person allows is what they were asked, whatever the agent asks un
   t.after(() => desk.close())
   const mail = (to: string) => permission(1, 's1', { title: 'kivoai_gmail_send_email', rawInput: { to } })
   await page.hear(mail('a@b.example'), mail('everybody@b.example'))
-  const answered = desk.bridge.answerPermission(page.id, 1, 'allow_once', ['allow_once'])
+  const answered = desk.bridge.permissions.answerPermission(page.id, 1, 'allow_once', ['allow_once'])
   await desk.until(() => page.events.length)
   assert.deepEqual(page.events[0]?.arguments, { to: 'a@b.example' })
-  assert.equal(desk.bridge.connectorRecorded(1, page.id, 1, true), true)
+  assert.equal(desk.bridge.permissions.connectorRecorded(1, page.id, 1, true), true)
   assert.equal(await answered, 'answered')
   assert.deepEqual(await answers(), [[1, selected('allow_once')]])
 })
@@ -153,7 +154,7 @@ test('what the agent takes back neither stays before the person nor leaves the a
     desk.approvals.map(({ requestId }) => requestId),
     [2],
   )
-  assert.equal(await desk.bridge.answerPermission(page.id, 1, 'allow_once', ['allow_once']), 'gone')
+  assert.equal(await desk.bridge.permissions.answerPermission(page.id, 1, 'allow_once', ['allow_once']), 'gone')
   assert.equal(page.send({ id: 'q', result: { action: 'accept' } }), false)
   await page.hear({ method: '_kivo/permission/withdrawn', params: { requestId: 2 } })
   assert.deepEqual(await answers(), [
@@ -161,7 +162,7 @@ test('what the agent takes back neither stays before the person nor leaves the a
     ['q', -32800],
     [2, CANCELLED],
   ])
-  assert.deepEqual([desk.approvals, desk.bridge.workingFor(1)], [[], 0])
+  assert.deepEqual([desk.approvals, desk.bridge.activity.workingFor(1)], [[], 0])
 })
 
 test('a listener that fails costs nobody a message', async (t) => {

@@ -6,10 +6,9 @@ import { parseStart } from '../../shared/agent/lines.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
-import { type AgentConnection, type Bridge, rpcIdKey, write } from './connections.ts'
-import { folderId } from './folders.ts'
-import { answerAgent, cancelPermissions, questionsChanged } from './permissions.ts'
-import { takeRemoteNews } from './remote.ts'
+import type { CodeBridge } from './codeBridge.ts'
+import { type AgentConnection, rpcIdKey, write } from './connections.ts'
+import { answerAgent } from './permissions.ts'
 import { noteSessions } from './sessions.ts'
 
 const MAX_PERMISSIONS = 100
@@ -26,34 +25,6 @@ function readRequest({ id, method, params }: JsonRecord): AgentRequest | undefin
   return typeof method === 'string' && method !== '' && isRpcId(id) ? { id, method, params } : undefined
 }
 
-/** Takes one message of the agent, in the order in which it wrote them, and hands the page what is meant for it. */
-export function fromAgent(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
-  if (conn.done || settlesOwn(conn, message) || takeRemoteNews(bridge, conn, message)) return
-  noteRemoteAnswer(bridge, conn, message)
-  noteResponse(bridge, conn, message)
-  conn.autonomy = readAutonomy(message) ?? conn.autonomy
-
-  const request = readRequest(message)
-  if (request) {
-    if (!takeRequest(bridge, conn, request)) return
-  } else noteNews(bridge, conn, message)
-
-  const { deps } = bridge
-  deps.onAgentMessage(conn.id, message)
-  deps.send(conn.owner, CODE_IPC.message, { connId: conn.id, message })
-}
-
-/** Takes the beginning of a message that was too long. Who waits for an answer is told, and would wait for ever else. */
-export function lostFromAgent(bridge: Bridge, conn: AgentConnection, start: string): void {
-  const message = parseStart(start) ?? {}
-  const request = readRequest(message)
-  const answered = responseId(message)
-  log.warn('onglet Code : message trop long de Kivo CLI jeté', conn.id.slice(0, 8), message.method ?? '')
-  const why = 'Message trop gros (16 Mo au plus).'
-  if (request) write(conn, rpcError(request.id, RPC.invalidRequest, why))
-  if (answered !== null) fromAgent(bridge, conn, rpcError(answered, RPC.invalidRequest, bridge.deps.localize(why)))
-}
-
 function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
   const { id, method } = message
   const settle = method === undefined && typeof id === 'string' ? own.get(id) : undefined
@@ -61,112 +32,151 @@ function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
   return settle !== undefined
 }
 
-/** The person answered a permission request on another device: the agent has the answer already. */
-function noteRemoteAnswer({ deps }: Bridge, conn: AgentConnection, message: JsonRecord): void {
-  const answer = readRemoteAnswer(message)
-  const requestId = answer && [...conn.waiting.keys()].find((id) => rpcIdKey(id) === rpcIdKey(answer.requestId))
-  if (!answer || requestId === undefined) return
-  const { outcome } = answer
-  conn.waiting.delete(requestId)
-  conn.recording.get(requestId)?.(false)
-  if (conn.remote) conn.remote.remoteAnswers += 1
-  deps.remoteAnswered({ owner: conn.owner, connId: conn.id, requestId, outcome })
-  log.info('onglet Code : autorisation donnée à distance', outcome)
-}
+/** What agents send: some of it is for the application, the rest goes to their page. */
+export class FromAgent {
+  readonly #agent: CodeBridge
 
-/** An answer to the page: it may end a turn or a change of mode, and tells what the agent can do. */
-function noteResponse(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
-  const id = responseId(message)
-  if (id === null) return
-  const key = rpcIdKey(id)
-  if (conn.modeInFlight.delete(key) && conn.modeInFlight.size === 0) {
-    for (const wake of conn.modeWaiters.splice(0)) wake()
+  constructor(agent: CodeBridge) {
+    this.#agent = agent
   }
-  const result = recordOf(message.result)
-  if (isRecord(result.agentCapabilities)) conn.codeSettings = announcesCodeSettings(message)
 
-  const sessionId = conn.prompts.get(key)
-  if (!conn.prompts.delete(key)) return
-  const cancelled = result.stopReason === 'cancelled'
-  bridge.deps.onTurnEnded(conn.owner, { connId: conn.id, ...waitEvent(bridge, conn, sessionId), cancelled })
-}
+  /** Takes one message of the agent, in the order in which it wrote them, and hands the page what is meant for it. */
+  fromAgent(conn: AgentConnection, message: JsonRecord): void {
+    if (conn.done || settlesOwn(conn, message) || this.#agent.remote.takeRemoteNews(conn, message)) return
+    this.#noteRemoteAnswer(conn, message)
+    this.#noteResponse(conn, message)
+    conn.autonomy = readAutonomy(message) ?? conn.autonomy
 
-/** False when the request goes no further than the application. */
-function takeRequest(bridge: Bridge, conn: AgentConnection, request: AgentRequest): boolean {
-  const { id, method } = request
-  // An agent reads files and runs commands itself, under its own rules: never through the page.
-  if (method.startsWith('fs/') || method.startsWith('terminal/')) {
-    write(conn, rpcError(id, RPC.methodNotFound, 'Méthode inconnue.'))
-    return false
+    const request = readRequest(message)
+    if (request) {
+      if (!this.#takeRequest(conn, request)) return
+    } else this.#noteNews(conn, message)
+
+    const { deps } = this.#agent
+    deps.onAgentMessage(conn.id, message)
+    deps.send(conn.owner, CODE_IPC.message, { connId: conn.id, message })
   }
-  if (method === 'session/request_permission') return askPermission(bridge, conn, request)
 
-  const key = rpcIdKey(id)
-  if (!conn.pageRequests.has(key) && conn.pageRequests.size < MAX_PAGE_REQUESTS) conn.pageRequests.set(key, id)
-  if (conn.pageRequests.has(key)) noteQuestion(bridge, conn, request)
-  return true
-}
-
-function askPermission(bridge: Bridge, conn: AgentConnection, { id: requestId, params }: AgentRequest): boolean {
-  // The person would allow what they see, and the service would hear of what came later.
-  if (conn.waiting.has(requestId)) {
-    log.warn('onglet Code : autorisation demandée deux fois sous le même numéro, jetée', conn.id.slice(0, 8))
-    return false
+  /** Takes the beginning of a message that was too long. Who waits for an answer is told, and would wait for ever else. */
+  lostFromAgent(conn: AgentConnection, start: string): void {
+    const message = parseStart(start) ?? {}
+    const request = readRequest(message)
+    const answered = responseId(message)
+    log.warn('onglet Code : message trop long de Kivo CLI jeté', conn.id.slice(0, 8), message.method ?? '')
+    const why = 'Message trop gros (16 Mo au plus).'
+    if (request) write(conn, rpcError(request.id, RPC.invalidRequest, why))
+    if (answered !== null) this.fromAgent(conn, rpcError(answered, RPC.invalidRequest, this.#agent.deps.localize(why)))
   }
-  if (conn.waiting.size >= MAX_PERMISSIONS) {
-    answerAgent(conn, requestId)
-    return false
+
+  /** The person answered a permission request on another device: the agent has the answer already. */
+  #noteRemoteAnswer(conn: AgentConnection, message: JsonRecord): void {
+    const { deps } = this.#agent
+    const answer = readRemoteAnswer(message)
+    const requestId = answer && [...conn.waiting.keys()].find((id) => rpcIdKey(id) === rpcIdKey(answer.requestId))
+    if (!answer || requestId === undefined) return
+    const { outcome } = answer
+    conn.waiting.delete(requestId)
+    conn.recording.get(requestId)?.(false)
+    if (conn.remote) conn.remote.remoteAnswers += 1
+    deps.remoteAnswered({ owner: conn.owner, connId: conn.id, requestId, outcome })
+    log.info('onglet Code : autorisation donnée à distance', outcome)
   }
-  const { deps } = bridge
-  const { owner, id: connId, folder } = conn
-  const given = recordOf(params).sessionId
-  conn.waiting.set(requestId, { sessionId: typeof given === 'string' ? given : '', params })
-  deps.onPermission(owner, { ...waitEvent(bridge, conn, given), params })
-  const unrestricted = unrestrictedMark(bridge, conn)
-  deps.requestApproval({ owner, connId, requestId, folder, params, ...(unrestricted && { unrestricted }) })
-  return true
-}
 
-function waitEvent(bridge: Bridge, { folder }: AgentConnection, sessionId: unknown) {
-  return { folder, folderId: folderId(bridge, folder), sessionId: safeSessionId(sessionId) }
-}
+  /** An answer to the page: it may end a turn or a change of mode, and tells what the agent can do. */
+  #noteResponse(conn: AgentConnection, message: JsonRecord): void {
+    const id = responseId(message)
+    if (id === null) return
+    const key = rpcIdKey(id)
+    if (conn.modeInFlight.delete(key) && conn.modeInFlight.size === 0) {
+      for (const wake of conn.modeWaiters.splice(0)) wake()
+    }
+    const result = recordOf(message.result)
+    if (isRecord(result.agentCapabilities)) conn.codeSettings = announcesCodeSettings(message)
 
-/** What the approval view may say of the unrestricted mode; nothing where it can't be had in this connection. */
-function unrestrictedMark({ deps }: Bridge, conn: AgentConnection): 'locked' | 'unlocked' | undefined {
-  if (conn.autonomy === 'denied') return undefined
-  if (!deps.unrestrictedUnlocked()) return 'locked'
-  return conn.unrestricted ? 'unlocked' : undefined
-}
-
-/** A form that the person shall fill in, on the page. */
-function noteQuestion(bridge: Bridge, conn: AgentConnection, { id, method, params }: AgentRequest): void {
-  const key = rpcIdKey(id)
-  if (method !== 'elicitation/create' || !isRecord(params) || params.mode !== 'form') return
-  if (conn.questions.has(key) || conn.questions.size >= MAX_QUESTIONS) return
-  const { sessionId } = params
-  conn.questions.set(key, isSessionId(sessionId) ? sessionId : '')
-  bridge.deps.onQuestion(conn.owner, waitEvent(bridge, conn, sessionId))
-}
-
-/** The agent does not wait for the person any more: what it asked must neither stay before them nor take up room. */
-function noteTakenBack(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
-  if (Object.hasOwn(message, 'id')) return
-  const cancelled = cancelledRequest(message)
-  const id = cancelled ?? withdrawnRequest(message)
-  if (id === undefined) return
-  const key = rpcIdKey(id)
-  cancelPermissions(bridge, conn, (each) => rpcIdKey(each) === key)
-  const asked = conn.pageRequests.get(key)
-  // The protocol has every cancelled request answered all the same, and the page may not know that.
-  if (cancelled !== undefined && asked !== undefined) {
-    write(conn, rpcError(asked, RPC.requestCancelled, 'Demande annulée.'))
+    const sessionId = conn.prompts.get(key)
+    if (!conn.prompts.delete(key)) return
+    const cancelled = result.stopReason === 'cancelled'
+    this.#agent.deps.onTurnEnded(conn.owner, { connId: conn.id, ...this.#waitEvent(conn, sessionId), cancelled })
   }
-  conn.pageRequests.delete(key)
-  if (conn.questions.delete(key)) questionsChanged(bridge, conn.owner)
-}
 
-function noteNews(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
-  if (trackBackground(conn.background, message)) bridge.deps.onWorkChange()
-  noteTakenBack(bridge, conn, message)
-  noteSessions(conn, message)
+  /** False when the request goes no further than the application. */
+  #takeRequest(conn: AgentConnection, request: AgentRequest): boolean {
+    const { id, method } = request
+    // An agent reads files and runs commands itself, under its own rules: never through the page.
+    if (method.startsWith('fs/') || method.startsWith('terminal/')) {
+      write(conn, rpcError(id, RPC.methodNotFound, 'Méthode inconnue.'))
+      return false
+    }
+    if (method === 'session/request_permission') return this.#askPermission(conn, request)
+
+    const key = rpcIdKey(id)
+    if (!conn.pageRequests.has(key) && conn.pageRequests.size < MAX_PAGE_REQUESTS) conn.pageRequests.set(key, id)
+    if (conn.pageRequests.has(key)) this.#noteQuestion(conn, request)
+    return true
+  }
+
+  #askPermission(conn: AgentConnection, { id: requestId, params }: AgentRequest): boolean {
+    // The person would allow what they see, and the service would hear of what came later.
+    if (conn.waiting.has(requestId)) {
+      log.warn('onglet Code : autorisation demandée deux fois sous le même numéro, jetée', conn.id.slice(0, 8))
+      return false
+    }
+    if (conn.waiting.size >= MAX_PERMISSIONS) {
+      answerAgent(conn, requestId)
+      return false
+    }
+    const { deps } = this.#agent
+    const { owner, id: connId, folder } = conn
+    const given = recordOf(params).sessionId
+    conn.waiting.set(requestId, { sessionId: typeof given === 'string' ? given : '', params })
+    deps.onPermission(owner, { ...this.#waitEvent(conn, given), params })
+    const unrestricted = this.#unrestrictedMark(conn)
+    deps.requestApproval({ owner, connId, requestId, folder, params, ...(unrestricted && { unrestricted }) })
+    return true
+  }
+
+  #waitEvent({ folder }: AgentConnection, sessionId: unknown) {
+    return { folder, folderId: this.#agent.folders.folderId(folder), sessionId: safeSessionId(sessionId) }
+  }
+
+  /** What the approval view may say of the unrestricted mode; nothing where it can't be had in this connection. */
+  #unrestrictedMark(conn: AgentConnection): 'locked' | 'unlocked' | undefined {
+    const { deps } = this.#agent
+    if (conn.autonomy === 'denied') return undefined
+    if (!deps.unrestrictedUnlocked()) return 'locked'
+    return conn.unrestricted ? 'unlocked' : undefined
+  }
+
+  /** A form that the person shall fill in, on the page. */
+  #noteQuestion(conn: AgentConnection, { id, method, params }: AgentRequest): void {
+    const key = rpcIdKey(id)
+    if (method !== 'elicitation/create' || !isRecord(params) || params.mode !== 'form') return
+    if (conn.questions.has(key) || conn.questions.size >= MAX_QUESTIONS) return
+    const { sessionId } = params
+    conn.questions.set(key, isSessionId(sessionId) ? sessionId : '')
+    this.#agent.deps.onQuestion(conn.owner, this.#waitEvent(conn, sessionId))
+  }
+
+  /** The agent does not wait for the person any more: what it asked must neither stay before them nor take up room. */
+  #noteTakenBack(conn: AgentConnection, message: JsonRecord): void {
+    if (Object.hasOwn(message, 'id')) return
+    const cancelled = cancelledRequest(message)
+    const id = cancelled ?? withdrawnRequest(message)
+    if (id === undefined) return
+    const key = rpcIdKey(id)
+    this.#agent.permissions.cancelPermissions(conn, (each) => rpcIdKey(each) === key)
+    const asked = conn.pageRequests.get(key)
+    // The protocol has every cancelled request answered all the same, and the page may not know that.
+    if (cancelled !== undefined && asked !== undefined) {
+      write(conn, rpcError(asked, RPC.requestCancelled, 'Demande annulée.'))
+    }
+    conn.pageRequests.delete(key)
+    if (conn.questions.delete(key)) this.#agent.permissions.questionsChanged(conn.owner)
+  }
+
+  #noteNews(conn: AgentConnection, message: JsonRecord): void {
+    if (trackBackground(conn.background, message)) this.#agent.deps.onWorkChange()
+    this.#noteTakenBack(conn, message)
+    noteSessions(conn, message)
+  }
 }

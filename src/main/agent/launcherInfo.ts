@@ -1,5 +1,8 @@
 import { statSync } from 'node:fs'
-import type { Bridge, LauncherInfo } from './connections.ts'
+import { UPDATE_REQUIRED_MESSAGE } from '../../shared/agent/codeErrors.ts'
+import type { CodeBridge } from './codeBridge.ts'
+import { CodeBridgeError } from './codeBridgeError.ts'
+import type { LauncherInfo } from './connections.ts'
 import { joinRun } from './joinRun.ts'
 import { canPinFolder, type LauncherCommand, readKivoVersion } from './kivoLauncher.ts'
 
@@ -13,16 +16,39 @@ function commandKey({ file, args }: LauncherCommand): string {
   return JSON.stringify([file, args, state])
 }
 
-export async function launcherInfo(bridge: Bridge, cmd: LauncherCommand): Promise<LauncherInfo> {
-  const { deps, launcher, reading } = bridge
-  const key = commandKey(cmd)
-  if (launcher?.key === key) return launcher
-  return joinRun(reading, key, async () => {
-    const version = await (deps.readVersion ?? readKivoVersion)(cmd)
-    const pinFolder = version !== null && (await canPinFolder(cmd, version).catch(() => false))
-    const info = { key, version, pinFolder }
-    // Only a good answer is kept: an agent that was too slow once must not be shut out until it is replaced.
-    if (pinFolder) bridge.launcher = info
-    return info
-  })
+/** The agent that is installed on this computer, and what it can do. */
+export class AgentProgram {
+  readonly #agent: CodeBridge
+  #known: LauncherInfo | undefined
+  readonly #reading = new Map<string, Promise<LauncherInfo>>()
+
+  constructor(agent: CodeBridge) {
+    this.#agent = agent
+  }
+
+  async launcherInfo(cmd: LauncherCommand): Promise<LauncherInfo> {
+    const { deps } = this.#agent
+    const key = commandKey(cmd)
+    if (this.#known?.key === key) return this.#known
+    return joinRun(this.#reading, key, async () => {
+      const version = await (deps.readVersion ?? readKivoVersion)(cmd)
+      const pinFolder = version !== null && (await canPinFolder(cmd, version).catch(() => false))
+      const info = { key, version, pinFolder }
+      // Only a good answer is kept: an agent that was too slow once must not be shut out until it is replaced.
+      if (pinFolder) this.#known = info
+      return info
+    })
+  }
+
+  /** The installed agent, if it can be held to one folder. */
+  async usableAgent(): Promise<{ cmd: LauncherCommand; version: string }> {
+    const cmd = this.#agent.deps.findKivo()
+    if (!cmd) throw new CodeBridgeError('not_installed', 'Kivo CLI n’est pas installé sur cet ordinateur.')
+    const { version, pinFolder } = await this.launcherInfo(cmd)
+    if (version === null) {
+      throw new CodeBridgeError('not_installed', 'Kivo CLI ne répond pas. Réinstallez-le, puis réessayez.')
+    }
+    if (!pinFolder) throw new CodeBridgeError('update_required', UPDATE_REQUIRED_MESSAGE)
+    return { cmd, version }
+  }
 }

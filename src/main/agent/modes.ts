@@ -19,14 +19,9 @@ import type { AgentMode } from '../../shared/approvals/kinds.ts'
 import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
 import { log } from '../core/log.ts'
-import { type AgentConnection, type Bridge, isLive, nowOf, refuse, rpcIdKey, write } from './connections.ts'
-import { folderId } from './folders.ts'
+import type { CodeBridge } from './codeBridge.ts'
+import { type AgentConnection, isLive, rpcIdKey, write } from './connections.ts'
 import { askAgent } from './sessions.ts'
-
-/**
- * How far the agent may go on its own is the person's decision: a page's request to let it do more, or hide less, waits
- * here until they agreed in the approval view. Whatever makes the agent more careful passes at once.
- */
 
 /** For all that a decision takes: what the agent is asked, and what the person is. */
 const MODE_DECISION_MS = 150_000
@@ -52,162 +47,12 @@ export function sendMode(conn: AgentConnection, message: JsonRecord): void {
   write(conn, message)
 }
 
-/** Waits until the agent has answered every change of mode. False when it does not, or ends. */
-function modeSettled({ deps }: Bridge, conn: AgentConnection): Promise<boolean> {
-  if (conn.modeInFlight.size === 0) return Promise.resolve(true)
-  const { promise, resolve } = Promise.withResolvers<boolean>()
-  const limit = setTimeout(() => resolve(false), deps.modeSettleMs ?? MODE_SETTLE_MS).unref()
-  conn.modeWaiters.push(() => resolve(isLive(conn)))
-  return promise.finally(() => clearTimeout(limit))
-}
-
 type Cooling = 'mode' | 'unrestricted' | 'keep' | 'blur'
-
-function coolingKey(bridge: Bridge, kind: Cooling, { folder }: AgentConnection): string {
-  return `${kind}:${folderId(bridge, folder)}`
-}
-
-function isCooling(bridge: Bridge, key: string): boolean {
-  return nowOf(bridge) - (bridge.refusedAt.get(key) ?? Number.NEGATIVE_INFINITY) < REFUSAL_COOLDOWN_MS
-}
 
 /** What a click of the person in the page is taken for. */
 const MODE_CLICK = 'permission-mode'
 
-/** Whether a page must wait before it asks for a mode. A click of the person there ends the wait, unless they refused the widest. */
-function mustWait(bridge: Bridge, conn: AgentConnection, mode: AgentMode): boolean {
-  if (mode === 'unrestricted' && isCooling(bridge, coolingKey(bridge, 'unrestricted', conn))) return true
-  return isCooling(bridge, coolingKey(bridge, 'mode', conn)) && !bridge.deps.takeGesture(conn.owner, MODE_CLICK)
-}
-
-function noteRefusal(bridge: Bridge, conn: AgentConnection, mode: AgentMode): void {
-  bridge.refusedAt.set(coolingKey(bridge, 'mode', conn), nowOf(bridge))
-  if (mode === 'unrestricted') bridge.refusedAt.set(coolingKey(bridge, 'unrestricted', conn), nowOf(bridge))
-  // Clicks from before the refusal do not ask again.
-  bridge.deps.takeGesture(conn.owner, MODE_CLICK)
-}
-
-function hasPassed(bridge: Bridge, deadline: number): boolean {
-  return nowOf(bridge) >= deadline - TIMER_SLACK_MS
-}
-
 const ALREADY_ASKING = 'Une confirmation attend déjà votre réponse.'
-
-/** Takes a page's request for another mode than the most careful one. False when it was refused at once. */
-export function modeChange(
-  bridge: Bridge,
-  conn: AgentConnection,
-  message: JsonRecord,
-  mode: AgentMode,
-  id: RpcId,
-): boolean {
-  if (mode === 'unrestricted' && isLocked(bridge, conn)) {
-    log.warn('onglet Code : passage en Sans limite refusé (pas débloqué pour cette session)')
-    refuseLocked(bridge, conn, id)
-    return false
-  }
-  if (conn.asking) {
-    refuse(bridge, conn, id, RPC.invalidRequest, ALREADY_ASKING)
-    return false
-  }
-  if (mustWait(bridge, conn, mode)) {
-    const why =
-      mode === 'unrestricted'
-        ? 'Mode Sans limite non activé : vous venez de refuser, réessayez dans un instant.'
-        : 'Mode inchangé : vous venez de refuser, réessayez dans un instant.'
-    refuse(bridge, conn, id, RPC.cancelled, why)
-    return false
-  }
-  conn.asking = true
-  void decideMode(bridge, conn, message, mode, id)
-  return true
-}
-
-function isLocked({ deps }: Bridge, conn: AgentConnection): boolean {
-  return !conn.unrestricted || !deps.unrestrictedUnlocked()
-}
-
-function refuseLocked(bridge: Bridge, conn: AgentConnection, id: RpcId): void {
-  const why =
-    'Le mode Sans limite n’est pas débloqué pour cette session : débloquez-le dans les réglages avancés de Kivo Desktop, puis rouvrez la session.'
-  refuse(bridge, conn, id, RPC.invalidParams, why, 'unrestricted_locked')
-}
-
-async function decideMode(
-  bridge: Bridge,
-  conn: AgentConnection,
-  message: JsonRecord,
-  mode: AgentMode,
-  id: RpcId,
-): Promise<void> {
-  const deadline = nowOf(bridge) + MODE_DECISION_MS
-  const question = modeQuestion(bridge, conn, message, mode, deadline)
-  const { ok, asked } = await question.catch(() => ({ ok: false, asked: false }))
-  conn.asking = false
-  const late = hasPassed(bridge, deadline)
-  const refused = asked && !ok && !late
-  // Also when the connection has ended meanwhile: the refusal was meant for the folder.
-  if (refused) noteRefusal(bridge, conn, mode)
-  if (!isLive(conn)) return
-
-  if (late) {
-    log.info('onglet Code : mode', mode, 'question restée sans réponse')
-    refuse(bridge, conn, id, RPC.invalidParams, 'Question restée sans réponse : le mode n’a pas changé.', 'timeout')
-    return
-  }
-  const outcome = ok ? (asked ? 'confirmé' : 'sans question (descente)') : 'refusé'
-  if (mode === 'unrestricted' || (ok && !asked)) log.info('onglet Code : mode', mode, outcome)
-  if (!ok) {
-    refuse(bridge, conn, id, RPC.invalidParams, 'Changement de mode refusé dans l’appli.', 'declined')
-    return
-  }
-  // It may have been locked while the question was open.
-  if (mode === 'unrestricted' && isLocked(bridge, conn)) {
-    refuseLocked(bridge, conn, id)
-    return
-  }
-  const value = recordOf(message.params).value
-  sendMode(conn, value === 'unrestricted' ? withAppConfirm(message, conn.appKey) : message)
-}
-
-/** Whether the change may go to the agent, and whether the person was asked for it. */
-async function modeQuestion(
-  bridge: Bridge,
-  conn: AgentConnection,
-  message: JsonRecord,
-  mode: AgentMode,
-  deadline: number,
-): Promise<{ ok: boolean; asked: boolean }> {
-  const { deps } = bridge
-  const given = recordOf(message.params).sessionId
-  const sessionId = typeof given === 'string' ? given : undefined
-  const readStatus = async () => {
-    if (!conn.codeSettings) return undefined
-    const params = sessionId === undefined ? {} : { sessionId }
-    return readPermissionStatus(await askAgent(conn, PERMISSION_STATUS, params, MODE_STATUS_MS))
-  }
-
-  const status = await readStatus()
-  if (!isLive(conn)) return { ok: false, asked: false }
-  const from = sessionId === undefined ? undefined : status?.mode
-  if (sessionId !== undefined && isModeDescent(mode, from, conn.sentModes.get(sessionId))) {
-    return { ok: true, asked: false }
-  }
-
-  const ask = async (kept: boolean) => {
-    const timeoutMs = deadline - nowOf(bridge)
-    if (timeoutMs <= 0) return false
-    const { owner, id: connId, folder } = conn
-    return deps.confirmMode({ owner, connId, folder, mode, ...(kept && { kept }), ...(from && { from }), timeoutMs })
-  }
-  const kept = status?.keep === true
-  if (!(await ask(kept))) return { ok: false, asked: true }
-  if (kept || !conn.codeSettings) return { ok: true, asked: true }
-  // Another connection of the folder may have kept the mode meanwhile: then more was decided than the person was told.
-  const after = await readStatus()
-  if (!isLive(conn)) return { ok: false, asked: true }
-  return { ok: after?.keep !== true || (await ask(true)), asked: true }
-}
 
 type Outcome = 'confirmed' | 'refused' | 'cooling' | 'busy' | 'timeout'
 
@@ -236,81 +81,234 @@ const REFUSALS: Record<
   },
 }
 
-/** Takes a page's request to keep the session's mode for the folder, or to set the folder's blur level. */
-export function folderSetting(bridge: Bridge, conn: AgentConnection, message: JsonRecord, id: RpcId): true {
-  if (conn.asking) {
-    refuse(bridge, conn, id, RPC.invalidRequest, ALREADY_ASKING)
+/**
+ * How far the agent may go on its own is the person's decision: a page's request to let it do more, or hide less, waits
+ * here until they agreed in the approval view. Whatever makes the agent more careful passes at once.
+ */
+export class ModeChanges {
+  readonly #agent: CodeBridge
+  /** When the person last refused, by the kind of question and the folder's id, joined by a colon. */
+  readonly #refusedAt = new Map<string, number>()
+
+  constructor(agent: CodeBridge) {
+    this.#agent = agent
+  }
+
+  /** Waits until the agent has answered every change of mode. False when it does not, or ends. */
+  #modeSettled(conn: AgentConnection): Promise<boolean> {
+    const { deps } = this.#agent
+    if (conn.modeInFlight.size === 0) return Promise.resolve(true)
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    const limit = setTimeout(() => resolve(false), deps.modeSettleMs ?? MODE_SETTLE_MS).unref()
+    conn.modeWaiters.push(() => resolve(isLive(conn)))
+    return promise.finally(() => clearTimeout(limit))
+  }
+
+  #coolingKey(kind: Cooling, { folder }: AgentConnection): string {
+    return `${kind}:${this.#agent.folders.folderId(folder)}`
+  }
+
+  #isCooling(key: string): boolean {
+    return this.#agent.now() - (this.#refusedAt.get(key) ?? Number.NEGATIVE_INFINITY) < REFUSAL_COOLDOWN_MS
+  }
+
+  /** Whether a page must wait before it asks for a mode. A click of the person there ends the wait, unless they refused the widest. */
+  #mustWait(conn: AgentConnection, mode: AgentMode): boolean {
+    if (mode === 'unrestricted' && this.#isCooling(this.#coolingKey('unrestricted', conn))) return true
+    return this.#isCooling(this.#coolingKey('mode', conn)) && !this.#agent.deps.takeGesture(conn.owner, MODE_CLICK)
+  }
+
+  #noteRefusal(conn: AgentConnection, mode: AgentMode): void {
+    this.#refusedAt.set(this.#coolingKey('mode', conn), this.#agent.now())
+    if (mode === 'unrestricted') this.#refusedAt.set(this.#coolingKey('unrestricted', conn), this.#agent.now())
+    // Clicks from before the refusal do not ask again.
+    this.#agent.deps.takeGesture(conn.owner, MODE_CLICK)
+  }
+
+  #hasPassed(deadline: number): boolean {
+    return this.#agent.now() >= deadline - TIMER_SLACK_MS
+  }
+
+  /** Takes a page's request for another mode than the most careful one. False when it was refused at once. */
+  modeChange(conn: AgentConnection, message: JsonRecord, mode: AgentMode, id: RpcId): boolean {
+    if (mode === 'unrestricted' && this.#isLocked(conn)) {
+      log.warn('onglet Code : passage en Sans limite refusé (pas débloqué pour cette session)')
+      this.#refuseLocked(conn, id)
+      return false
+    }
+    if (conn.asking) {
+      this.#agent.connections.refuse(conn, id, RPC.invalidRequest, ALREADY_ASKING)
+      return false
+    }
+    if (this.#mustWait(conn, mode)) {
+      const why =
+        mode === 'unrestricted'
+          ? 'Mode Sans limite non activé : vous venez de refuser, réessayez dans un instant.'
+          : 'Mode inchangé : vous venez de refuser, réessayez dans un instant.'
+      this.#agent.connections.refuse(conn, id, RPC.cancelled, why)
+      return false
+    }
+    conn.asking = true
+    void this.#decideMode(conn, message, mode, id)
     return true
   }
-  conn.asking = true
-  const keep = readKeepRequest(message)
-  const kind = keep ? 'keep' : 'blur'
-  const cooling = coolingKey(bridge, kind, conn)
-  const decide = keep
-    ? decideKeep(bridge, conn, keep.sessionId, cooling)
-    : decideBlur(bridge, conn, readBlurFolderRequest(message), cooling)
-  decide.then(
-    ({ outcome, shown }) => {
-      conn.asking = false
-      if (!isLive(conn)) return
-      log.info('onglet Code : réglage du dossier', keep ? 'mode gardé' : 'Kivo Blur', outcome)
-      if (outcome === 'plain') {
-        write(conn, message)
-        return
-      }
-      if (outcome === 'confirmed') {
-        const confirmed = withAppConfirm(message, conn.appKey)
-        write(conn, shown ? withConfirmedMode(confirmed, shown) : confirmed)
-        return
-      }
-      if (outcome === 'refused') bridge.refusedAt.set(cooling, nowOf(bridge))
-      refuse(bridge, conn, id, ...REFUSALS[kind][outcome])
-    },
-    (error) => {
-      conn.asking = false
-      log.warn('onglet Code : réglage du dossier en échec', error)
-      if (isLive(conn)) refuse(bridge, conn, id, RPC.cancelled, 'Réglage annulé.')
-    },
-  )
-  return true
-}
 
-async function decideKeep(
-  bridge: Bridge,
-  conn: AgentConnection,
-  sessionId: string,
-  cooling: string,
-): Promise<Decision> {
-  const deadline = nowOf(bridge) + MODE_DECISION_MS
-  // The question must show the mode that will be kept.
-  if (!(await modeSettled(bridge, conn))) return { outcome: isLive(conn) ? 'busy' : 'refused' }
-  const status = readPermissionStatus(await askAgent(conn, PERMISSION_STATUS, { sessionId }))
-  if (!status) return { outcome: 'plain' }
-  if (!isLive(conn)) return { outcome: 'refused' }
-  if (isCooling(bridge, cooling)) return { outcome: 'cooling' }
-  const timeoutMs = deadline - nowOf(bridge)
-  if (timeoutMs <= 0) return { outcome: 'timeout' }
+  #isLocked(conn: AgentConnection): boolean {
+    const { deps } = this.#agent
+    return !conn.unrestricted || !deps.unrestrictedUnlocked()
+  }
 
-  const { owner, id: connId, folder } = conn
-  const { mode } = status
-  const ok = await bridge.deps.confirmKeep({ owner, connId, folder, mode, timeoutMs })
-  if (hasPassed(bridge, deadline)) return { outcome: 'timeout' }
-  return ok ? { outcome: 'confirmed', shown: mode } : { outcome: 'refused' }
-}
+  #refuseLocked(conn: AgentConnection, id: RpcId): void {
+    const why =
+      'Le mode Sans limite n’est pas débloqué pour cette session : débloquez-le dans les réglages avancés de Kivo Desktop, puis rouvrez la session.'
+    this.#agent.connections.refuse(conn, id, RPC.invalidParams, why, 'unrestricted_locked')
+  }
 
-async function decideBlur(
-  bridge: Bridge,
-  conn: AgentConnection,
-  request: ReturnType<typeof readBlurFolderRequest>,
-  cooling: string,
-): Promise<Decision> {
-  const status = readBlurStatus(await askAgent(conn, BLUR_STATUS, {}))
-  if (!status || !request || !blurLowers(request.level, status)) return { outcome: 'plain' }
-  if (!isLive(conn)) return { outcome: 'refused' }
-  if (isCooling(bridge, cooling)) return { outcome: 'cooling' }
+  async #decideMode(conn: AgentConnection, message: JsonRecord, mode: AgentMode, id: RpcId): Promise<void> {
+    const deadline = this.#agent.now() + MODE_DECISION_MS
+    const question = this.#modeQuestion(conn, message, mode, deadline)
+    const { ok, asked } = await question.catch(() => ({ ok: false, asked: false }))
+    conn.asking = false
+    const late = this.#hasPassed(deadline)
+    const refused = asked && !ok && !late
+    // Also when the connection has ended meanwhile: the refusal was meant for the folder.
+    if (refused) this.#noteRefusal(conn, mode)
+    if (!isLive(conn)) return
 
-  const { owner, id: connId, folder } = conn
-  const to = request.level ?? status.folderDefault
-  const ok = await bridge.deps.confirmBlur({ owner, connId, folder, from: blurFloor(status), to })
-  return { outcome: ok ? 'confirmed' : 'refused' }
+    if (late) {
+      log.info('onglet Code : mode', mode, 'question restée sans réponse')
+      this.#agent.connections.refuse(
+        conn,
+        id,
+        RPC.invalidParams,
+        'Question restée sans réponse : le mode n’a pas changé.',
+        'timeout',
+      )
+      return
+    }
+    const outcome = ok ? (asked ? 'confirmé' : 'sans question (descente)') : 'refusé'
+    if (mode === 'unrestricted' || (ok && !asked)) log.info('onglet Code : mode', mode, outcome)
+    if (!ok) {
+      this.#agent.connections.refuse(conn, id, RPC.invalidParams, 'Changement de mode refusé dans l’appli.', 'declined')
+      return
+    }
+    // It may have been locked while the question was open.
+    if (mode === 'unrestricted' && this.#isLocked(conn)) {
+      this.#refuseLocked(conn, id)
+      return
+    }
+    const value = recordOf(message.params).value
+    sendMode(conn, value === 'unrestricted' ? withAppConfirm(message, conn.appKey) : message)
+  }
+
+  /** Whether the change may go to the agent, and whether the person was asked for it. */
+  async #modeQuestion(
+    conn: AgentConnection,
+    message: JsonRecord,
+    mode: AgentMode,
+    deadline: number,
+  ): Promise<{ ok: boolean; asked: boolean }> {
+    const { deps } = this.#agent
+    const given = recordOf(message.params).sessionId
+    const sessionId = typeof given === 'string' ? given : undefined
+    const readStatus = async () => {
+      if (!conn.codeSettings) return undefined
+      const params = sessionId === undefined ? {} : { sessionId }
+      return readPermissionStatus(await askAgent(conn, PERMISSION_STATUS, params, MODE_STATUS_MS))
+    }
+
+    const status = await readStatus()
+    if (!isLive(conn)) return { ok: false, asked: false }
+    const from = sessionId === undefined ? undefined : status?.mode
+    if (sessionId !== undefined && isModeDescent(mode, from, conn.sentModes.get(sessionId))) {
+      return { ok: true, asked: false }
+    }
+
+    const ask = async (kept: boolean) => {
+      const timeoutMs = deadline - this.#agent.now()
+      if (timeoutMs <= 0) return false
+      const { owner, id: connId, folder } = conn
+      return deps.confirmMode({ owner, connId, folder, mode, ...(kept && { kept }), ...(from && { from }), timeoutMs })
+    }
+    const kept = status?.keep === true
+    if (!(await ask(kept))) return { ok: false, asked: true }
+    if (kept || !conn.codeSettings) return { ok: true, asked: true }
+    // Another connection of the folder may have kept the mode meanwhile: then more was decided than the person was told.
+    const after = await readStatus()
+    if (!isLive(conn)) return { ok: false, asked: true }
+    return { ok: after?.keep !== true || (await ask(true)), asked: true }
+  }
+
+  /** Takes a page's request to keep the session's mode for the folder, or to set the folder's blur level. */
+  folderSetting(conn: AgentConnection, message: JsonRecord, id: RpcId): true {
+    if (conn.asking) {
+      this.#agent.connections.refuse(conn, id, RPC.invalidRequest, ALREADY_ASKING)
+      return true
+    }
+    conn.asking = true
+    const keep = readKeepRequest(message)
+    const kind = keep ? 'keep' : 'blur'
+    const cooling = this.#coolingKey(kind, conn)
+    const decide = keep
+      ? this.#decideKeep(conn, keep.sessionId, cooling)
+      : this.#decideBlur(conn, readBlurFolderRequest(message), cooling)
+    decide.then(
+      ({ outcome, shown }) => {
+        conn.asking = false
+        if (!isLive(conn)) return
+        log.info('onglet Code : réglage du dossier', keep ? 'mode gardé' : 'Kivo Blur', outcome)
+        if (outcome === 'plain') {
+          write(conn, message)
+          return
+        }
+        if (outcome === 'confirmed') {
+          const confirmed = withAppConfirm(message, conn.appKey)
+          write(conn, shown ? withConfirmedMode(confirmed, shown) : confirmed)
+          return
+        }
+        if (outcome === 'refused') this.#refusedAt.set(cooling, this.#agent.now())
+        this.#agent.connections.refuse(conn, id, ...REFUSALS[kind][outcome])
+      },
+      (error) => {
+        conn.asking = false
+        log.warn('onglet Code : réglage du dossier en échec', error)
+        if (isLive(conn)) this.#agent.connections.refuse(conn, id, RPC.cancelled, 'Réglage annulé.')
+      },
+    )
+    return true
+  }
+
+  async #decideKeep(conn: AgentConnection, sessionId: string, cooling: string): Promise<Decision> {
+    const deadline = this.#agent.now() + MODE_DECISION_MS
+    // The question must show the mode that will be kept.
+    if (!(await this.#modeSettled(conn))) return { outcome: isLive(conn) ? 'busy' : 'refused' }
+    const status = readPermissionStatus(await askAgent(conn, PERMISSION_STATUS, { sessionId }))
+    if (!status) return { outcome: 'plain' }
+    if (!isLive(conn)) return { outcome: 'refused' }
+    if (this.#isCooling(cooling)) return { outcome: 'cooling' }
+    const timeoutMs = deadline - this.#agent.now()
+    if (timeoutMs <= 0) return { outcome: 'timeout' }
+
+    const { owner, id: connId, folder } = conn
+    const { mode } = status
+    const ok = await this.#agent.deps.confirmKeep({ owner, connId, folder, mode, timeoutMs })
+    if (this.#hasPassed(deadline)) return { outcome: 'timeout' }
+    return ok ? { outcome: 'confirmed', shown: mode } : { outcome: 'refused' }
+  }
+
+  async #decideBlur(
+    conn: AgentConnection,
+    request: ReturnType<typeof readBlurFolderRequest>,
+    cooling: string,
+  ): Promise<Decision> {
+    const status = readBlurStatus(await askAgent(conn, BLUR_STATUS, {}))
+    if (!status || !request || !blurLowers(request.level, status)) return { outcome: 'plain' }
+    if (!isLive(conn)) return { outcome: 'refused' }
+    if (this.#isCooling(cooling)) return { outcome: 'cooling' }
+
+    const { owner, id: connId, folder } = conn
+    const to = request.level ?? status.folderDefault
+    const ok = await this.#agent.deps.confirmBlur({ owner, connId, folder, from: blurFloor(status), to })
+    return { outcome: ok ? 'confirmed' : 'refused' }
+  }
 }

@@ -2,12 +2,8 @@ import { CONN_ID, isRpcId, type RpcId } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
-import { type AgentConnection, type Bridge, write } from './connections.ts'
-
-/**
- * The agent's permission requests, which only the person can answer, in the approval view. Several ways lead to an
- * answer; whoever takes the request out of `waiting` writes it, so the agent gets exactly one.
- */
+import type { CodeBridge } from './codeBridge.ts'
+import { type AgentConnection, write } from './connections.ts'
 
 const RECORD_TIMEOUT_MS = 15_000
 const CONNECTOR_PREFIX = 'kivoai_'
@@ -39,106 +35,104 @@ export function answerAgent(conn: AgentConnection, requestId: RpcId, outcome: Ou
   write(conn, { jsonrpc: '2.0', id: requestId, result: { outcome } })
 }
 
-function settle(bridge: Bridge, conn: AgentConnection, requestId: RpcId, outcome: Outcome): void {
-  conn.waiting.delete(requestId)
-  conn.recording.get(requestId)?.(false)
-  answerAgent(conn, requestId, outcome)
-  tellPage(bridge, conn, { type: 'answered', requestId, outcome })
-}
+/**
+ * The agent's permission requests, which only the person can answer, in the approval view. Several ways lead to an
+ * answer; whoever takes the request out of `waiting` writes it, so the agent gets exactly one.
+ */
+export class Permissions {
+  readonly #agent: CodeBridge
 
-function tellPage({ deps }: Bridge, { owner, id: connId }: AgentConnection, event: JsonRecord): void {
-  deps.send(owner, CODE_IPC.approval, { connId, event })
-}
+  constructor(agent: CodeBridge) {
+    this.#agent = agent
+  }
 
-/** The person's answer: an option among those that were shown, or the empty text. */
-export async function answerPermission(
-  bridge: Bridge,
-  connId: string,
-  requestId: RpcId,
-  optionId: string,
-  offered: readonly string[],
-): Promise<'gone' | 'answered' | 'record_failed'> {
-  // The queue refuses some requests at once: the page must see the request before its answer.
-  await Promise.resolve()
-  const conn = bridge.conns.get(connId)
-  const request = conn?.waiting.get(requestId)
-  if (!conn || !request || conn.recording.has(requestId)) return 'gone'
+  #settle(conn: AgentConnection, requestId: RpcId, outcome: Outcome): void {
+    conn.waiting.delete(requestId)
+    conn.recording.get(requestId)?.(false)
+    answerAgent(conn, requestId, outcome)
+    this.#tellPage(conn, { type: 'answered', requestId, outcome })
+  }
 
-  let outcome: Outcome = optionId !== '' && offered.includes(optionId) ? { outcome: 'selected', optionId } : CANCELLED
-  let failed = false
-  const call = outcome.outcome === 'selected' ? connectorCall(request.params, optionId) : undefined
-  if (call === 'invalid') outcome = CANCELLED
-  else if (call) {
-    failed = !(await recordConnector(bridge, conn, requestId, call))
-    if (conn.waiting.get(requestId) !== request) return 'gone'
-    if (failed) {
-      outcome = CANCELLED
-      log.warn('onglet Code : accord du connecteur non enregistré par la page, demande refusée')
+  #tellPage({ owner, id: connId }: AgentConnection, event: JsonRecord): void {
+    const { deps } = this.#agent
+    deps.send(owner, CODE_IPC.approval, { connId, event })
+  }
+
+  /** The person's answer: an option among those that were shown, or the empty text. */
+  async answerPermission(
+    connId: string,
+    requestId: RpcId,
+    optionId: string,
+    offered: readonly string[],
+  ): Promise<'gone' | 'answered' | 'record_failed'> {
+    // The queue refuses some requests at once: the page must see the request before its answer.
+    await Promise.resolve()
+    const conn = this.#agent.connections.get(connId)
+    const request = conn?.waiting.get(requestId)
+    if (!conn || !request || conn.recording.has(requestId)) return 'gone'
+
+    let outcome: Outcome = optionId !== '' && offered.includes(optionId) ? { outcome: 'selected', optionId } : CANCELLED
+    let failed = false
+    const call = outcome.outcome === 'selected' ? connectorCall(request.params, optionId) : undefined
+    if (call === 'invalid') outcome = CANCELLED
+    else if (call) {
+      failed = !(await this.#recordConnector(conn, requestId, call))
+      if (conn.waiting.get(requestId) !== request) return 'gone'
+      if (failed) {
+        outcome = CANCELLED
+        log.warn('onglet Code : accord du connecteur non enregistré par la page, demande refusée')
+      }
     }
+    this.#settle(conn, requestId, outcome)
+    log.info('onglet Code : autorisation répondue dans l’appli', outcome === CANCELLED ? 'annulée' : 'choisie')
+    return failed ? 'record_failed' : 'answered'
   }
-  settle(bridge, conn, requestId, outcome)
-  log.info('onglet Code : autorisation répondue dans l’appli', outcome === CANCELLED ? 'annulée' : 'choisie')
-  return failed ? 'record_failed' : 'answered'
-}
 
-/** Has the page record the consent with the service. True when it did so in time. */
-function recordConnector(
-  bridge: Bridge,
-  conn: AgentConnection,
-  requestId: RpcId,
-  call: ConnectorCall,
-): Promise<boolean> {
-  const { promise, resolve } = Promise.withResolvers<boolean>()
-  const finish = (recorded: boolean) => {
-    clearTimeout(limit)
-    conn.recording.delete(requestId)
-    resolve(recorded)
+  /** Has the page record the consent with the service. True when it did so in time. */
+  #recordConnector(conn: AgentConnection, requestId: RpcId, call: ConnectorCall): Promise<boolean> {
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    const finish = (recorded: boolean) => {
+      clearTimeout(limit)
+      conn.recording.delete(requestId)
+      resolve(recorded)
+    }
+    const limit = setTimeout(() => finish(false), this.#agent.deps.recordTimeoutMs ?? RECORD_TIMEOUT_MS).unref()
+    conn.recording.set(requestId, finish)
+    this.#tellPage(conn, { type: 'record-connector', requestId, ...call })
+    return promise
   }
-  const limit = setTimeout(() => finish(false), bridge.deps.recordTimeoutMs ?? RECORD_TIMEOUT_MS).unref()
-  conn.recording.set(requestId, finish)
-  tellPage(bridge, conn, { type: 'record-connector', requestId, ...call })
-  return promise
-}
 
-/** The page says whether it recorded a consent. The id counts with its type: 7 is not "7". */
-export function connectorRecorded(
-  bridge: Bridge,
-  owner: number,
-  connId: unknown,
-  requestId: unknown,
-  ok: unknown,
-): boolean {
-  if (typeof connId !== 'string' || !CONN_ID.test(connId) || !isRpcId(requestId)) return false
-  const conn = bridge.conns.get(connId)
-  const finish = conn?.owner === owner ? conn.recording.get(requestId) : undefined
-  finish?.(ok === true)
-  return finish !== undefined
-}
+  /** The page says whether it recorded a consent. The id counts with its type: 7 is not "7". */
+  connectorRecorded(owner: number, connId: unknown, requestId: unknown, ok: unknown): boolean {
+    if (typeof connId !== 'string' || !CONN_ID.test(connId) || !isRpcId(requestId)) return false
+    const conn = this.#agent.connections.get(connId)
+    const finish = conn?.owner === owner ? conn.recording.get(requestId) : undefined
+    finish?.(ok === true)
+    return finish !== undefined
+  }
 
-/** Ends permission requests without the person: the agent has its answer, and the question goes. */
-export function cancelPermissions(
-  bridge: Bridge,
-  conn: AgentConnection,
-  ends: (requestId: RpcId, sessionId: string) => boolean,
-): void {
-  const ids = [...conn.waiting].filter(([id, { sessionId }]) => ends(id, sessionId)).map(([id]) => id)
-  for (const id of ids) settle(bridge, conn, id, CANCELLED)
-  if (ids.length > 0) bridge.deps.dropApprovals(conn.id, ids)
-}
+  /** Ends permission requests without the person: the agent has its answer, and the question goes. */
+  cancelPermissions(conn: AgentConnection, ends: (requestId: RpcId, sessionId: string) => boolean): void {
+    const ids = [...conn.waiting].filter(([id, { sessionId }]) => ends(id, sessionId)).map(([id]) => id)
+    for (const id of ids) this.#settle(conn, id, CANCELLED)
+    if (ids.length > 0) this.#agent.deps.dropApprovals(conn.id, ids)
+  }
 
-/** Ends all that waits for the person in one session. */
-export function cancelSession(bridge: Bridge, conn: AgentConnection, params: unknown): void {
-  const sessionId = recordOf(params).sessionId
-  if (typeof sessionId !== 'string') return
-  cancelPermissions(bridge, conn, (_, session) => session === sessionId)
+  /** Ends all that waits for the person in one session. */
+  cancelSession(conn: AgentConnection, params: unknown): void {
+    const sessionId = recordOf(params).sessionId
+    if (typeof sessionId !== 'string') return
+    this.cancelPermissions(conn, (_, session) => session === sessionId)
 
-  const questions = [...conn.questions].filter(([, session]) => session === sessionId).map(([key]) => key)
-  for (const key of questions) conn.questions.delete(key)
-  if (questions.length > 0) questionsChanged(bridge, conn.owner)
-}
+    const questions = [...conn.questions].filter(([, session]) => session === sessionId).map(([key]) => key)
+    for (const key of questions) conn.questions.delete(key)
+    if (questions.length > 0) this.questionsChanged(conn.owner)
+  }
 
-/** After a question of a page was settled: its notice goes when it was the last one. */
-export function questionsChanged({ conns, deps }: Bridge, owner: number): void {
-  const left = [...conns.values()].some((conn) => conn.owner === owner && conn.questions.size > 0)
-  if (!left) deps.onQuestionsSettled(owner)
+  /** After a question of a page was settled: its notice goes when it was the last one. */
+  questionsChanged(owner: number): void {
+    const { connections, deps } = this.#agent
+    const left = connections.all.some((conn) => conn.owner === owner && conn.questions.size > 0)
+    if (!left) deps.onQuestionsSettled(owner)
+  }
 }

@@ -8,7 +8,7 @@ async function open(deps: Partial<CodeBridgeDeps> = {}, ...words: string[]) {
   const desk = new Desk(deps)
   if (words.length > 0) desk.agent = devAgent(...words)
   const page = await desk.open(1, desk.folder('shop').folderId)
-  const share = (sessionId: unknown, gesture = true) => desk.bridge.shareRemote(1, page.id, sessionId, gesture)
+  const share = (sessionId: unknown, gesture = true) => desk.bridge.remote.shareRemote(1, page.id, sessionId, gesture)
   return { desk, page, share }
 }
 
@@ -23,7 +23,7 @@ test('a session is shared after a click and a yes, with what the agent says of i
   t.after(() => desk.close())
   const session = await page.session()
   await assert.rejects(share(session, false), { code: 'gesture_required' })
-  await assert.rejects(desk.bridge.shareRemote(2, page.id, session, true), { code: 'unknown_session' })
+  await assert.rejects(desk.bridge.remote.shareRemote(2, page.id, session, true), { code: 'unknown_session' })
   await assert.rejects(share('../s'), { code: 'unknown_session' })
   await assert.rejects(share('unknown'), { code: 'refused' })
   assert.deepEqual(asked, [])
@@ -38,12 +38,12 @@ test('a session is shared after a click and a yes, with what the agent says of i
     [1, 2].map(() => ({ session: null, mode: 'ask', blur: 'secrets' })),
   )
 
-  await desk.until(() => desk.bridge.remotesFor(1)[0]?.state === 'waiting')
-  assert.deepEqual(desk.bridge.remotesFor(2), [])
-  await desk.bridge.stopRemote(2, page.id)
-  assert.equal(desk.bridge.remotesFor(1).length, 1)
-  await desk.bridge.stopRemote(1, page.id)
-  assert.equal(desk.bridge.remotesFor(1).length, 0)
+  await desk.until(() => desk.bridge.remote.remotesFor(1)[0]?.state === 'waiting')
+  assert.deepEqual(desk.bridge.remote.remotesFor(2), [])
+  await desk.bridge.remote.stopRemote(2, page.id)
+  assert.equal(desk.bridge.remote.remotesFor(1).length, 1)
+  await desk.bridge.remote.stopRemote(1, page.id)
+  assert.equal(desk.bridge.remote.remotesFor(1).length, 0)
 
   await page.ask('session/set_config_option', { sessionId: session, configId: 'permission_mode', value: 'auto' })
   await share(session).catch(() => {})

@@ -13,6 +13,7 @@ import {
   readCheck,
   readRemoteNotice,
   readRemoteState,
+  remoteIndicator,
 } from '../../shared/agent/codeRemote.ts'
 import { withAppConfirm } from '../../shared/agent/codeSettings.ts'
 import { versionAtLeast } from '../../shared/agent/kivoFacts.ts'
@@ -22,14 +23,10 @@ import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { asWritten } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
+import type { CodeBridge } from './codeBridge.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
-import { type AgentConnection, type Bridge, isLive, liveConn, nowOf } from './connections.ts'
+import { type AgentConnection, isLive } from './connections.ts'
 import { askAgent } from './sessions.ts'
-
-/**
- * Steering a session from another device. The agent does it, and tells how it goes; the application asks the person
- * before it begins and before each page that wants to steer, and shows it as long as it lasts.
- */
 
 const MAX_REFUSAL = 300
 
@@ -45,111 +42,130 @@ function questionOf({ owner, id: connId, folder, sessions }: AgentConnection, se
 
 // What the agent tells
 
-/** Takes what the agent tells of it. No page hears that from the agent itself. */
-export function takeRemoteNews(bridge: Bridge, conn: AgentConnection, message: JsonRecord): boolean {
-  const { method } = message
-  if (method === REMOTE_STATE) remoteState(bridge, conn, message)
-  else if (method === REMOTE_NOTICE) remoteNotice(bridge, conn, message)
-  else return isRemoteMethod(method) && !Object.hasOwn(message, 'id')
-  return true
-}
-
-function remoteState(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
-  const read = readRemoteState(message)
-  if (!read) return
-  const { id: connId, owner, remote: before, attachAsk } = conn
-  const { attach, ...told } = read
-  const remoteAnswers = before?.sessionId === read.sessionId ? before.remoteAnswers : 0
-  const view: RemoteView = { connId, ...read, remoteAnswers, ...(before?.notice && { notice: before.notice }) }
-  conn.remote = read.state === 'stopped' ? null : view
-  log.info('onglet Code : pilotage à distance', read.state, read.reason ?? '')
-
-  // A state that is told again is no new page: who was answered for it is not asked a second time.
-  if (attachAsk?.attach !== attach) {
-    conn.attachAsk = null
-    attachAsk?.withdraw()
-    if (attach !== undefined && isLive(conn)) askAttach(bridge, conn, attach, read)
-  }
-  bridge.deps.send(owner, CODE_IPC.remote, { connId, remote: { connId, ...told, remoteAnswers } })
-}
-
-function askAttach({ deps }: Bridge, conn: AgentConnection, attach: number, { sessionId, client }: RemoteState): void {
-  const { answer, drop } = deps.confirmAttach({ ...questionOf(conn, sessionId), client: client ?? null, attach })
-  const ask = { attach, withdraw: drop }
-  conn.attachAsk = ask
-  const settle = (ok: boolean) => {
-    if (conn.attachAsk !== ask || !isLive(conn)) return
-    log.info('onglet Code : page qui veut piloter', ok ? 'acceptée' : 'refusée')
-    void command(conn, REMOTE_ACCEPT, { attach, ok })
-  }
-  answer.then(settle, () => settle(false))
-}
-
-function remoteNotice(bridge: Bridge, conn: AgentConnection, message: JsonRecord): void {
-  const read = readRemoteNotice(message)
-  if (!read) return
-  log.info('onglet Code : pilotage à distance, avertissement', read.text)
-  if (conn.remote) conn.remote.notice = { text: read.text, at: nowOf(bridge) }
-}
-
 // What the person asks for
 
-export async function shareRemote(
-  bridge: Bridge,
-  owner: number,
-  connId: unknown,
-  sessionId: unknown,
-  gesture: boolean,
-): Promise<{ ok: true }> {
-  const { lang } = bridge.deps
-  if (!gesture) throw new CodeBridgeError('gesture_required', t(lang, 'remote.clickToShare'))
-  const conn = liveConn(bridge, owner, connId)
-  if (!conn) throw new CodeBridgeError('unknown_session', 'Session inconnue.')
-  if (!versionAtLeast(conn.version, MIN_REMOTE_VERSION)) {
-    throw new CodeBridgeError('update_required', t(lang, 'remote.agentTooOld', { version: MIN_REMOTE_VERSION }))
+/**
+ * Steering a session from another device. The agent does it, and tells how it goes; the application asks the person
+ * before it begins and before each page that wants to steer, and shows it as long as it lasts.
+ */
+export class RemoteSteering {
+  readonly #agent: CodeBridge
+
+  constructor(agent: CodeBridge) {
+    this.#agent = agent
   }
-  if (!isSessionId(sessionId)) throw new CodeBridgeError('unknown_session', t(lang, 'remote.openSessionFirst'))
-  if (conn.asking) throw new CodeBridgeError('busy', t(lang, 'remote.otherQuestion'))
-  conn.asking = true
-  try {
-    await share(bridge, conn, sessionId)
-    return { ok: true }
-  } finally {
-    conn.asking = false
+
+  /** Takes what the agent tells of it. No page hears that from the agent itself. */
+  takeRemoteNews(conn: AgentConnection, message: JsonRecord): boolean {
+    const { method } = message
+    if (method === REMOTE_STATE) this.#remoteState(conn, message)
+    else if (method === REMOTE_NOTICE) this.#remoteNotice(conn, message)
+    else return isRemoteMethod(method) && !Object.hasOwn(message, 'id')
+    return true
   }
-}
 
-async function share({ deps }: Bridge, conn: AgentConnection, sessionId: string): Promise<void> {
-  const { lang } = deps
-  const check = readCheck(await command(conn, REMOTE_CHECK, { sessionId }))
-  if (!check) throw new CodeBridgeError('refused', t(lang, 'remote.noReply'))
-  if (!check.ok) {
-    const why = check.message ? asWritten(check.message) : t(lang, 'remote.refusedByAgent')
-    throw new CodeBridgeError('refused', check.reason === 'mode' ? t(lang, 'remote.unknownMode') : why)
+  #remoteState(conn: AgentConnection, message: JsonRecord): void {
+    const read = readRemoteState(message)
+    if (!read) return
+    const { id: connId, owner, remote: before, attachAsk } = conn
+    const { attach, ...told } = read
+    const remoteAnswers = before?.sessionId === read.sessionId ? before.remoteAnswers : 0
+    const view: RemoteView = { connId, ...read, remoteAnswers, ...(before?.notice && { notice: before.notice }) }
+    conn.remote = read.state === 'stopped' ? null : view
+    log.info('onglet Code : pilotage à distance', read.state, read.reason ?? '')
+
+    // A state that is told again is no new page: who was answered for it is not asked a second time.
+    if (attachAsk?.attach !== attach) {
+      conn.attachAsk = null
+      attachAsk?.withdraw()
+      if (attach !== undefined && isLive(conn)) this.#askAttach(conn, attach, read)
+    }
+    this.#agent.deps.send(owner, CODE_IPC.remote, { connId, remote: { connId, ...told, remoteAnswers } })
   }
-  const { mode, blur, active } = check
-  if (mode === 'unrestricted') throw new CodeBridgeError('refused', t(lang, 'remote.notUnrestricted'))
-  if (active === sessionId) return
 
-  const ok = await deps.confirmShare({ ...questionOf(conn, sessionId), mode, blur }).catch(() => false)
-  log.info('onglet Code : pilotage à distance', ok ? 'confirmé' : 'annulé')
-  if (!ok) throw new CodeBridgeError('refused', t(lang, 'remote.cancelled'))
-  if (!isLive(conn)) throw new CodeBridgeError('unknown_session', 'Session inconnue.')
+  #askAttach(conn: AgentConnection, attach: number, { sessionId, client }: RemoteState): void {
+    const { deps } = this.#agent
+    const { answer, drop } = deps.confirmAttach({ ...questionOf(conn, sessionId), client: client ?? null, attach })
+    const ask = { attach, withdraw: drop }
+    conn.attachAsk = ask
+    const settle = (ok: boolean) => {
+      if (conn.attachAsk !== ask || !isLive(conn)) return
+      log.info('onglet Code : page qui veut piloter', ok ? 'acceptée' : 'refusée')
+      void command(conn, REMOTE_ACCEPT, { attach, ok })
+    }
+    answer.then(settle, () => settle(false))
+  }
 
-  const reply = await command(conn, REMOTE_START, { sessionId, blurConsent: blur !== 'off' })
-  if (reply && !isRecord(reply.error)) return
-  // The page is told that nothing is shared: an agent that was only slow must not share all the same.
-  if (!reply) void command(conn, REMOTE_STOP, {})
-  const why = visible(recordOf(reply?.error).message).text.slice(0, MAX_REFUSAL)
-  throw new CodeBridgeError('refused', why ? asWritten(why) : t(lang, 'remote.noReply'))
-}
+  #remoteNotice(conn: AgentConnection, message: JsonRecord): void {
+    const read = readRemoteNotice(message)
+    if (!read) return
+    log.info('onglet Code : pilotage à distance, avertissement', read.text)
+    if (conn.remote) conn.remote.notice = { text: read.text, at: this.#agent.now() }
+  }
 
-/** Settles when the agent has answered, or does not. */
-export async function stopRemote(bridge: Bridge, owner: number, connId: unknown): Promise<void> {
-  const conn = liveConn(bridge, owner, connId)
-  if (conn?.remote) await command(conn, REMOTE_STOP, {})
-}
+  async shareRemote(owner: number, connId: unknown, sessionId: unknown, gesture: boolean): Promise<{ ok: true }> {
+    const { lang } = this.#agent.deps
+    if (!gesture) throw new CodeBridgeError('gesture_required', t(lang, 'remote.clickToShare'))
+    const conn = this.#agent.connections.liveConn(owner, connId)
+    if (!conn) throw new CodeBridgeError('unknown_session', 'Session inconnue.')
+    if (!versionAtLeast(conn.version, MIN_REMOTE_VERSION)) {
+      throw new CodeBridgeError('update_required', t(lang, 'remote.agentTooOld', { version: MIN_REMOTE_VERSION }))
+    }
+    if (!isSessionId(sessionId)) throw new CodeBridgeError('unknown_session', t(lang, 'remote.openSessionFirst'))
+    if (conn.asking) throw new CodeBridgeError('busy', t(lang, 'remote.otherQuestion'))
+    conn.asking = true
+    try {
+      await this.#share(conn, sessionId)
+      return { ok: true }
+    } finally {
+      conn.asking = false
+    }
+  }
 
-export function remotesFor({ conns }: Bridge, owner: number): RemoteView[] {
-  return [...conns.values()].flatMap((conn) => (conn.owner === owner && conn.remote ? { ...conn.remote } : []))
+  async #share(conn: AgentConnection, sessionId: string): Promise<void> {
+    const { deps } = this.#agent
+    const { lang } = deps
+    const check = readCheck(await command(conn, REMOTE_CHECK, { sessionId }))
+    if (!check) throw new CodeBridgeError('refused', t(lang, 'remote.noReply'))
+    if (!check.ok) {
+      const why = check.message ? asWritten(check.message) : t(lang, 'remote.refusedByAgent')
+      throw new CodeBridgeError('refused', check.reason === 'mode' ? t(lang, 'remote.unknownMode') : why)
+    }
+    const { mode, blur, active } = check
+    if (mode === 'unrestricted') throw new CodeBridgeError('refused', t(lang, 'remote.notUnrestricted'))
+    if (active === sessionId) return
+
+    const ok = await deps.confirmShare({ ...questionOf(conn, sessionId), mode, blur }).catch(() => false)
+    log.info('onglet Code : pilotage à distance', ok ? 'confirmé' : 'annulé')
+    if (!ok) throw new CodeBridgeError('refused', t(lang, 'remote.cancelled'))
+    if (!isLive(conn)) throw new CodeBridgeError('unknown_session', 'Session inconnue.')
+
+    const reply = await command(conn, REMOTE_START, { sessionId, blurConsent: blur !== 'off' })
+    if (reply && !isRecord(reply.error)) return
+    // The page is told that nothing is shared: an agent that was only slow must not share all the same.
+    if (!reply) void command(conn, REMOTE_STOP, {})
+    const why = visible(recordOf(reply?.error).message).text.slice(0, MAX_REFUSAL)
+    throw new CodeBridgeError('refused', why ? asWritten(why) : t(lang, 'remote.noReply'))
+  }
+
+  /** Settles when the agent has answered, or does not. */
+  async stopRemote(owner: number, connId: unknown): Promise<void> {
+    const conn = this.#agent.connections.liveConn(owner, connId)
+    if (conn?.remote) await command(conn, REMOTE_STOP, {})
+  }
+
+  stopRemotesFor(owner: number): void {
+    for (const { connId } of this.remotesFor(owner)) void this.stopRemote(owner, connId)
+  }
+
+  /** What the window of a page shows of that. */
+  remoteIndicatorFor(owner: number) {
+    return remoteIndicator(this.remotesFor(owner), this.#agent.now())
+  }
+
+  remotesFor(owner: number): RemoteView[] {
+    return this.#agent.connections.all.flatMap((conn) =>
+      conn.owner === owner && conn.remote ? { ...conn.remote } : [],
+    )
+  }
 }

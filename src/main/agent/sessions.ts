@@ -3,9 +3,8 @@ import { isRpcId, RPC, type RpcId } from '../../shared/agent/codeBridge.ts'
 import { readSessionDelete, SESSION_DELETE } from '../../shared/approvals/details.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
-import { type AgentConnection, type Bridge, isLive, refuse, rpcIdKey, write } from './connections.ts'
-
-/** The conversations that the agent keeps for the folder, as far as it told of them on this connection. */
+import type { CodeBridge } from './codeBridge.ts'
+import { type AgentConnection, isLive, rpcIdKey, write } from './connections.ts'
 
 const ASK_TIMEOUT_MS = 15_000
 
@@ -100,53 +99,57 @@ async function listForDelete(conn: AgentConnection, wanted: readonly string[]): 
   }
 }
 
-/** Takes a page's request to delete sessions; it reaches the agent only after the person's yes. False when refused at once. */
-export function deleteSessions(
-  bridge: Bridge,
-  conn: AgentConnection,
-  message: JsonRecord,
-  id: RpcId | undefined,
-): boolean {
-  if (id === undefined) return false
-  const ids = readSessionDelete(message)
-  if (!ids) {
-    refuse(bridge, conn, id, RPC.invalidParams, 'Demande invalide.')
-    return false
-  }
-  if (conn.deleting) {
-    refuse(bridge, conn, id, RPC.invalidRequest, 'Une suppression attend déjà votre accord.')
-    return false
-  }
-  conn.deleting = true
-  void confirmDeletion(bridge, conn, ids)
-    .catch(() => 'cancelled' as const)
-    .then((outcome) => {
-      conn.deleting = false
-      if (!isLive(conn)) return
-      if (outcome === 'unknown') {
-        refuse(bridge, conn, id, RPC.invalidParams, 'Session inconnue dans ce dossier.')
-        return
-      }
-      log.info('onglet Code : suppression de sessions', outcome === 'confirmed' ? 'confirmée' : 'annulée', ids.length)
-      if (outcome === 'cancelled') {
-        refuse(bridge, conn, id, RPC.cancelled, 'Suppression annulée.')
-        return
-      }
-      watchSessions(conn, message, ids)
-      write(conn, message)
-    })
-  return true
-}
+/** The conversations that the agent keeps for the folder, as far as it told of them on this connection. */
+export class SessionDeletions {
+  readonly #agent: CodeBridge
 
-async function confirmDeletion(
-  { deps }: Bridge,
-  conn: AgentConnection,
-  ids: readonly string[],
-): Promise<'confirmed' | 'cancelled' | 'unknown'> {
-  await listForDelete(conn, ids)
-  if (!isLive(conn)) return 'cancelled'
-  if (!ids.every((id) => conn.sessions.has(id))) return 'unknown'
-  const { owner, id: connId, folder } = conn
-  const titles = ids.map((id) => conn.sessions.get(id) ?? null)
-  return (await deps.confirmSessionDelete({ owner, connId, folder, titles })) ? 'confirmed' : 'cancelled'
+  constructor(agent: CodeBridge) {
+    this.#agent = agent
+  }
+
+  /** Takes a page's request to delete sessions; it reaches the agent only after the person's yes. False when refused at once. */
+  deleteSessions(conn: AgentConnection, message: JsonRecord, id: RpcId | undefined): boolean {
+    if (id === undefined) return false
+    const ids = readSessionDelete(message)
+    if (!ids) {
+      this.#agent.connections.refuse(conn, id, RPC.invalidParams, 'Demande invalide.')
+      return false
+    }
+    if (conn.deleting) {
+      this.#agent.connections.refuse(conn, id, RPC.invalidRequest, 'Une suppression attend déjà votre accord.')
+      return false
+    }
+    conn.deleting = true
+    void this.#confirmDeletion(conn, ids)
+      .catch(() => 'cancelled' as const)
+      .then((outcome) => {
+        conn.deleting = false
+        if (!isLive(conn)) return
+        if (outcome === 'unknown') {
+          this.#agent.connections.refuse(conn, id, RPC.invalidParams, 'Session inconnue dans ce dossier.')
+          return
+        }
+        log.info('onglet Code : suppression de sessions', outcome === 'confirmed' ? 'confirmée' : 'annulée', ids.length)
+        if (outcome === 'cancelled') {
+          this.#agent.connections.refuse(conn, id, RPC.cancelled, 'Suppression annulée.')
+          return
+        }
+        watchSessions(conn, message, ids)
+        write(conn, message)
+      })
+    return true
+  }
+
+  async #confirmDeletion(
+    conn: AgentConnection,
+    ids: readonly string[],
+  ): Promise<'confirmed' | 'cancelled' | 'unknown'> {
+    const { deps } = this.#agent
+    await listForDelete(conn, ids)
+    if (!isLive(conn)) return 'cancelled'
+    if (!ids.every((id) => conn.sessions.has(id))) return 'unknown'
+    const { owner, id: connId, folder } = conn
+    const titles = ids.map((id) => conn.sessions.get(id) ?? null)
+    return (await deps.confirmSessionDelete({ owner, connId, folder, titles })) ? 'confirmed' : 'cancelled'
+  }
 }

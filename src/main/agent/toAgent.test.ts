@@ -29,7 +29,7 @@ test('what a page sends stays in the folder and proves nothing', async () => {
   ] as const) {
     assert.deepEqual(await page.passes(sent), { jsonrpc: '2.0', ...got }, sent.method)
   }
-  assert.equal(desk.bridge.send(2, page.id, '{"jsonrpc":"2.0","method":"x"}'), false)
+  assert.equal(desk.bridge.toAgent.send(2, page.id, '{"jsonrpc":"2.0","method":"x"}'), false)
   await desk.bridge.stop(1, page.id)
 })
 

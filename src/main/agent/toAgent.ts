@@ -20,10 +20,10 @@ import { isSessionDelete } from '../../shared/approvals/details.ts'
 import { modeNeedingConfirmation } from '../../shared/approvals/kinds.ts'
 import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
-import { type AgentConnection, type Bridge, liveConn, refuse, rpcIdKey, write } from './connections.ts'
-import { folderSetting, modeChange, sendMode } from './modes.ts'
-import { cancelSession, questionsChanged } from './permissions.ts'
-import { deleteSessions, watchSessions } from './sessions.ts'
+import type { CodeBridge } from './codeBridge.ts'
+import { type AgentConnection, rpcIdKey, write } from './connections.ts'
+import { sendMode } from './modes.ts'
+import { watchSessions } from './sessions.ts'
 
 const MAX_PROMPTS = 100
 
@@ -32,100 +32,111 @@ const UNASKED_METHODS = ['session/delete', 'session/set_mode']
 
 type Read<Kind> = Extract<OutgoingRead, { kind: Kind }>
 
-/** Takes a message of a page for its agent. False when it was refused or dropped. */
-export function send(bridge: Bridge, owner: number, connId: unknown, text: unknown): boolean {
-  if (typeof connId !== 'string' || !CONN_ID.test(connId)) return false
-  const waiting = bridge.dormant.get(connId) ?? bridge.upgrading.get(connId)
-  if (waiting) {
-    const read = waiting.owner === owner ? readOutgoing(text) : undefined
-    if (read?.ok) refuse(bridge, { owner, id: connId }, requestId(read), RPC.untrusted, UNTRUSTED_MESSAGE)
-    return false
-  }
-  const conn = liveConn(bridge, owner, connId)
-  if (!conn) return false
-
-  const read = readOutgoing(text)
-  if (!read.ok) {
-    log.warn('onglet Code : message refusé', read.reason)
-    const why = read.reason === 'too_big' ? 'Message trop gros (2 Mo au plus).' : 'Message invalide.'
-    refuse(bridge, conn, read.id, RPC.invalidRequest, why)
-    return false
-  }
-  return read.kind === 'response' ? sendResponse(bridge, conn, read) : sendCall(bridge, conn, read)
-}
-
 /** Notifications have no id, and nobody waits for an answer to a response. */
 function requestId(read: OutgoingRead & { ok: true }): RpcId | undefined {
   return read.kind === 'request' ? read.id : undefined
 }
 
-/** A page answers what the agent asked it, once. Permission requests are not for it to answer. */
-function sendResponse(bridge: Bridge, conn: AgentConnection, { id, message }: Read<'response'>): boolean {
-  const key = id === undefined ? undefined : rpcIdKey(id)
-  const asked = key === undefined ? undefined : conn.pageRequests.get(key)
-  if (key === undefined || asked === undefined || [...conn.waiting.keys()].some((each) => rpcIdKey(each) === key)) {
-    log.warn('onglet Code : réponse de la page jetée (aucune requête de l’agent ne l’attend)')
-    return false
-  }
-  conn.pageRequests.delete(key)
-  write(conn, { ...message, id: asked })
-  if (conn.questions.delete(key)) questionsChanged(bridge, conn.owner)
-  return true
-}
-
-function sendCall(bridge: Bridge, conn: AgentConnection, read: Read<'request' | 'notification'>): boolean {
-  const { method } = read
-  const id = requestId(read)
-  if (isRemoteMethod(method)) {
-    log.warn('onglet Code : pilotage à distance demandé par un message de la page, refusé')
-    refuse(bridge, conn, id, RPC.methodNotFound, 'Méthode inconnue.')
-    return false
-  }
-  if (UNASKED_METHODS.includes(method)) {
-    log.warn('onglet Code : demande de la page qui passerait outre la personne, refusée', method)
-    refuse(bridge, conn, id, RPC.methodNotFound, 'Méthode inconnue.')
-    return false
-  }
-  // The agent goes where the path leads now, which may be elsewhere than when it was started.
-  if (opensSession(method) && !bridge.deps.trust.isTrusted(conn.folder)) {
-    log.warn('onglet Code : session refusée, son dossier n’est plus de confiance', conn.id.slice(0, 8))
-    refuse(bridge, conn, id, RPC.untrusted, UNTRUSTED_MESSAGE)
-    return false
-  }
-  const confined = confineToFolder(read.message, conn.folder)
-  if (!confined.ok) {
-    refuse(bridge, conn, id, confined.code, confined.error)
-    return false
-  }
-  // Before anything is decided: these marks are the application's word that the person agreed.
-  const message = withoutAppConfirm(confined.message)
-
-  if (method === '_kivo/trash/restore' && !bridge.deps.takeGesture(conn.owner, 'trash-restore')) {
-    refuse(bridge, conn, id, RPC.restoreGesture, 'Restaurez d’un clic.', 'gesture_required')
-    return false
-  }
-  if (isSessionDelete(message)) return deleteSessions(bridge, conn, message, id)
-  if (id !== undefined && conn.codeSettings && weakensFolder(message)) return folderSetting(bridge, conn, message, id)
-
-  if (method === 'session/cancel' && id === undefined) cancelSession(bridge, conn, message.params)
-  watchSessions(conn, message)
-  if (changesMode(message) && id === undefined) {
-    log.warn('onglet Code : changement de mode en notification jeté')
-    return false
-  }
-  const mode = modeNeedingConfirmation(message)
-  if (mode !== undefined && id !== undefined) return modeChange(bridge, conn, message, mode, id)
-
-  sendMode(conn, message)
-  const turn = promptRequestId(message)
-  if (turn !== null && conn.prompts.size < MAX_PROMPTS) {
-    conn.prompts.set(rpcIdKey(turn), safeSessionId(recordOf(message.params).sessionId))
-  }
-  bridge.deps.onPageMessage(conn.id, message)
-  return true
-}
-
 /** A request that may let the agent do more in this folder from now on. */
 function weakensFolder(message: JsonRecord): boolean {
   return readKeepRequest(message)?.keep === true || readBlurFolderRequest(message) !== undefined
+}
+
+/** What pages send to their agents. */
+export class ToAgent {
+  readonly #agent: CodeBridge
+
+  constructor(agent: CodeBridge) {
+    this.#agent = agent
+  }
+
+  /** Takes a message of a page for its agent. False when it was refused or dropped. */
+  send(owner: number, connId: unknown, text: unknown): boolean {
+    if (typeof connId !== 'string' || !CONN_ID.test(connId)) return false
+    const waiting = this.#agent.waiting.get(connId)
+    if (waiting) {
+      const read = waiting.owner === owner ? readOutgoing(text) : undefined
+      if (read?.ok)
+        this.#agent.connections.refuse({ owner, id: connId }, requestId(read), RPC.untrusted, UNTRUSTED_MESSAGE)
+      return false
+    }
+    const conn = this.#agent.connections.liveConn(owner, connId)
+    if (!conn) return false
+
+    const read = readOutgoing(text)
+    if (!read.ok) {
+      log.warn('onglet Code : message refusé', read.reason)
+      const why = read.reason === 'too_big' ? 'Message trop gros (2 Mo au plus).' : 'Message invalide.'
+      this.#agent.connections.refuse(conn, read.id, RPC.invalidRequest, why)
+      return false
+    }
+    return read.kind === 'response' ? this.#sendResponse(conn, read) : this.#sendCall(conn, read)
+  }
+
+  /** A page answers what the agent asked it, once. Permission requests are not for it to answer. */
+  #sendResponse(conn: AgentConnection, { id, message }: Read<'response'>): boolean {
+    const key = id === undefined ? undefined : rpcIdKey(id)
+    const asked = key === undefined ? undefined : conn.pageRequests.get(key)
+    if (key === undefined || asked === undefined || [...conn.waiting.keys()].some((each) => rpcIdKey(each) === key)) {
+      log.warn('onglet Code : réponse de la page jetée (aucune requête de l’agent ne l’attend)')
+      return false
+    }
+    conn.pageRequests.delete(key)
+    write(conn, { ...message, id: asked })
+    if (conn.questions.delete(key)) this.#agent.permissions.questionsChanged(conn.owner)
+    return true
+  }
+
+  #sendCall(conn: AgentConnection, read: Read<'request' | 'notification'>): boolean {
+    const { method } = read
+    const id = requestId(read)
+    if (isRemoteMethod(method)) {
+      log.warn('onglet Code : pilotage à distance demandé par un message de la page, refusé')
+      this.#agent.connections.refuse(conn, id, RPC.methodNotFound, 'Méthode inconnue.')
+      return false
+    }
+    if (UNASKED_METHODS.includes(method)) {
+      log.warn('onglet Code : demande de la page qui passerait outre la personne, refusée', method)
+      this.#agent.connections.refuse(conn, id, RPC.methodNotFound, 'Méthode inconnue.')
+      return false
+    }
+    // The agent goes where the path leads now, which may be elsewhere than when it was started.
+    if (opensSession(method) && !this.#agent.deps.trust.isTrusted(conn.folder)) {
+      log.warn('onglet Code : session refusée, son dossier n’est plus de confiance', conn.id.slice(0, 8))
+      this.#agent.connections.refuse(conn, id, RPC.untrusted, UNTRUSTED_MESSAGE)
+      return false
+    }
+    const confined = confineToFolder(read.message, conn.folder)
+    if (!confined.ok) {
+      this.#agent.connections.refuse(conn, id, confined.code, confined.error)
+      return false
+    }
+    // Before anything is decided: these marks are the application's word that the person agreed.
+    const message = withoutAppConfirm(confined.message)
+
+    if (method === '_kivo/trash/restore' && !this.#agent.deps.takeGesture(conn.owner, 'trash-restore')) {
+      this.#agent.connections.refuse(conn, id, RPC.restoreGesture, 'Restaurez d’un clic.', 'gesture_required')
+      return false
+    }
+    if (isSessionDelete(message)) return this.#agent.sessions.deleteSessions(conn, message, id)
+    if (id !== undefined && conn.codeSettings && weakensFolder(message))
+      return this.#agent.modes.folderSetting(conn, message, id)
+
+    if (method === 'session/cancel' && id === undefined) this.#agent.permissions.cancelSession(conn, message.params)
+    watchSessions(conn, message)
+    if (changesMode(message) && id === undefined) {
+      log.warn('onglet Code : changement de mode en notification jeté')
+      return false
+    }
+    const mode = modeNeedingConfirmation(message)
+    if (mode !== undefined && id !== undefined) return this.#agent.modes.modeChange(conn, message, mode, id)
+
+    sendMode(conn, message)
+    const turn = promptRequestId(message)
+    if (turn !== null && conn.prompts.size < MAX_PROMPTS) {
+      conn.prompts.set(rpcIdKey(turn), safeSessionId(recordOf(message.params).sessionId))
+    }
+    this.#agent.deps.onPageMessage(conn.id, message)
+    return true
+  }
 }

@@ -17,7 +17,7 @@ test('locking ends the agents that may use the mode, and no other', async (t) =>
   const turn = busy.say(session, 'lance ls')
   await desk.until(() => desk.approvals.length)
   const idle = await desk.open(3, folderId)
-  assert.equal(desk.bridge.lockUnrestricted(), 2)
+  assert.equal(desk.bridge.unrestricted.lockUnrestricted(), 2)
   assert.deepEqual(desk.approvals, [])
   assert.deepEqual(
     busy.events.map(({ outcome }) => outcome),
@@ -29,7 +29,7 @@ test('locking ends the agents that may use the mode, and no other', async (t) =>
     assert.equal(reason, 'exited')
     assert.match(message, /^Session fermée : le mode Sans limite vient d’être bloqué/)
   }
-  assert.equal(desk.bridge.lockUnrestricted(), 0)
+  assert.equal(desk.bridge.unrestricted.lockUnrestricted(), 0)
   assert.ok((await before.ask('session/list')).result)
 })
 
@@ -52,7 +52,7 @@ test('what no agent could turn back at the lock is turned back before the next o
   ] as const) {
     desk.agent = agent
     assert.deepEqual(
-      [await desk.bridge.unrestrictedSupport(), await desk.bridge.resetKeptUnrestricted()],
+      [await desk.bridge.unrestricted.unrestrictedSupport(), await desk.bridge.unrestricted.resetKeptUnrestricted()],
       [support, support],
     )
   }

@@ -20,17 +20,20 @@ test('no agent runs in a folder before it is trusted, and none stays when trust 
 
   const page = await desk.open(1, folderId, { allowUntrusted: true })
   const other = await desk.open(2, folderId, { allowUntrusted: true })
-  assert.deepEqual([desk.bridge.busy, desk.bridge.viewFolder(1, page.id)], [false, dir])
-  assert.deepEqual([desk.bridge.connFolder(1, page.id), desk.bridge.cliOf(1, page.id).live], [null, false])
+  assert.deepEqual([desk.bridge.busy, desk.bridge.connections.viewFolder(1, page.id)], [false, dir])
+  assert.deepEqual(
+    [desk.bridge.connections.connFolder(1, page.id), desk.bridge.connections.cliOf(1, page.id).live],
+    [null, false],
+  )
   assert.equal((await page.ask('session/new')).error.code, -32002)
-  assert.deepEqual(await desk.bridge.requestTrust(1, page.id), { trusted: false })
-  await assert.rejects(desk.bridge.requestTrust(2, page.id), { code: 'unknown_session' })
+  assert.deepEqual(await desk.bridge.waiting.requestTrust(1, page.id), { trusted: false })
+  await assert.rejects(desk.bridge.waiting.requestTrust(2, page.id), { code: 'unknown_session' })
 
   desk.trust(dir)
   await desk.until(() => news(desk, page).length && news(desk, other).length)
   assert.deepEqual([news(desk, page), news(desk, other)], [[true], [true]])
   assert.ok(await page.passes({ id: 1, method: 'session/new' }))
-  assert.deepEqual(await desk.bridge.requestTrust(1, page.id), { trusted: true })
+  assert.deepEqual(await desk.bridge.waiting.requestTrust(1, page.id), { trusted: true })
 
   desk.trust(dir, false)
   assert.deepEqual(await page.exit(), { code: 0, reason: 'stopped' })
@@ -49,7 +52,7 @@ test('a page that answers the trust question has its agent, once, under the same
   })
   t.after(() => desk.close())
   const page = await desk.open(1, desk.folder('new', false).folderId, { allowUntrusted: true })
-  assert.deepEqual(await desk.bridge.requestTrust(1, page.id), { trusted: true })
+  assert.deepEqual(await desk.bridge.waiting.requestTrust(1, page.id), { trusted: true })
   await desk.until(() => news(desk, page).length)
   await page.hear()
   assert.deepEqual([news(desk, page), desk.calls.includes('onConnEnd')], [[true], false])

@@ -31,9 +31,9 @@ export class ActivityPoll {
     for (const window of windows.all) {
       const owner = window.siteContentsId
       if (owner === undefined) continue
-      window.setKivoActivity(this.#activityOf(owner, awake))
-      const remote = codeBridge.remoteIndicatorFor(owner)
-      window.setRemote(remote)
+      window.strip.setKivoActivity(this.#activityOf(owner, awake))
+      const remote = codeBridge.remote.remoteIndicatorFor(owner)
+      window.strip.setRemote(remote)
       if (trayRemoteRank[remote.state] > trayRemoteRank[mostTelling]) mostTelling = remote.state
       if (remote.state !== '' && window.closedAway) steeredAway.add(owner)
     }
@@ -45,9 +45,9 @@ export class ActivityPoll {
   #activityOf(owner: number, awake: boolean): KivoActivity {
     const { codeBridge } = this.#application
     return {
-      working: codeBridge.workingFor(owner),
-      waiting: codeBridge.pendingFor(owner) + codeBridge.questionsFor(owner),
-      places: codeBridge.placesFor(owner).map(({ name, state }) => ({ name, state })),
+      working: codeBridge.activity.workingFor(owner),
+      waiting: codeBridge.activity.pendingFor(owner) + codeBridge.activity.questionsFor(owner),
+      places: codeBridge.activity.placesFor(owner).map(({ name, state }) => ({ name, state })),
       awake,
     }
   }

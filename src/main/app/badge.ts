@@ -26,7 +26,7 @@ export class Badge {
       void applyBadge(
         count,
         window.win,
-        (text) => window.badgeImage(text),
+        (text) => window.strip.badgeImage(text),
         (n) => t(lang, 'tray.tooltipBadge', { count: n }),
       )
     }

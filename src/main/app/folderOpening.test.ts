@@ -30,9 +30,11 @@ function desk(t: TestContext) {
     context: { lang: 'en' },
     lifecycle: { quitting: false, showMain: () => seen.push('main') },
     codeBridge: {
-      adoptFolder: (path: string) => path,
+      folders: { adoptFolder: (path: string) => path },
       ownerFolderIds: (id: number) => (id === 2 ? [busy] : []),
-      grantStart: (owner: number, id: string) => seen.push(`grant ${owner} ${id === busy ? 'busy' : 'other'}`),
+      grants: {
+        grantStart: (owner: number, id: string) => seen.push(`grant ${owner} ${id === busy ? 'busy' : 'other'}`),
+      },
     },
     windows: {
       all,

@@ -58,7 +58,7 @@ export class FolderOpening {
     }
     if (lifecycle.quitting) return
 
-    const folderId = codeBridge.adoptFolder(folder.path)
+    const folderId = codeBridge.folders.adoptFolder(folder.path)
     const target = codeLocalPath(folderId)
     const current = windows.current()
     const choice = chooseFolderWindow(folderId, this.#folderWindows(), current?.siteContentsId, !windows.isFull)
@@ -71,7 +71,7 @@ export class FolderOpening {
     const window = 'id' in choice ? windows.windowOf(choice.id) : windows.open(target)
     const owner = window?.siteContentsId
     if (!window || owner === undefined) return
-    codeBridge.grantStart(owner, folderId)
+    codeBridge.grants.grantStart(owner, folderId)
     if (choice.action === 'navigate') await window.navigate(target)
     else window.showAndFocus()
   }

@@ -16,7 +16,7 @@ export class KivoPlaces {
     const { codeBridge, context, folders, platform } = this.#application
     const owner = window.siteContentsId
     if (owner === undefined) return
-    const places = codeBridge.placesFor(owner)
+    const places = codeBridge.activity.placesFor(owner)
     const waiting = places.filter(({ state }) => state === 'waiting')
     const [only, ...others] = waiting.length === 1 ? waiting : places
     if (!only) return

@@ -6,7 +6,7 @@ import { MeetingLight, type MeetingLightDeps } from './meetingLight.ts'
 test('the light changes everywhere at once, and each place only when it must', () => {
   const seen: string[] = []
   const window = {
-    setRecording: (light: string | null) => seen.push(`title ${light}`),
+    strip: { setRecording: (light: string | null) => seen.push(`title ${light}`) },
     win: {},
   } as unknown as ReturnType<MeetingLightDeps['windows']>[number]
   const light = new MeetingLight({

@@ -4,7 +4,7 @@ import type { RecordingLight } from '../../shared/windows/localPage.ts'
 import { log } from '../core/log.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 
-type LitWindow = Pick<MainWindow, 'setRecording' | 'win'>
+type LitWindow = Pick<MainWindow, 'win'> & { readonly strip: Pick<MainWindow['strip'], 'setRecording'> }
 
 export interface MeetingLightDeps {
   readonly lang: Lang
@@ -39,7 +39,7 @@ export class MeetingLight {
     this.#light = light
     log.info('notes de réunion : voyant', light ?? 'éteint')
     this.#deps.tellTray(light)
-    for (const window of this.#deps.windows()) window.setRecording(light)
+    for (const window of this.#deps.windows()) window.strip.setRecording(light)
     if (this.active !== wasActive) this.#deps.refreshBadge()
   }
 

@@ -30,7 +30,7 @@ export class Menus {
       updateReady: background.announcedUpdate,
       updatesAvailable: updater.supported,
       recentFolders: recentMenuOrder(settings.codeFolders).map(({ path }) => path),
-      busyFolders: folders.filter((path) => codeBridge.folderBusy(path)),
+      busyFolders: folders.filter((path) => codeBridge.folderChanges.folderBusy(path)),
       explorerMenuOn: explorerEntries.value === true,
       actions: this.#actions(),
     }
@@ -42,7 +42,7 @@ export class Menus {
       application
     const { codeBridge, dictation, onboarding, quickHandOver, quickWindow } = application
     const current = () => windows.current()
-    // A Mac's menu is there for every window. What it does to one must not befall the chat behind the one in front.
+    // A Mac's menu is there for every window. Its commands must not act on a chat behind the front window.
     const beside = () => {
       const front = platform.focusedWindow()
       return front === quickWindow.window || windows.all.some(({ win }) => win === front) ? undefined : front
@@ -80,7 +80,7 @@ export class Menus {
       openFolder: () => this.#opens(folders.choose()),
       openRecentFolder: (path) => this.#opens(folders.open(path)),
       forgetRecentFolder: (path) => void this.#forget(path),
-      clearRecentFolders: () => void codeBridge.clearFolders(),
+      clearRecentFolders: () => void codeBridge.folderChanges.clearFolders(),
       removeExplorerMenu: () => void explorerEntries.set(false),
       quickWindow: () => quickWindow.show(),
       capture: () => void quickHandOver.capture(),
@@ -100,7 +100,7 @@ export class Menus {
   async #forget(path: string): Promise<void> {
     const { codeBridge, context, platform, windows } = this.#application
     try {
-      codeBridge.forgetEverywhere(path)
+      codeBridge.folderChanges.forgetEverywhere(path)
     } catch (error) {
       if (!(error instanceof CodedError)) throw error
       const { lang } = context
@@ -118,9 +118,9 @@ export class Menus {
 
   /** Opens the application's menu at a place of that window. */
   popup(window: MainWindow, x: number, y: number): void {
-    window.setMenuOpen(true)
+    window.strip.setMenuOpen(true)
     this.#application.appMenu.popUp(this.context(), window.win, { x, y }, () => {
-      window.setMenuOpen(false)
+      window.strip.setMenuOpen(false)
       window.handKeyboardBack()
     })
   }

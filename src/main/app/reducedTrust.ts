@@ -13,7 +13,7 @@ export function tellReducedTrust({ context, folderTrust, notifications, windows 
   const tell = () => {
     const { title, body, short } = reducedTrustNotice(lang, reduced)
     if (settings.get().notifications) notifications.notice({ title, body })
-    for (const window of windows.all) window.showNotice(short, NOTICE_MS)
+    for (const window of windows.all) window.strip.showNotice(short, NOTICE_MS)
   }
   const tellSoon = () => void setTimeout(tell, NOTICE_AFTER_MS)
   if (win.isVisible()) tellSoon()

@@ -41,9 +41,9 @@ export class Unrestricted {
       get: () => settings.get().unrestrictedUnlocked,
       set: (unlocked) => settings.set('unrestrictedUnlocked', unlocked),
       ask: async () => (await this.#show(unrestrictedDialog(lang))) === 0,
-      lock: () => codeBridge.lockUnrestricted(),
-      reset: () => codeBridge.resetKeptUnrestricted(),
-      support: () => codeBridge.unrestrictedSupport(),
+      lock: () => codeBridge.unrestricted.lockUnrestricted(),
+      reset: () => codeBridge.unrestricted.resetKeptUnrestricted(),
+      support: () => codeBridge.unrestricted.unrestrictedSupport(),
       cleanup: (pending) => settings.set('unrestrictedCleanup', pending),
     })
     if (outcome === 'unchanged') return

@@ -6,7 +6,7 @@ import type { Application } from '../application.ts'
 export function announceUpdate(application: Application, version: string): void {
   const { context, lifecycle, menus, notifications, tray, windows } = application
   const { lang } = context
-  for (const window of windows.all) window.setUpdateReady(version)
+  for (const window of windows.all) window.strip.setUpdateReady(version)
   tray.setUpdateReady(version)
   menus.refresh()
   notifications.notice({

@@ -16,7 +16,7 @@ export class WindowWork {
     const { codeBridge, codePanels } = this.#application
     if (owner === undefined) return NO_WORK
     return {
-      kivo: codeBridge.workingFor(owner),
+      kivo: codeBridge.activity.workingFor(owner),
       terminals: codePanels.liveTerminals(owner),
       unsaved: codePanels.unsavedFiles(owner),
     }

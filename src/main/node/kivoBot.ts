@@ -9,7 +9,7 @@ import { KivoBotNodeClient, type LinkStatus, type NodeClientDeps } from './kivoB
 import { KivoBotOffers, type KivoBotOffersDeps, type OfferSurroundings } from './kivoBotOffers.ts'
 import { OfferRunner, type OfferRunnerDeps } from './kivoBotRun.ts'
 
-export interface KivoBotPcDeps<Command> {
+export interface KivoBotPcDeps {
   readonly lang: Lang
   readonly origin: string
   readonly appVersion: string
@@ -26,7 +26,7 @@ export interface KivoBotPcDeps<Command> {
     pcCode(request: { owner: number; code: string }): Promise<void>
   }
   readonly offers: OfferSurroundings
-  readonly runner: Omit<OfferRunnerDeps<Command>, 'onProgress'>
+  readonly runner: Omit<OfferRunnerDeps, 'onProgress'>
   notice(text: string): void
   openPage(path: string): void
   /** What the tray shows changed. */
@@ -54,19 +54,19 @@ const SNOOZE_PATH = '/api/v1/kivo-bot/watch/snooze'
 const CODE = /^[A-Z2-9]{6}$/
 
 /** The tasks that the service hands to this computer: the pairing, the link, the offers and the agent that does them. */
-export class KivoBotPc<Command = unknown> {
+export class KivoBotPc {
   readonly offers: KivoBotOffers
-  readonly #deps: KivoBotPcDeps<Command>
+  readonly #deps: KivoBotPcDeps
   readonly #keys: NodeKeyStore
   readonly #client: KivoBotNodeClient
-  readonly #runner: OfferRunner<Command>
+  readonly #runner: OfferRunner
   #state: KivoBotState | undefined
   #timer: NodeJS.Timeout | undefined
   #pairs = false
   /** What the tray last showed: the service reports more often than anything changes. */
   #shown = ''
 
-  constructor(deps: KivoBotPcDeps<Command>) {
+  constructor(deps: KivoBotPcDeps) {
     this.#deps = deps
     this.#keys = new NodeKeyStore(deps.file, deps.vault)
     const onChange = () => this.#onChange()
@@ -77,7 +77,7 @@ export class KivoBotPc<Command = unknown> {
     this.offers = new KivoBotOffers({
       ...deps.offers,
       approvals: deps.approvals,
-      runner: this.#runner as OfferRunner<never>,
+      runner: this.#runner,
       send: (frame: NodeFrame) => this.#client.send(frame),
       onChange,
     })

@@ -65,7 +65,7 @@ export interface LinkStatus {
 }
 
 const GOING = { code: 1000, reason: '' }
-/** For the last word to leave before the connection does. */
+/** Time for the last message to be sent before the connection is closed. */
 const UNLINK_MS = 150
 
 /** Keeps this computer linked to the service for as long as it is paired: one connection, and never two. */

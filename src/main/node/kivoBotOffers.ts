@@ -24,7 +24,7 @@ export interface KivoBotOffersDeps extends OfferSurroundings {
     offer(request: { owner: number; offerId: string; offer: NodeOffer; folder?: string | undefined }): Promise<Answer>
     dropConn(connId: string): void
   }
-  readonly runner: Pick<OfferRunner<never>, 'busy' | 'run' | 'cancel'>
+  readonly runner: Pick<OfferRunner, 'busy' | 'run' | 'cancel'>
   send(frame: NodeFrame): boolean
   onChange(): void
   now?(): number

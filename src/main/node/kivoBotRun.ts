@@ -11,6 +11,7 @@ import {
 import { encodeLine, LineDecoder } from '../../shared/agent/lines.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { baseName, capResult, type FailureCode, type TaskState } from '../../shared/node/kivoBotNode.ts'
+import type { LauncherCommand } from '../agent/kivoLauncher.ts'
 import { onGone, signalRest } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { accountHash } from './kivoBotKeys.ts'
@@ -39,12 +40,12 @@ interface Permission {
   readonly params: unknown
 }
 
-export interface OfferRunnerDeps<Command> {
-  findKivo(): Command | null | undefined
-  readVersion(cmd: Command): Promise<string | null>
-  readStatus(cmd: Command, version: string): Promise<KivoAccountStatus>
-  canPinFolder(cmd: Command, version: string): Promise<boolean>
-  spawnAgent(cmd: Command, folder: string, workspaceId: string): ChildProcessWithoutNullStreams
+export interface OfferRunnerDeps {
+  findKivo(): LauncherCommand | null | undefined
+  readVersion(cmd: LauncherCommand): Promise<string | null>
+  readStatus(cmd: LauncherCommand, version: string): Promise<KivoAccountStatus>
+  canPinFolder(cmd: LauncherCommand, version: string): Promise<boolean>
+  spawnAgent(cmd: LauncherCommand, folder: string, workspaceId: string): ChildProcessWithoutNullStreams
   killTree(child: ChildProcessWithoutNullStreams, sync?: boolean): void
   /** `withdrawn` when the question ended without an answer. */
   requestApproval(
@@ -68,8 +69,8 @@ const MAX_UNFINISHED = 4096
 const connIdOf = (offerId: string) => `kivobot-run:${offerId}`
 
 /** Runs the tasks that the person accepted, one at a time, each with an agent of its own. */
-export class OfferRunner<Command> {
-  readonly #deps: OfferRunnerDeps<Command>
+export class OfferRunner {
+  readonly #deps: OfferRunnerDeps
   /** Until they have ended, beyond the end of their task. */
   readonly #children = new Set<ChildProcessWithoutNullStreams>()
   #request: RunRequest | undefined
@@ -77,7 +78,7 @@ export class OfferRunner<Command> {
   #run: TaskRun | undefined
   #cancelled = false
 
-  constructor(deps: OfferRunnerDeps<Command>) {
+  constructor(deps: OfferRunnerDeps) {
     this.#deps = deps
   }
 
@@ -154,7 +155,7 @@ export class OfferRunner<Command> {
   }
 
   /** Why the agent of this computer can't take that task. */
-  async #check(cmd: Command, { workspaceId, account }: RunRequest): Promise<FailureCode | undefined> {
+  async #check(cmd: LauncherCommand, { workspaceId, account }: RunRequest): Promise<FailureCode | undefined> {
     const { canPinFolder, readStatus, readVersion } = this.#deps
     const version = await readVersion(cmd)
     // What is no plain name could be an option on the agent's command line.
@@ -169,7 +170,7 @@ export class OfferRunner<Command> {
   }
 }
 
-type TaskRunDeps = Pick<OfferRunnerDeps<never>, 'killTree' | 'requestApproval'> & { onProgress(state: TaskState): void }
+type TaskRunDeps = Pick<OfferRunnerDeps, 'killTree' | 'requestApproval'> & { onProgress(state: TaskState): void }
 
 class StepFailed extends Error {
   readonly code: FailureCode

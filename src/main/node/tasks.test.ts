@@ -38,12 +38,12 @@ function desk(t: TestContext, ...words: string[]) {
   /** The agent's questions that stand on the screen. */
   const questions = new Map<string, { allow(): void; withdraw(): void }>()
   const dropApprovals = (connId: string) => questions.get(connId)?.withdraw()
-  const runner = new OfferRunner<string>({
-    findKivo: () => AGENT,
+  const runner = new OfferRunner({
+    findKivo: () => ({ file: AGENT, args: [] }),
     readVersion: async () => '0.7.0',
     readStatus: async () => ({ state: 'ready', userId: 'u_1', version: '0.7.0', workspace: '', access: '' }),
     canPinFolder: async () => true,
-    spawnAgent: (file, cwd, workspace) => {
+    spawnAgent: ({ file }, cwd, workspace) => {
       const args = ['quick', ...words].map((word) => `--with=${word}`)
       const env = { ...process.env, KIVO_DATA_DIR: join(home, 'data'), LANGUAGE: 'fr' }
       const child = spawn(file, [...args, 'acp', '--pin-folder', '--workspace', workspace], {
@@ -74,7 +74,7 @@ function desk(t: TestContext, ...words: string[]) {
     ensureTrust: async () => true,
     notify: () => {},
     approvals: { offer: async (request) => (request.folder ? 'launch' : 'pick'), dropConn: () => {} },
-    runner: runner as OfferRunner<never>,
+    runner,
     send: (frame) => link.isThere && sent.push(frame) > 0,
     onChange: () => {},
   })

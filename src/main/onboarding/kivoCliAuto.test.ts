@@ -26,9 +26,9 @@ function home(version: string) {
   let outcome: InstallOutcome = { status: 'failed', reason: 'disque plein' }
   const told: string[] = []
   const stateFile = join(folder, 'kivo-cli-update.json')
-  const deps: KivoCliAutoUpdateDeps<{ file: string }> = {
+  const deps: KivoCliAutoUpdateDeps = {
     enabled: () => world.enabled,
-    kivoCommand: () => ({ file: agent.file }),
+    kivoCommand: () => ({ file: agent.file, args: [] }),
     kivoEnv: () => env,
     readVersion: async () => {
       agent.started++

@@ -25,21 +25,21 @@ import {
   upgradedTo,
   usableCopy,
 } from '../../shared/onboarding/kivoCliAuto.ts'
+import type { KivoRunResult, LauncherCommand } from '../agent/kivoLauncher.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { log } from '../core/log.ts'
 import { writeWhole } from '../core/wholeFile.ts'
 import type { InstallOutcome } from './kivoInstall.ts'
-import type { AgentRun } from './welcomeActions.ts'
 
-export interface KivoCliAutoUpdateDeps<Command extends { readonly file: string }> {
+export interface KivoCliAutoUpdateDeps {
   enabled(): boolean
-  kivoCommand(): Command | null
+  kivoCommand(): LauncherCommand | null
   kivoEnv(): Environment
-  readVersion(cmd: Command): Promise<string | null>
+  readVersion(cmd: LauncherCommand): Promise<string | null>
   /** The version that the application carries. */
   bundledVersion(): string | null
   installBundled(): Promise<InstallOutcome>
-  runUpdate(cmd: Command, ms: number): Promise<AgentRun>
+  runUpdate(cmd: LauncherCommand, ms: number): Promise<KivoRunResult>
   onUpdated(version: string): void
   readonly stateFile: string
   readonly appVersion: string
@@ -107,13 +107,13 @@ export function isManagedKivo(file: string, env: Environment, { active, versions
 }
 
 /** Keeps the agent up to date without the person's help. */
-export class KivoCliAutoUpdate<Command extends { readonly file: string }> {
-  readonly #deps: KivoCliAutoUpdateDeps<Command>
+export class KivoCliAutoUpdate {
+  readonly #deps: KivoCliAutoUpdateDeps
   #first: NodeJS.Timeout | undefined
   #hourly: NodeJS.Timeout | undefined
   #running: Promise<KivoAutoDecision | undefined> | undefined
 
-  constructor(deps: KivoCliAutoUpdateDeps<Command>) {
+  constructor(deps: KivoCliAutoUpdateDeps) {
     this.#deps = deps
   }
 
@@ -221,7 +221,7 @@ export class KivoCliAutoUpdate<Command extends { readonly file: string }> {
   }
 
   /** False when another process holds the lock, which the agent's own command takes for itself. */
-  async #runUpdate(command: Command, version: string, stateFolder: string, finish: Finish): Promise<boolean> {
+  async #runUpdate(command: LauncherCommand, version: string, stateFolder: string, finish: Finish): Promise<boolean> {
     const { now = Date.now, onUpdated, readVersion, runUpdate } = this.#deps
     if (kivoUpdateLockHeld(stateFolder, now())) return false
     log.info('Kivo CLI : recherche d’une mise à jour (kivo update)', version)

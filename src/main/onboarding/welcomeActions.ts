@@ -11,6 +11,7 @@ import type { CodeStatus } from '../../shared/site/kivoAI.ts'
 import type { Lang, Values } from '../../shared/texts/language.ts'
 import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import type { WelcomeKey } from '../../shared/texts/welcome.ts'
+import type { KivoRunResult } from '../agent/kivoLauncher.ts'
 import { log } from '../core/log.ts'
 import type { GitInstallOutcome } from './git.ts'
 import type { InstallQueue } from './installQueue.ts'
@@ -18,15 +19,6 @@ import type { DownloadOutcome } from './kivoDownload.ts'
 import type { WelcomeMain } from './onboarding.ts'
 import type { SetupResult } from './setupActions.ts'
 import { SUGGESTED, type WelcomeFacts, welcomeText } from './welcomeViews.ts'
-
-/** The end of a run of the agent. */
-export interface AgentRun {
-  readonly code: number | null
-  readonly stdout: string
-  readonly stderr: string
-  /** Why it has no code. */
-  readonly error?: string
-}
 
 export interface WelcomeActionDeps {
   readonly lang: Lang
@@ -37,7 +29,7 @@ export interface WelcomeActionDeps {
   /** Fetches the agent's release into that folder. */
   download(folder: string): Promise<DownloadOutcome>
   /** Has the agent update itself; nothing when there is none. */
-  updateAgent(): Promise<AgentRun> | undefined
+  updateAgent(): Promise<KivoRunResult> | undefined
   installGit(scope: 'user' | 'machine'): Promise<GitInstallOutcome>
   installAppleTools(): Promise<GitInstallOutcome>
   applySettings(patch: DesktopPatch): Promise<void>

@@ -1,3 +1,4 @@
+import { folderKey as folderKeyOn } from '../../shared/agent/codeFolders.ts'
 import { visible } from '../../shared/approvals/visible.ts'
 import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
 import { GESTURE_WINDOW_MS, type PageAccepts, PanelError, type PanelKind } from '../../shared/panels/contract.ts'
@@ -171,11 +172,9 @@ export interface PanelConn {
 const MAX_OUTBOX = 500
 const GIT_REFRESH_MS = 400
 
-export const foldsCase = process.platform === 'win32' || process.platform === 'darwin'
-
 /** Two spellings of one folder have one key. */
 export function folderKey(folder: string): string {
-  return foldsCase ? folder.toLowerCase() : folder
+  return folderKeyOn(folder, process.platform)
 }
 
 /** What all parts of the panel host share, and how they reach the pages. */

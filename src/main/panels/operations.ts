@@ -44,8 +44,6 @@ export interface OperationRow<Result = unknown> {
 
 export type OperationTable = { readonly [Op in PanelOperation]?: OperationRow<OperationResult<Op>> }
 
-export const EVERY_FILE = 10_000
-
 const UNTRUSTED_PANEL = 'Ce dossier n’est pas de confiance : Git et le terminal attendent votre accord.'
 
 /** Puts a view's request through everything that must hold for it, and runs it. */

@@ -1,3 +1,4 @@
+import { readMembers } from '../../shared/core/payload.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
 import type { Application } from '../application.ts'
@@ -29,8 +30,9 @@ export function checksOf({ captureFlow, context, gestures, pages }: Application)
     /** The page with the settings of this application. */
     settingsPage: require((sender) => pages.showsSettings(sender), () => refuse('refused', 'settings.notHere')),
 
-    clicked: (key: MessageKey): Check =>
-      require((sender) => gestures.recent(sender), () => refuse('gesture_required', key)),
+    /** The person acted in the page a moment ago. The text tells them what to click. */
+    clicked: (key?: MessageKey): Check =>
+      require((sender) => gestures.recent(sender), () => (key ? refuse('gesture_required', key) : refused())),
     /** One click serves once for each purpose. */
     clickedFor: (purpose: string, key: MessageKey, code = 'gesture_required'): Check =>
       require((sender) => gestures.take(sender, purpose), () => refuse(code, key)),
@@ -50,6 +52,9 @@ export function checksOf({ captureFlow, context, gestures, pages }: Application)
     }),
   }
 }
+
+/** The members of a payload, for components that read each value themselves. */
+export const membersOf = (payload: unknown) => readMembers(payload) ?? {}
 
 /** What must hold one after the other. */
 export const all =

@@ -14,13 +14,15 @@ function desk() {
   const seen: string[] = []
   const clicks = new Set<string>()
   const hand = { gesture: true, copied: '', copyFails: false }
+  const called =
+    (name: string | symbol) =>
+    (...args: unknown[]) => {
+      seen.push(`${String(name)} ${JSON.stringify(args)}`)
+      return name === 'resolveFolder' && args[0] !== 'known' ? null : '/home/me/shop'
+    }
+  // Its own operations, and those of its parts.
   const codeBridge = new Proxy({} as Application['codeBridge'], {
-    get:
-      (_, name) =>
-      (...args: unknown[]) => {
-        seen.push(`${String(name)} ${JSON.stringify(args)}`)
-        return name === 'folderPath' && args[0] !== 'known' ? null : '/home/me/shop'
-      },
+    get: (_, part) => new Proxy(called(part), { get: (_, name) => called(name) }),
   })
   const application = {
     context: { lang: 'en', site: { allowedOrigins: [SITE] } },

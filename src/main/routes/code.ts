@@ -1,67 +1,63 @@
 import { CODE_IPC } from '../../shared/channels.ts'
-import { readMembers } from '../../shared/core/payload.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
-import type { Checks } from './checks.ts'
-import { found } from './checks.ts'
+import { type Checks, found, membersOf } from './checks.ts'
 import { BridgeError, type Ipc } from './ipc.ts'
-
-/** The agent bridge reads the values itself. */
-const read = (payload: unknown) => readMembers(payload) ?? {}
 
 /** What the site's Code page may ask and tell of the agents. */
 export function registerCodeRoutes(ipc: Ipc, application: Application, checks: Checks): void {
   const { codeBridge, context, gestures, openers, platform } = application
   const { clicked, clickedFor, codePage: page, mayStartAgent, pageOfCode } = checks
 
-  ipc.handle(CODE_IPC.status, { page, run: () => codeBridge.status() })
+  ipc.handle(CODE_IPC.status, { page, run: () => codeBridge.account.status() })
   ipc.handle(CODE_IPC.signIn, {
     page,
     person: clickedFor('sign-in', 'code.signInGesture'),
-    run: (_, { sender }) => codeBridge.signIn(sender),
+    run: (_, { sender }) => codeBridge.account.signIn(sender),
   })
-  ipc.handle(CODE_IPC.signOut, { page, run: () => codeBridge.signOut() })
+  ipc.handle(CODE_IPC.signOut, { page, run: () => codeBridge.account.signOut() })
 
-  ipc.handle(CODE_IPC.pickFolder, { page, run: (_, { sender }) => codeBridge.pickFolder(sender) })
-  ipc.handle(CODE_IPC.recentFolders, { page, run: () => codeBridge.recentFoldersChecked() })
+  ipc.handle(CODE_IPC.pickFolder, { page, run: (_, { sender }) => codeBridge.folderChanges.pickFolder(sender) })
+  ipc.handle(CODE_IPC.recentFolders, { page, run: () => codeBridge.folders.recentFoldersChecked() })
   ipc.handle(CODE_IPC.forgetFolder, {
     page,
-    read,
-    run: ({ folderId }, { sender }) => codeBridge.forgetFolder(folderId, gestures.take(sender, 'forget-folder')),
+    read: membersOf,
+    run: ({ folderId }, { sender }) =>
+      codeBridge.folderChanges.forgetFolder(folderId, gestures.take(sender, 'forget-folder')),
   })
   ipc.handle(CODE_IPC.relocateFolder, {
     page,
-    read,
+    read: membersOf,
     run: ({ folderId }, { sender }) =>
-      codeBridge.relocateFolder(sender, folderId, gestures.take(sender, 'relocate-folder')),
+      codeBridge.folderChanges.relocateFolder(sender, folderId, gestures.take(sender, 'relocate-folder')),
   })
   ipc.handle(CODE_IPC.copyFolderPath, {
     page,
-    read,
+    read: membersOf,
     person: clickedFor('copy-folder-path', 'code.copyPathGesture'),
     run: ({ folderId }) => {
-      const path = codeBridge.folderPath(folderId)
+      const path = codeBridge.folders.resolveFolder(folderId)
       return platform.copyText(found(path, 'unknown_folder', 'Dossier inconnu : choisissez-le à nouveau.'))
     },
   })
 
   ipc.handle(CODE_IPC.revealFolder, {
     page,
-    read,
+    read: membersOf,
     person: clicked('code.revealGesture'),
-    run: ({ folderId }) => codeBridge.revealFolder(folderId),
+    run: ({ folderId }) => codeBridge.outside.revealFolder(folderId),
   })
   ipc.handle(CODE_IPC.openInEditor, {
     page,
-    read,
+    read: membersOf,
     person: clicked('code.editorGesture'),
-    run: ({ folderId }) => codeBridge.openInEditor(folderId),
+    run: ({ folderId }) => codeBridge.outside.openInEditor(folderId),
   })
   ipc.handle(CODE_IPC.openTerminal, {
     page,
-    read,
+    read: membersOf,
     person: clicked('code.terminalGesture'),
-    run: ({ folderId }) => codeBridge.openTerminal(folderId),
+    run: ({ folderId }) => codeBridge.outside.openTerminal(folderId),
   })
   ipc.handle(CODE_IPC.revealTrash, {
     page,
@@ -73,37 +69,42 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
 
   ipc.handle(CODE_IPC.start, {
     page,
-    read,
+    read: membersOf,
     person: mayStartAgent,
     run: ({ folderId, workspaceId, allowUntrusted }, { sender }) =>
       codeBridge.start(sender, folderId, workspaceId, { allowUntrusted }),
   })
   ipc.handle(CODE_IPC.requestTrust, {
     page,
-    read,
+    read: membersOf,
     person: clicked('code.trustGesture'),
-    run: ({ connId }, { sender }) => codeBridge.requestTrust(sender, connId),
+    run: ({ connId }, { sender }) => codeBridge.waiting.requestTrust(sender, connId),
   })
   ipc.handle(CODE_IPC.stop, {
     page: pageOfCode,
-    read,
+    read: membersOf,
     run: ({ connId }, { sender }) => codeBridge.stop(sender, connId),
   })
   ipc.handle(CODE_IPC.remoteShare, {
     page,
-    read,
+    read: membersOf,
     run: ({ connId, sessionId }, { sender }) =>
-      codeBridge.shareRemote(sender, connId, sessionId, gestures.take(sender, 'remote-share')),
+      codeBridge.remote.shareRemote(sender, connId, sessionId, gestures.take(sender, 'remote-share')),
   })
   ipc.handle(CODE_IPC.remoteStop, {
     page: pageOfCode,
-    read,
-    run: ({ connId }, { sender }) => codeBridge.stopRemote(sender, connId),
+    read: membersOf,
+    run: ({ connId }, { sender }) => codeBridge.remote.stopRemote(sender, connId),
   })
-  ipc.on(CODE_IPC.send, { page, read, run: ({ connId, text }, { sender }) => codeBridge.send(sender, connId, text) })
+  ipc.on(CODE_IPC.send, {
+    page,
+    read: membersOf,
+    run: ({ connId, text }, { sender }) => codeBridge.toAgent.send(sender, connId, text),
+  })
   ipc.on(CODE_IPC.connectorRecorded, {
     page: pageOfCode,
-    read,
-    run: ({ connId, requestId, ok }, { sender }) => codeBridge.connectorRecorded(sender, connId, requestId, ok),
+    read: membersOf,
+    run: ({ connId, requestId, ok }, { sender }) =>
+      codeBridge.permissions.connectorRecorded(sender, connId, requestId, ok),
   })
 }

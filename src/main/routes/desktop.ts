@@ -26,9 +26,6 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
   const { context, folders, gestures, iconMenu, pages, quietHours, settingsFlow, trustedFolders, windows } = application
   const { background, lifecycle, updater } = application
   const { lang } = context
-  const clicked: Check = ({ sender }) => {
-    if (!gestures.recent(sender)) throw refused()
-  }
   const clickedToOpen: Check = ({ sender }) => {
     if (gestures.recent(sender) && pages.mayOpen(sender)) return
     log.warn('nouvelle fenêtre refusée : aucun geste récent de la personne dans la page')
@@ -76,7 +73,7 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
     },
   })
   ipc.handle(DESKTOP_IPC.installUpdate, {
-    person: clicked,
+    person: checks.clicked(),
     run: () => {
       if (!background.announcedUpdate) throw new BridgeError('unavailable', t(lang, 'update.upToDate'))
       return lifecycle.installUpdate()

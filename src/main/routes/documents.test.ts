@@ -22,7 +22,9 @@ function desk() {
   }
   const application = {
     context: { lang: 'en', site: { allowedOrigins: [SITE] } },
-    codeBridge: { connFolder: (page: number, id: unknown) => (page === 1 && id === 'mine' ? '/shop' : null) },
+    codeBridge: {
+      connections: { connFolder: (page: number, id: unknown) => (page === 1 && id === 'mine' ? '/shop' : null) },
+    },
     gestures: {
       take: () => {
         const was = clicked

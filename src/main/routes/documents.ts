@@ -1,9 +1,7 @@
 import { CODE_IPC, SHELL } from '../../shared/channels.ts'
-import { readMembers } from '../../shared/core/payload.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
-import type { Checks } from './checks.ts'
-import { found } from './checks.ts'
+import { type Checks, found, membersOf } from './checks.ts'
 import { BridgeError, type Ipc } from './ipc.ts'
 
 /** Documents of a project that the Code page has shown, each in a window of its own. */
@@ -12,10 +10,10 @@ export function registerDocumentRoutes(ipc: Ipc, application: Application, check
 
   ipc.handle(CODE_IPC.openDocument, {
     page: checks.codePage,
-    read: (payload) => readMembers(payload) ?? {},
+    read: membersOf,
     person: checks.clickedFor('document', 'doc.gesture'),
     run: async ({ connId, path }, { sender }) => {
-      const folder = found(codeBridge.connFolder(sender, connId), 'refused', 'Session inconnue.')
+      const folder = found(codeBridge.connections.connFolder(sender, connId), 'refused', 'Session inconnue.')
       const read = await documents.read(folder, path)
       if (read.ok) return documents.open(sender, read.file)
       const { message } = read

@@ -82,7 +82,8 @@ test('what a panel refuses reaches the site in the language of the interface', a
 test('an error page in place of the site’s does not colour the application', () => {
   const { ipc, tell } = testIpc()
   const themes: unknown[] = []
-  const window = { showsErrorPage: true, setSiteTheme: ({ mode }: { mode: string }) => void themes.push(mode) }
+  const strip = { setSiteTheme: ({ mode }: { mode: string }) => void themes.push(mode) }
+  const window = { showsErrorPage: true, strip }
   const application = {
     context: { lang: 'fr', site: { origin: SITE } },
     windows: { all: [window], windowOf: () => window },

@@ -2,14 +2,11 @@ import { DESKTOP_IPC } from '../../shared/channels.ts'
 import { readKivoBotState } from '../../shared/site/desktop.ts'
 import type { Application } from '../application.ts'
 import type { Checks } from './checks.ts'
-import { type Check, type Ipc, refused } from './ipc.ts'
+import type { Ipc } from './ipc.ts'
 
 /** What the bot's page asks of the tasks that this computer takes. */
-export function registerKivoBotRoutes(ipc: Ipc, { gestures, kivoBotPc, pages }: Application, checks: Checks): void {
+export function registerKivoBotRoutes(ipc: Ipc, { kivoBotPc, pages }: Application, checks: Checks): void {
   const page = checks.mainWindow
-  const clicked: Check = ({ sender }) => {
-    if (!gestures.recent(sender)) throw refused()
-  }
   ipc.handle(DESKTOP_IPC.kivoBotSetState, {
     read: readKivoBotState,
     run: (state, { sender }) => {
@@ -17,7 +14,11 @@ export function registerKivoBotRoutes(ipc: Ipc, { gestures, kivoBotPc, pages }: 
     },
   })
   ipc.handle(DESKTOP_IPC.kivoBotPcStatus, { page, run: () => kivoBotPc.status() })
-  ipc.handle(DESKTOP_IPC.kivoBotPcPair, { page, person: clicked, run: (_, { sender }) => kivoBotPc.pair(sender) })
+  ipc.handle(DESKTOP_IPC.kivoBotPcPair, {
+    page,
+    person: checks.clicked(),
+    run: (_, { sender }) => kivoBotPc.pair(sender),
+  })
   ipc.handle(DESKTOP_IPC.kivoBotPcUnlink, {
     page,
     run: async (_, { sender }) => {

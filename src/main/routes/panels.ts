@@ -11,7 +11,7 @@ import {
   readRect,
 } from '../../shared/panels/readers.ts'
 import type { Application } from '../application.ts'
-import type { Checks } from './checks.ts'
+import { type Checks, membersOf } from './checks.ts'
 import { BridgeError, type Check, type Ipc, refused } from './ipc.ts'
 
 function readFile(payload: unknown) {
@@ -83,7 +83,7 @@ export function registerPanelRoutes(ipc: Ipc, application: Application, checks: 
   })
   ipc.handle(CODE_IPC.openInstructions, {
     page: checks.codePage,
-    read: (payload) => readMembers(payload) ?? {},
+    read: membersOf,
     person: checks.clickedFor('instructions', 'code.instructionsGesture'),
     run: ({ connId, scope }, { sender }) => {
       const id = readConnId(connId)

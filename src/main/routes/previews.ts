@@ -1,12 +1,8 @@
-import { readMembers } from '../../shared/core/payload.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
-import { all, type Checks } from './checks.ts'
+import { all, type Checks, membersOf } from './checks.ts'
 import { BridgeError, type Check, type Ipc } from './ipc.ts'
-
-/** The previews read the values themselves. */
-const read = (payload: unknown) => readMembers(payload) ?? {}
 
 /** What the site's Code page asks of its previews. */
 export function registerPreviewRoutes(ipc: Ipc, application: Application, checks: Checks): void {
@@ -23,48 +19,56 @@ export function registerPreviewRoutes(ipc: Ipc, application: Application, checks
     if (!pages.mayOpen(sender)) throw new BridgeError('refused', t(context.lang, 'preview.openRefused'))
   }
 
-  ipc.handle(PREVIEW_IPC.show, { page, read, run: (payload, { sender }) => previews.show(sender, payload) })
+  ipc.handle(PREVIEW_IPC.show, { page, read: membersOf, run: (payload, { sender }) => previews.show(sender, payload) })
   ipc.on(PREVIEW_IPC.setBounds, {
     page: checks.mainWindow,
-    read,
+    read: membersOf,
     run: ({ previewId, bounds }, { sender }) => previews.setBounds(sender, previewId, bounds),
   })
   ipc.handle(PREVIEW_IPC.navigate, {
     page,
-    read,
+    read: membersOf,
     run: ({ previewId, target }, { sender }) => previews.navigate(sender, previewId, target),
   })
-  ipc.handle(PREVIEW_IPC.reload, { page, read, run: ({ previewId }, { sender }) => previews.reload(sender, previewId) })
-  ipc.handle(PREVIEW_IPC.back, { page, read, run: ({ previewId }, { sender }) => previews.back(sender, previewId) })
+  ipc.handle(PREVIEW_IPC.reload, {
+    page,
+    read: membersOf,
+    run: ({ previewId }, { sender }) => previews.reload(sender, previewId),
+  })
+  ipc.handle(PREVIEW_IPC.back, {
+    page,
+    read: membersOf,
+    run: ({ previewId }, { sender }) => previews.back(sender, previewId),
+  })
   ipc.handle(PREVIEW_IPC.setDevice, {
     page,
-    read,
+    read: membersOf,
     run: ({ previewId, device }, { sender }) => previews.setDevice(sender, previewId, device),
   })
   ipc.handle(PREVIEW_IPC.capture, {
     page,
-    read,
+    read: membersOf,
     run: ({ previewId }, { sender }) => previews.capture(sender, previewId),
   })
   ipc.handle(PREVIEW_IPC.openExternal, {
     page,
-    read,
+    read: membersOf,
     person: mayOpen,
     run: ({ previewId }, { sender }) => previews.openExternal(sender, previewId),
   })
   ipc.handle(PREVIEW_IPC.hide, {
     page: inWindow,
-    read,
+    read: membersOf,
     run: ({ previewId }, { sender }) => previews.hide(sender, previewId),
   })
   ipc.handle(PREVIEW_IPC.pick, {
     page,
-    read,
+    read: membersOf,
     run: ({ previewId }, { sender }) => previews.pickElement(sender, previewId),
   })
   ipc.handle(PREVIEW_IPC.pickCancel, {
     page: inWindow,
-    read,
+    read: membersOf,
     run: ({ previewId }, { sender }) => previews.cancelPickElement(sender, previewId),
   })
 }

@@ -5,6 +5,7 @@ import { readTrustedAction } from '../../shared/trust/trustedFolders.ts'
 import { readTitleClick, type TitleClick } from '../../shared/windows/titleBar.ts'
 import type { Application } from '../application.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
+import { membersOf } from './checks.ts'
 import type { Ipc, Message } from './ipc.ts'
 
 /** The page is drawn a moment after it says that it is ready. */
@@ -36,7 +37,7 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
     const owner = window.siteContentsId
     if (click?.kind === 'stopRecording') application.meetings.stopRecording()
     else if (click?.kind === 'stopRemote') {
-      if (owner !== undefined) codeBridge.stopRemotesFor(owner)
+      if (owner !== undefined) codeBridge.remote.stopRemotesFor(owner)
     } else if (click?.kind === 'kivo') {
       if (!window.pageModal) kivoPlaces.show(window, click.anchor)
     } else if (click) tellPage(window, click)
@@ -83,7 +84,7 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
   )
   ipc.onShell(SHELL.shareDone, { run: (_, { sender, payload }) => application.sharePicker.answer(sender, payload) })
   ipc.onShell(SHELL.approvalAnswer, {
-    read: (payload) => readMembers(payload) ?? {},
+    read: membersOf,
     run: ({ key, optionId }, { sender }) => approvals.answer(sender, key, optionId),
   })
   ipc.onShell(SHELL.trustedAction, {

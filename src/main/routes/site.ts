@@ -37,8 +37,8 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
   const setTheme = (theme: SiteTheme, sender: number) => {
     // The page's own window first: the others only follow.
     const own = windows.windowOf(sender)
-    own?.setSiteTheme(theme)
-    for (const window of windows.all) if (window !== own) window.setSiteTheme(theme)
+    own?.strip.setSiteTheme(theme)
+    for (const window of windows.all) if (window !== own) window.strip.setSiteTheme(theme)
     applyTheme(application)
   }
 
@@ -65,6 +65,6 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
   ipc.on(SITE.titleBar, {
     page: mainWindow,
     // Whatever is no declaration takes the last one back.
-    run: (_, { sender, payload }) => windows.windowOf(sender)?.setPageTitleBar(readPageTitleBar(payload, barLabels)),
+    run: (_, { sender, payload }) => windows.windowOf(sender)?.strip.setPageBar(readPageTitleBar(payload, barLabels)),
   })
 }

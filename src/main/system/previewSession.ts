@@ -2,19 +2,13 @@ import { type Session, session } from 'electron'
 
 import { PREVIEW_SCHEME } from '../../shared/core/shellFiles.ts'
 import { log } from '../core/log.ts'
-
-export interface PreviewRules {
-  readonly relayPort: number
-  refuses(request: { url: string; page: number | undefined; isFrame: boolean }): Promise<boolean>
-  serve(request: Request): Promise<Response>
-  grants(permission: string, address: string): boolean
-}
+import type { SessionRules } from '../previews/manager.ts'
 
 /** The session of all previews. Nothing of it is written to the disk. */
 export const previewSession = (): Session => session.fromPartition('kivoai-preview')
 
 /** Closes it to everything that the rules do not let pass. Called once, before any page of it exists. */
-export async function openPreviewSession(rules: PreviewRules): Promise<void> {
+export async function openPreviewSession(rules: SessionRules): Promise<void> {
   const previews = previewSession()
   // Without the second rule a browser goes to its own computer directly.
   await previews.setProxy({

@@ -1,16 +1,13 @@
-import type { BaseWindow, NativeImage, WebContentsView } from 'electron'
-import type { KivoActivity } from '../../shared/agent/kivoActivity.ts'
+import type { BaseWindow, WebContentsView } from 'electron'
 import type { ApprovalViewState } from '../../shared/approvals/kinds.ts'
 import type { Rect } from '../../shared/site/desktop.ts'
-import type { SiteTheme } from '../../shared/site/siteReaders.ts'
 import { HistoryDocs } from '../../shared/windows/historyDocs.ts'
-import type { RecordingLight } from '../../shared/windows/localPage.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
-import { type PageTitleBar, type TitleAction, type TitleClick, titleEventFor } from '../../shared/windows/titleBar.ts'
+import { type TitleAction, type TitleClick, titleEventFor } from '../../shared/windows/titleBar.ts'
 import { ApprovalHost } from './approvalHost.ts'
 import { isAside } from './hideWindows.ts'
 import { createLocalView, loadLocalPage } from './localView.ts'
-import type { MainWindowOptions, PreviewHost, RemoteIndicator } from './options.ts'
+import type { MainWindowOptions, PreviewHost } from './options.ts'
 import { SiteLoader } from './siteLoader.ts'
 import { SiteNavigation } from './siteNavigation.ts'
 import { SiteOverlay } from './siteOverlay.ts'
@@ -35,7 +32,7 @@ export class MainWindow {
   readonly #stack: ViewStack
   readonly #loader: SiteLoader
   readonly #overlay: SiteOverlay
-  readonly #strip: TitleStrip
+  readonly strip: TitleStrip
   readonly #approval: ApprovalHost
   readonly #navigation: SiteNavigation
 
@@ -72,15 +69,15 @@ export class MainWindow {
     this.#stack = new ViewStack(this.#window)
     this.#overlay = new SiteOverlay(this.#window, this.#stack)
     this.#loader = new SiteLoader(this.#window, this.#stack, this.#overlay, () => this.#frame.showByItself())
-    this.#strip = new TitleStrip(this.#window, this.#frame, this.#stack, this.#overlay)
-    this.#approval = new ApprovalHost(this.#window, this.#stack, this.#strip)
-    this.#navigation = new SiteNavigation(this.#window, this.#stack, this.#loader, this.#strip)
+    this.strip = new TitleStrip(this.#window, this.#frame, this.#stack, this.#overlay)
+    this.#approval = new ApprovalHost(this.#window, this.#stack, this.strip)
+    this.#navigation = new SiteNavigation(this.#window, this.#stack, this.#loader, this.strip)
 
     this.win.contentView.addChildView(this.site)
     this.win.contentView.addChildView(this.title)
     this.#listen()
     this.#navigation.start()
-    const cleanups = [this.#strip.start(), this.#loader.start()]
+    const cleanups = [this.strip.start(), this.#loader.start()]
     loadLocalPage(this.title, 'title', { os: process.platform, lang: options.lang })
     this.win.on('closed', () => this.#onClosed(cleanups))
   }
@@ -95,7 +92,7 @@ export class MainWindow {
     win.on('restore', layOut)
     const onFullScreen = () => {
       this.#stack.layOut()
-      this.#strip.push()
+      this.strip.push()
     }
     win.on('enter-full-screen', onFullScreen)
     win.on('leave-full-screen', onFullScreen)
@@ -114,7 +111,7 @@ export class MainWindow {
     // Read now: a page that is destroyed has nothing to tell any more.
     const owner = page.id
     const onGone = () => {
-      this.#strip.setPageBar(null)
+      this.strip.setPageBar(null)
       options.onSitePageGone(owner)
     }
     page.on('did-navigate', onGone)
@@ -224,11 +221,6 @@ export class MainWindow {
     return this.siteContentsId === id
   }
 
-  /** Whether that is the title strip or the overlay of this window. */
-  isShellContents(id: number): boolean {
-    return this.isTitleContents(id) || this.isOverlayContents(id)
-  }
-
   isOverlayContents(id: number): boolean {
     return pageOf(this.#window.overlay)?.id === id
   }
@@ -285,7 +277,7 @@ export class MainWindow {
   /** A page of the application in this window has mounted and wants its state. */
   shellReady(senderId: number): void {
     if (this.isOverlayContents(senderId)) this.#overlay.ready()
-    if (this.isTitleContents(senderId)) this.#strip.push()
+    if (this.isTitleContents(senderId)) this.strip.push()
   }
 
   /** Loads again what could not be loaded. */
@@ -306,10 +298,6 @@ export class MainWindow {
     const path = this.#navigation.pathOf(raw)
     this.showAndFocus()
     return path !== undefined && this.#navigation.openInPage(path)
-  }
-
-  newChat(): void {
-    this.navigate('/')
   }
 
   /** The caller has asked the person when something runs. */
@@ -343,42 +331,9 @@ export class MainWindow {
     this.#approval.applyTheme()
   }
 
-  setSiteTheme(theme: SiteTheme): void {
-    this.#strip.setSiteTheme(theme)
-  }
-
-  /** A short line in the title strip. */
-  showNotice(text: string, ms: number): void {
-    this.#strip.showNotice(text, ms)
-  }
-
-  setMenuOpen(open: boolean): void {
-    this.#strip.setMenuOpen(open)
-  }
-
-  setUpdateReady(version: string): void {
-    this.#strip.setUpdateReady(version)
-  }
-
-  setPageTitleBar(bar: PageTitleBar | null): void {
-    this.#strip.setPageBar(bar)
-  }
-
   /** The page shows a window of its own, and the title strip does nothing else for it. */
   get pageModal(): boolean {
     return this.#window.pageBar?.modal === true
-  }
-
-  setRecording(light: RecordingLight | null): void {
-    this.#strip.setRecording(light)
-  }
-
-  setRemote(indicator: RemoteIndicator): void {
-    this.#strip.setRemote(indicator)
-  }
-
-  setKivoActivity(activity: KivoActivity): void {
-    this.#strip.setKivoActivity(activity)
   }
 
   /** Does what a click in the title strip asks of the window, and answers what the site's page must be told. */
@@ -388,10 +343,5 @@ export class MainWindow {
     if (click.kind === 'forward') this.goForward()
     if (this.approvalShown()) return null
     return titleEventFor(click, this.#window.pageBar, pageOf(this.site)?.getZoomFactor() ?? 1)
-  }
-
-  /** The number on the taskbar button; the title strip's page draws it. */
-  badgeImage(text: string): Promise<NativeImage | null> {
-    return this.#strip.badgeImage(text)
   }
 }

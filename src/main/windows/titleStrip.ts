@@ -129,6 +129,7 @@ export class TitleStrip {
     this.pushSoon()
   }
 
+  /** A short line that goes by itself. */
   showNotice(text: string, ms: number): void {
     const show = (notice: string | null) => {
       this.#notice = notice
@@ -170,7 +171,7 @@ export class TitleStrip {
     this.pushSoon()
   }
 
-  /** The page of the strip draws the number; whatever else it may answer is no picture. */
+  /** The number on the taskbar button. The page of the strip draws it; whatever else it may answer is no picture. */
   async badgeImage(text: string): Promise<NativeImage | null> {
     try {
       const drawn: unknown = await pageOf(this.#window.title)?.executeJavaScript(

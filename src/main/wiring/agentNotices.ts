@@ -19,7 +19,7 @@ export function agentNoticesDeps(application: Application): AgentNoticesDeps {
       if (window && !window.focused) window.win.flashFrame(true)
     },
     openPlace: (...place) => folders.openPlace(...place),
-    isBusy: (connId) => application.codeBridge.connBusy(connId),
+    isBusy: (connId) => application.codeBridge.activity.connBusy(connId),
     siteShowed: (...titles) => notifications.siteShowedRecently(...titles),
     holdSite: (...titles) => notifications.suppressSite(...titles),
   }

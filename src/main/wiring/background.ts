@@ -14,7 +14,10 @@ export function backgroundWorkDeps(application: Application): BackgroundWorkDeps
     appFocused: () => BaseWindow.getFocusedWindow() !== null,
     codeBusy: () =>
       windows.all.some(({ siteContentsId: owner }) => {
-        return owner !== undefined && (codeBridge.workingFor(owner) > 0 || codeBridge.pendingFor(owner) > 0)
+        return (
+          owner !== undefined &&
+          (codeBridge.activity.workingFor(owner) > 0 || codeBridge.activity.pendingFor(owner) > 0)
+        )
       }),
     notificationsOn: () => context.settings.get().notifications,
     notify: (notice) => notifications.notice(notice),

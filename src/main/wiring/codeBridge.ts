@@ -110,7 +110,7 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
     requestApproval: (question) => {
       const { connId, requestId } = question
       approvals.permission(question, async (optionId, offered) => {
-        const result = await application.codeBridge.answerPermission(connId, requestId, optionId, offered)
+        const result = await application.codeBridge.permissions.answerPermission(connId, requestId, optionId, offered)
         return result === 'record_failed' ? result : undefined
       })
     },

@@ -57,12 +57,12 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
     },
     colors: () => paletteOf(settings.get()),
 
-    folderOf: (owner, connId) => codeBridge.viewFolder(owner, connId),
-    addFolder: (folder, owner) => codeBridge.addFolder(folder, owner),
-    cliOf: (owner, connId) => codeBridge.cliOf(owner, connId),
+    folderOf: (owner, connId) => codeBridge.connections.viewFolder(owner, connId),
+    addFolder: (folder, owner) => codeBridge.folderChanges.addFolder(folder, owner),
+    cliOf: (owner, connId) => codeBridge.connections.cliOf(owner, connId),
     isTrusted: (folder) => folderTrust.isTrusted(folder),
     gitOutside: (folder) => folderTrust.inspect(folder).outside,
-    askTrust: (owner, connId) => codeBridge.requestTrust(owner, connId),
+    askTrust: (owner, connId) => codeBridge.waiting.requestTrust(owner, connId),
     trustWorktree: (folder) => {
       folderTrust.trust(folder, 'worktree')
     },

@@ -9,7 +9,7 @@ export function keepAwakeDeps(application: Application): KeepAwakeDeps {
     blocker: powerSaveBlocker,
     input: () => ({
       enabled: context.settings.get().keepAwake,
-      codeWorking: codeBridge.awakeFor(),
+      codeWorking: codeBridge.activity.awakeFor(),
       recording: application.meetings.light !== null,
       kivoBot: application.kivoBotPc.taskRuns,
     }),

@@ -5,14 +5,7 @@ import { net } from 'electron'
 
 import { platformName } from '../../shared/core/desktopSettings.ts'
 import { t } from '../../shared/texts/messages.ts'
-import {
-  canPinFolder,
-  kivoCommand,
-  type LauncherCommand,
-  readKivoStatus,
-  readKivoVersion,
-  spawnAgent,
-} from '../agent/kivoLauncher.ts'
+import { canPinFolder, kivoCommand, readKivoStatus, readKivoVersion, spawnAgent } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
 import { killTree } from '../core/killTree.ts'
 import type { KivoBotPcDeps } from '../node/kivoBot.ts'
@@ -32,7 +25,7 @@ async function checkFolder(path: string): Promise<string | undefined> {
   }
 }
 
-export function kivoBotDeps(application: Application): KivoBotPcDeps<LauncherCommand> {
+export function kivoBotDeps(application: Application): KivoBotPcDeps {
   const { approvals, context, folderTrust, lifecycle, notifications, platform, windows } = application
   const { appVersion, dataFolder, installed, lang, site, siteSession } = context
   return {

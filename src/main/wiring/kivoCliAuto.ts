@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 
 import { t } from '../../shared/texts/messages.ts'
-import { kivoCommand, kivoEnv, kivoUpdate, type LauncherCommand, readKivoVersion } from '../agent/kivoLauncher.ts'
+import { kivoCommand, kivoEnv, kivoUpdate, readKivoVersion } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
 import type { KivoCliAutoUpdateDeps } from '../onboarding/kivoCliAuto.ts'
 
@@ -12,7 +12,7 @@ function mayUpdate(installed: boolean, { KIVOAI_DESKTOP_TEST, KIVOAI_DESKTOP_KIV
   return installed || KIVOAI_DESKTOP_TEST !== '1' || KIVOAI_DESKTOP_KIVO_AUTO === '1'
 }
 
-export function kivoCliAutoDeps(application: Application): KivoCliAutoUpdateDeps<LauncherCommand> {
+export function kivoCliAutoDeps(application: Application): KivoCliAutoUpdateDeps {
   const { context, installQueue, onboarding, windows } = application
   const { appVersion, dataFolder, installed, lang, settings } = context
   return {
@@ -25,7 +25,7 @@ export function kivoCliAutoDeps(application: Application): KivoCliAutoUpdateDeps
     runUpdate: kivoUpdate,
     onUpdated: (version) => {
       const notice = t(lang, 'kivoCli.updatedNotice', { version })
-      for (const window of windows.all) window.showNotice(notice, NOTICE_MS)
+      for (const window of windows.all) window.strip.showNotice(notice, NOTICE_MS)
     },
     stateFile: join(dataFolder, 'kivo-cli-update.json'),
     appVersion,

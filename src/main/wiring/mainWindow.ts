@@ -62,8 +62,8 @@ export function createMainWindow(application: Application, start: WindowStart): 
 function follow(application: Application, window: MainWindow): void {
   const { background, context, gestures, meetings, windowKeys } = application
   const { win, site, title } = window
-  if (meetings.light) window.setRecording(meetings.light)
-  if (background.announcedUpdate) window.setUpdateReady(background.announcedUpdate)
+  if (meetings.light) window.strip.setRecording(meetings.light)
+  if (background.announcedUpdate) window.strip.setUpdateReady(background.announcedUpdate)
 
   gestures.attach(title.webContents)
   keepKeyboardInContent(window, context.devtools, (action) => windowKeys.inMainWindow(window, action))

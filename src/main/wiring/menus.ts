@@ -19,7 +19,8 @@ export function trayDeps(application: Application): AppTrayDeps {
       quit: () => void lifecycle.quit(),
       stopRecording: () => application.meetings.stopRecording(),
       stopRemote: () => {
-        for (const { siteContentsId: page } of windows.all) if (page !== undefined) codeBridge.stopRemotesFor(page)
+        for (const { siteContentsId: page } of windows.all)
+          if (page !== undefined) codeBridge.remote.stopRemotesFor(page)
       },
       installUpdate: () => void lifecycle.installUpdate(),
       startItems: () => startItems(menus.context()),

@@ -61,7 +61,7 @@ export function onboardingDeps(application: Application): OnboardingDeps {
       }),
     main: () => windows.current(),
     signIn: watchSignIn(application),
-    code: codeBridge,
+    code: codeBridge.account,
     installs: installQueue,
     download: (dir) =>
       downloadKivoCli({

@@ -42,8 +42,8 @@ export function previewManagerDeps(application: Application): PreviewManagerDeps
       const window = windows.windowOf(owner)
       return window && previewWindow(application, window, devtools)
     },
-    connFolder: (owner, connId) => codeBridge.connFolder(owner, connId),
-    folderPath: (folderId) => codeBridge.folderPath(folderId),
+    connFolder: (owner, connId) => codeBridge.connections.connFolder(owner, connId),
+    folderPath: (folderId) => codeBridge.folders.resolveFolder(folderId),
     send: (owner, payload) => {
       const isSite = (address: string) => isAppUrl(address, site.allowedOrigins)
       if (pages.isInMainWindow(owner)) platform.send(owner, PREVIEW_IPC.event, payload, isSite)

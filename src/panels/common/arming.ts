@@ -9,7 +9,7 @@ const MAX_ARM_MS = 5000
 /** Who aims at something moves the pointer until then, and presses. */
 const REST_MS = 400
 
-let armedUntil = performance.now() + PANEL_ARM_MS
+let armedAt = performance.now() + PANEL_ARM_MS
 let isBlocked = false
 let isHeld = false
 let movedAt = Number.NEGATIVE_INFINITY
@@ -17,23 +17,23 @@ let timer: number | undefined
 const released: (() => void)[] = []
 
 export function isArmed(): boolean {
-  return performance.now() >= armedUntil
+  return performance.now() >= armedAt
 }
 
 /** A while after arming the host takes what changes something without a question. */
 export function isSettled(): boolean {
-  return performance.now() >= armedUntil + PANEL_ARM_MS
+  return performance.now() >= armedAt + PANEL_ARM_MS
 }
 
 export function arm(ms: unknown): void {
   const isUsable = typeof ms === 'number' && ms > 0 && ms <= MAX_ARM_MS
-  armedUntil = performance.now() + (isUsable ? ms : PANEL_ARM_MS)
+  armedAt = performance.now() + (isUsable ? ms : PANEL_ARM_MS)
   showArming()
 }
 
 function showArming(): void {
   clearTimeout(timer)
-  const left = armedUntil - performance.now()
+  const left = armedAt - performance.now()
   document.documentElement.classList.toggle('arming', left > 0)
   if (left > 0) timer = window.setTimeout(showArming, left + 10)
 }

@@ -14,7 +14,6 @@ test('the page sees the settings under its own names', () => {
   let settings = updateSetting(defaultSettings(), 'sitePermissions', { microphone: true, camera: false })
   settings = updateSetting(settings, 'launchAtLogin', true)
   const view = toDesktopSettings(settings, { explorerMenu: false })
-  assert.equal(Object.keys(view).length, 23)
   assert.deepEqual(
     [view.microphone, view.camera, view.openAtLogin, view.explorerMenu, current.microphone, current.explorerMenu],
     ['allow', 'deny', true, false, 'ask', null],

@@ -1,0 +1,133 @@
+import { type CodeExitInfo, type RpcId, rpcError } from '../../shared/agent/codeBridge.ts'
+import { isWorkspaceAccountRefusal, launcherMessage, loginReason, needsLogin } from '../../shared/agent/kivoFacts.ts'
+import { CODE_IPC } from '../../shared/channels.ts'
+import { asWritten } from '../../shared/texts/language.ts'
+import type { RefusalText } from '../../shared/texts/refusals.ts'
+import { killTree } from '../core/killTree.ts'
+import { log } from '../core/log.ts'
+import type { CodeBridge } from './codeBridge.ts'
+import { type AgentConnection, isLive } from './connections.ts'
+
+export const NOT_STARTED = 'Kivo CLI n’a pas pu démarrer.' satisfies RefusalText
+
+/** The time an agent has to save the conversation after its input closed. */
+const STOP_GRACE_MS = 3000
+
+/** What became of the process: an exit code, null for a signal, or the error that kept it from starting. */
+export type ProcessEnd = { code: number | null } | { error: Error }
+
+function exitInfo({ reason, endMessage, stderr }: AgentConnection, how: ProcessEnd): CodeExitInfo {
+  const code = 'error' in how ? null : how.code
+  if (reason) return { code, reason, ...(endMessage && { message: endMessage }) }
+  if ('error' in how) return { code, reason: 'spawn_failed', message: NOT_STARTED }
+  if (needsLogin(stderr)) return { code, reason: 'signed_out' }
+  const message = code === 0 ? '' : launcherMessage(stderr)
+  const because = code !== 0 && isWorkspaceAccountRefusal(stderr) ? 'workspace_account' : 'exited'
+  return { code, reason: because, ...(message && { message }) }
+}
+
+/** The connections whose agent has not ended yet. */
+export class OpenConnections {
+  readonly #agent: CodeBridge
+  readonly #conns = new Map<string, AgentConnection>()
+
+  constructor(agent: CodeBridge) {
+    this.#agent = agent
+  }
+
+  get all(): readonly AgentConnection[] {
+    return [...this.#conns.values()]
+  }
+
+  get(connId: string): AgentConnection | undefined {
+    return this.#conns.get(connId)
+  }
+
+  add(conn: AgentConnection): void {
+    this.#conns.set(conn.id, conn)
+  }
+
+  /** The page's own live connection. Ids come from pages as they like. */
+  liveConn(owner: number, connId: unknown): AgentConnection | undefined {
+    const conn = typeof connId === 'string' ? this.#conns.get(connId) : undefined
+    return conn && conn.owner === owner && isLive(conn) ? conn : undefined
+  }
+
+  /** The folder that a page's connection works in. */
+  connFolder(owner: number, connId: unknown): string | null {
+    return this.liveConn(owner, connId)?.folder ?? null
+  }
+
+  /** The folder that a page's connection shows, also while it waits for trust. */
+  viewFolder(owner: number, connId: unknown): string | null {
+    const waiting = this.#agent.waiting.all.find(({ id, cancelled }) => id === connId && !cancelled)
+    return this.connFolder(owner, connId) ?? (waiting?.owner === owner ? waiting.folder : null)
+  }
+
+  /** The version of the agent that runs. */
+  cliOf(owner: number, connId: unknown): { live: true; version: string } | { live: false; version: null } {
+    const conn = this.liveConn(owner, connId)
+    return conn ? { live: true, version: conn.version } : { live: false, version: null }
+  }
+
+  /** Answers a page's request in place of the agent. */
+  refuse(
+    { owner, id: connId }: Pick<AgentConnection, 'owner' | 'id'>,
+    id: RpcId | undefined,
+    code: number,
+    text: RefusalText,
+    reason?: string,
+  ): void {
+    if (id === undefined) return
+    const { deps } = this.#agent
+    const message = rpcError(id, code, deps.localize(text))
+    const error = reason === undefined ? message.error : { ...message.error, data: { reason } }
+    deps.send(owner, CODE_IPC.message, { connId, message: { ...message, error } })
+  }
+
+  /** Asks an agent to end, and kills it when it does not. Settles when its process has ended and the page was told. */
+  end(
+    conn: AgentConnection,
+    reason: CodeExitInfo['reason'],
+    graceMs = this.#agent.deps.stopGraceMs ?? STOP_GRACE_MS,
+  ): Promise<void> {
+    const { child, exited } = conn
+    if (conn.done) return exited.promise
+    conn.reason ??= reason
+    child.stdin.end()
+    const limit = setTimeout(() => killTree(child), graceMs).unref()
+    return exited.promise.finally(() => clearTimeout(limit))
+  }
+
+  /** Puts away a connection whose process has ended, once, and tells the page. */
+  ended(conn: AgentConnection, how: ProcessEnd): void {
+    if (conn.done) return
+    conn.done = true
+    const { deps } = this.#agent
+    const { id, owner } = conn
+    this.#conns.delete(id)
+
+    conn.waiting.clear()
+    if (conn.questions.size > 0) {
+      conn.questions.clear()
+      this.#agent.permissions.questionsChanged(owner)
+    }
+    for (const finish of [...conn.recording.values()]) finish(false)
+    for (const settle of [...conn.own.values()]) settle(null)
+    conn.remote = null
+    conn.attachAsk = null
+    conn.modeInFlight.clear()
+    for (const wake of conn.modeWaiters.splice(0)) wake()
+    deps.dropApprovals(id)
+
+    const info = exitInfo(conn, how)
+    info.message &&= deps.localize(asWritten(info.message))
+    const login = info.reason === 'signed_out' ? [loginReason(conn.stderr) ?? 'ancienne phrase'] : []
+    const { skipped } = conn.decoder
+    const lost = skipped > 0 ? [skipped, 'lignes ignorées'] : []
+    log.info('onglet Code : Kivo CLI arrêté', id.slice(0, 8), info.code, info.reason, ...login, ...lost)
+    deps.onConnEnd(id, owner)
+    deps.send(owner, CODE_IPC.exit, { connId: id, info })
+    conn.exited.resolve()
+  }
+}
