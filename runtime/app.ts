@@ -171,7 +171,8 @@ class App extends EventEmitter {
   }
 
   enableSandbox(): void {
-    // Pages run in Chromium's sandbox anyway.
+    // Pages run in Chromium's sandbox anyway. Electron would take the switch back too late, and show no page.
+    if (process.argv.includes('--no-sandbox')) throw new Error('The sandbox was closed before it was asked for')
   }
 
   requestSingleInstanceLock(data: unknown = null): boolean {

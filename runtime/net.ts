@@ -1,4 +1,5 @@
-import type { Net } from 'electron'
+import type { ClientRequestConstructorOptions, Net } from 'electron'
+import { ClientRequest } from './request.ts'
 import { system } from './system.ts'
 
 export const net = {
@@ -8,5 +9,6 @@ export const net = {
     if (!system.online) throw new TypeError('net::ERR_INTERNET_DISCONNECTED')
     return globalThis.fetch(url, init)
   },
+  request: (options: ClientRequestConstructorOptions | string) => new ClientRequest(options),
   WebSocket: globalThis.WebSocket as unknown as Net['WebSocket'],
 }

@@ -110,7 +110,7 @@ function showPage(contents: WebContents): Shared {
 }
 
 /**
- * Asks the application for the permission and then, inside of the call that grants it, what to show. On the older road
+ * Asks the application for the permission and then, right after it was granted, what to show. On the older road
  * the page has named it, and nobody is asked any more.
  */
 export function beginSharing(contents: WebContents, frame: PageFrame, wish: ShareWish): Promise<Shared | undefined> {
@@ -129,7 +129,8 @@ export function beginSharing(contents: WebContents, frame: PageFrame, wish: Shar
           audioRequested: wish.audio,
           userGesture: true,
         }
-        displayMediaRequest(request, (streams) => resolve(shownBy(streams)))
+        // Not inside of the call that grants the permission: Electron doesn't promise that.
+        setImmediate(() => displayMediaRequest(request, (streams) => resolve(shownBy(streams))))
       }
     }
     if (!permissionRequest) {

@@ -56,6 +56,15 @@ function loadError(name: string, number: number, url: string): Error {
   return Object.assign(new Error(`${name} (${number}) loading '${url}'`), { errno: number, code: name, url })
 }
 
+/** Pages of one site share a process, and the arguments are those that it was started with: the first page's. */
+const processArguments = new WeakMap<Session, readonly string[]>()
+
+function argumentsIn(session: Session, own: readonly string[] = []): readonly string[] {
+  const shared = processArguments.get(session) ?? own
+  if (shared.length > 0) processArguments.set(session, shared)
+  return shared
+}
+
 /** A page as the application knows it. Whatever can be asked is answered at once, from what the page last told. */
 export class WebContents extends EventEmitter {
   readonly id: number = ++lastId
@@ -93,7 +102,7 @@ export class WebContents extends EventEmitter {
       context: this.session.context,
       scripts: {
         bridge,
-        argv: [process.execPath, ...(preferences.additionalArguments ?? [])],
+        argv: [process.execPath, ...argumentsIn(this.session, preferences.additionalArguments)],
         schemes: ownSchemes(),
         asksForSockets: this.session.webRequest.isFiltered,
       },

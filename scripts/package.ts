@@ -3,11 +3,13 @@
  * `npm run package`. All of it then lies in `packages/`. `KIVOAI_UPDATE_KEY` is the private key that signs the list, or
  * the path of its file, outside the project; without it no application updates itself to this release.
  */
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { downloadArtifact } from '@electron/get'
 import { type Configuration, build as pack } from 'electron-builder'
 import { release } from '../release.config.ts'
+import { LINK_HANDLER_NAME } from '../src/main/system/desktopEntry.ts'
 import { build } from './build.ts'
 import { releaseKeys } from './releaseKeys.ts'
 import { feedSigner, signFeed } from './updateFeed.ts'
@@ -16,12 +18,16 @@ const root = join(import.meta.dirname, '..')
 const packages = join(root, 'packages')
 const entitlements = join(root, 'assets/installer/entitlements.plist')
 
+const PROGRAM = 'kivo-desktop'
+const MAC_KINDS: ('arm64' | 'x64')[] = ['arm64', 'x64']
+
 const configuration: Configuration = {
   appId: release.appId,
   productName: release.productName,
   copyright: `© ${release.publisher}`,
-  // A desktop finds the entry that belongs to a window by this name.
-  extraMetadata: { author: release.publisher, desktopName: 'kivo-desktop.desktop' },
+  // A desktop finds the entry that belongs to a window by this name, and gives global shortcuts only to a reverse address.
+  // An AppImage writes the entry itself.
+  extraMetadata: { author: release.publisher, desktopName: LINK_HANDLER_NAME },
   directories: { output: packages, buildResources: 'assets/installer' },
   files: [
     'dist',
@@ -46,17 +52,28 @@ const configuration: Configuration = {
     target: 'AppImage',
     icon: 'assets/icons/linux',
     category: 'Office',
-    executableName: 'kivo-desktop',
+    // An update takes the place of the file that people have, so its name says no version.
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: filled in by electron-builder
+    artifactName: '${name}-${os}-${arch}.${ext}',
+    executableName: PROGRAM,
     syncDesktopName: true,
   },
   mac: {
-    // People open the image; updates need the archive.
-    target: ['dmg', 'zip'],
+    // People open the image; updates need the archive. One run makes both kinds, for they stand in one list of releases.
+    target: [
+      { target: 'dmg', arch: MAC_KINDS },
+      { target: 'zip', arch: MAC_KINDS },
+    ],
     icon: 'assets/icons/icon.icns',
     category: 'public.app-category.productivity',
     entitlements,
     entitlementsInherit: entitlements,
+    // What the system shows when it asks for the person; in English where that is their language.
+    extraResources: [{ from: 'assets/installer/en.lproj', to: 'en.lproj' }],
     extendInfo: {
+      NSMicrophoneUsageDescription: 'Pour vos appels, et pour dicter vos messages.',
+      NSCameraUsageDescription: 'Pour vos appels vidéo.',
+      NSAudioCaptureUsageDescription: 'Pour les notes de vos réunions, et pour partager votre écran avec le son.',
       // Without these the system hands over no file that is dropped on the application's icon.
       CFBundleDocumentTypes: [
         { CFBundleTypeRole: 'Viewer', LSHandlerRank: 'Alternate', LSItemContentTypes: ['public.data'] },
@@ -82,8 +99,22 @@ export async function packResources(output: string): Promise<string> {
   const directories = { ...configuration.directories, output }
   const config = { ...configuration, electronDist, directories, electronLanguages: [] }
   await pack({ projectDir: root, config, linux: ['dir'], publish: 'never' })
+  // Without Electron it is empty, and would pass for the program.
+  rmSync(join(output, 'linux-unpacked', PROGRAM))
   rmSync(electronDist, { recursive: true })
   return join(output, 'linux-unpacked', 'resources')
+}
+
+/** npm installs the native half of the terminals for this computer alone; the other kind of Mac needs its own. */
+function addMacTerminals(): void {
+  const module = join(root, 'node_modules/@lydell/node-pty')
+  const missing = MAC_KINDS.filter((kind) => !existsSync(`${module}-darwin-${kind}`))
+  if (missing.length === 0) return
+  const { version } = JSON.parse(readFileSync(join(module, 'package.json'), 'utf8'))
+  const packages = missing.map((kind) => `@lydell/node-pty-darwin-${kind}@${version}`)
+  const args = ['install', '--no-save', '--force', '--no-fund', '--no-audit', '--loglevel=error', ...packages]
+  const { status } = spawnSync('npm', args, { cwd: root, stdio: ['ignore', 2, 2] })
+  if (status !== 0) throw new Error(`Missing for the terminals of other Macs: ${packages.join(', ')}`)
 }
 
 /** Why there is no Electron for this system, neither from an earlier download nor from a new one. */
@@ -107,6 +138,7 @@ async function main(): Promise<void> {
   delete process.env.KIVOAI_UPDATE_KEY
   const signer = KIVOAI_UPDATE_KEY ? feedSigner(KIVOAI_UPDATE_KEY, releaseKeys.updates.keys) : undefined
   rmSync(packages, { recursive: true, force: true })
+  if (process.platform === 'darwin') addMacTerminals()
   await build({ release: true })
   const problem = await electronProblem()
   if (problem) {

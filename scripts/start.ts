@@ -4,7 +4,7 @@
  * goes to the application.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { devEnvironment } from '../dev/environment.ts'
@@ -12,6 +12,7 @@ import { type DevSite, startSite } from '../dev/site/server.ts'
 import { Running } from '../runtime/control.ts'
 import { systemLanguages } from '../runtime/system.ts'
 import { build } from './build.ts'
+import { electronProgram, sandboxArgs } from './electronProgram.ts'
 
 const root = join(import.meta.dirname, '..')
 /** The browser keeps a person's conversations by the site's address, so it should be the same each time. */
@@ -19,14 +20,6 @@ const SITE_PORT = 5173
 
 function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
-}
-
-/** Electron's package comes without its program; asking the package for it would download one. */
-function electronProgram(): string | undefined {
-  const folder = join(root, 'node_modules', 'electron')
-  const name = join(folder, 'path.txt')
-  const program = existsSync(name) ? join(folder, 'dist', readFileSync(name, 'utf8').trim()) : undefined
-  return program && existsSync(program) ? program : undefined
 }
 
 function exitOf(child: ChildProcess): Promise<number> {
@@ -37,7 +30,7 @@ function exitOf(child: ChildProcess): Promise<number> {
 }
 
 async function runOnElectron(program: string, args: string[], env: Record<string, string>): Promise<number> {
-  const child = spawn(program, [root, ...args], { stdio: 'inherit', env: { ...process.env, ...env } })
+  const child = spawn(program, [root, ...sandboxArgs(), ...args], { stdio: 'inherit', env: { ...process.env, ...env } })
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => child.kill(signal))
   return exitOf(child)
 }
@@ -64,7 +57,8 @@ async function showDesk(kivo: Running, address: string): Promise<void> {
 }
 
 async function runOnChromium(args: string[], env: Record<string, string>): Promise<number> {
-  const kivo = new Running({ args, env, shown: true })
+  // The desk shows the icons of programs, though no bus of a session tells of it.
+  const kivo = new Running({ args, env: { ...env, KIVOAI_DESKTOP_TRAY: '1' }, shown: true })
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void kivo.kill())
   await kivo.begin()
   const address = await kivo.address().catch(() => undefined)
@@ -108,12 +102,11 @@ async function main(): Promise<number> {
   }
   await build()
   const site: DevSite = await (picture ? startSite() : startSite({ port: SITE_PORT }).catch(() => startSite()))
-  // The desk shows the icons of programs, though no bus of a session tells of it.
-  const env = { ...devEnvironment(site), KIVOAI_DESKTOP_TRAY: '1' }
-  const electron = electronProgram()
+  const env = devEnvironment(site)
   try {
     if (picture) return await takeScreenshot(resolve(picture), args, env)
-    if (electron && hasDisplay()) return await runOnElectron(electron, args, env)
+    const electron = hasDisplay() ? await electronProgram(join(root, 'node_modules', 'electron')) : undefined
+    if (electron) return await runOnElectron(electron, args, env)
     return await runOnChromium(args, env)
   } finally {
     await site.close()

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { createHash, X509Certificate } from 'node:crypto'
+import { createHash, generateKeyPairSync, sign, X509Certificate } from 'node:crypto'
 import {
   existsSync,
   mkdirSync,
@@ -16,12 +16,15 @@ import { join, relative } from 'node:path'
 import { mock, type TestContext, test } from 'node:test'
 import { extractAll } from '@electron/asar'
 import { log } from 'electron-builder'
-import { startSite } from '../dev/site/server.ts'
+import { type DevSite, startSite } from '../dev/site/server.ts'
 import { release } from '../release.config.ts'
 import { type Running, start } from '../runtime/control.ts'
+import { build } from '../scripts/build.ts'
 import { packResources } from '../scripts/package.ts'
+import { signatureLine } from '../scripts/updateFeed.ts'
 import { appPaths, trayIconPath, windowIconPath } from '../src/main/core/paths.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
+import { LINK_HANDLER_NAME } from '../src/main/system/desktopEntry.ts'
 import { button, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
@@ -58,6 +61,9 @@ test('a package holds what the application needs, its licences, and nothing of t
       `${file} holds a secret or a path of the project`,
     )
   }
+  assert.deepEqual(readdirSync(join(resources, '..')), ['resources'], 'no empty program beside it')
+  const { desktopName } = JSON.parse(readFileSync(join(app, 'package.json'), 'utf8'))
+  assert.equal(desktopName, LINK_HANDLER_NAME, 'the desktop finds the application’s entry')
   // With all that it loads in turn.
   assert.ok(createRequire(join(app, 'dist/main/index.js'))('electron-updater').AppImageUpdater)
   // Nothing is downloaded to read the text of a capture.
@@ -89,14 +95,19 @@ function makeCertificate(): string {
  * An installed application takes no other site and no other agent than people have: the address of the site leads to
  * the development site, and the development agent lies where Kivo CLI is installed. Whoever starts it closes the welcome.
  */
-async function startInstalled(t: TestContext, home: string): Promise<Running> {
+async function startInstalled(
+  t: TestContext,
+  home: string,
+  { intercept, env: more }: { intercept?: DevSite['intercept']; env?: Record<string, string> } = {},
+): Promise<Running> {
   const pem = makeCertificate()
   const site = await startSite({ pem })
+  site.intercept = intercept
   t.after(() => site.close())
   const { publicKey } = new X509Certificate(pem.slice(pem.indexOf('-----BEGIN CERTIFICATE')))
   const key = createHash('sha256').update(publicKey.export({ type: 'spki', format: 'der' }))
   const args = [
-    `--host-resolver-rules=MAP ${new URL(release.siteUrl).host} ${new URL(site.origin).host}`,
+    `--host-resolver-rules=${[release.siteUrl, release.updateUrl].map((url) => `MAP ${new URL(url).host} ${new URL(site.origin).host}`)}`,
     `--ignore-certificate-errors-spki-list=${key.digest('base64')}`,
   ]
   mkdirSync(join(home, '.local/bin'), { recursive: true })
@@ -111,6 +122,7 @@ async function startInstalled(t: TestContext, home: string): Promise<Running> {
     ELECTRON_FORCE_IS_PACKAGED: 'true',
     KIVOAI_DESKTOP_LOG_STDOUT: '1',
     KIVO_DEV_WITH: 'quick',
+    ...more,
   }
   const kivo = await start(t, { main: join(app, 'dist/main/index.js'), args, env, config: join(home, '.config') })
   await kivo.find('Étape 1 sur 6')
@@ -196,4 +208,61 @@ test('installed, it has terminals as long as their module is the one that was sh
   const next = await open()
   await next.find('Terminal indisponible')
   await next.find('Le terminal est coupé : des fichiers du terminal de Kivo Desktop ont été modifiés')
+})
+
+test('an update takes the place of the AppImage, and starts when the old version has ended', async (t) => {
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+  const id = 'test-updates'
+  const keys = { [id]: publicKey.export({ type: 'spki', format: 'der' }).toString('base64') }
+  await build({ dist: join(app, 'dist'), keys: { updates: { keys } } })
+
+  const home = newFolder('home')
+  const image = join(home, 'kivo-desktop-0.1.0-linux-x86_64.AppImage')
+  const next = Buffer.from('#!/bin/sh\ndate -u +%FT%T.%3NZ >> "$HOME/started"\n')
+  writeFileSync(image, 'old', { mode: 0o755 })
+  const file = 'kivo-desktop-linux-x86_64.AppImage'
+  const sha512 = createHash('sha512').update(next).digest('base64')
+  const list = JSON.stringify({ version: '9.0.0', files: [{ url: file, sha512, size: next.length }] })
+  const feed: Record<string, string | Buffer> = {
+    'latest-linux.yml': list,
+    'latest-linux.yml.sig': signatureLine(id, sign(null, Buffer.from(list), privateKey)),
+    [file]: next,
+  }
+  const intercept: DevSite['intercept'] = ({ url = '' }, response) => {
+    const content = feed[url.replace(/^\/desktop\/|\?.*/g, '')]
+    if (content !== undefined) response.end(content)
+    return content !== undefined
+  }
+  const autostart = join(home, '.config/autostart/fr.kivoai.desktop.desktop')
+  mkdirSync(join(autostart, '..'), { recursive: true })
+  writeFileSync(autostart, '[Desktop Entry]\nExec="/before/Kivo.AppImage" --hidden\nX-KDE-autostart-after=panel\n')
+  const env = { APPIMAGE: image, XDG_CACHE_HOME: join(home, '.cache'), XDG_DATA_HOME: join(home, 'data') }
+  const kivo = await startInstalled(t, home, { intercept, env })
+  assert.equal(
+    readFileSync(autostart, 'utf8'),
+    `[Desktop Entry]\nExec="${image}" --hidden\nX-KDE-autostart-after=panel\n`,
+  )
+  const links = readFileSync(join(home, 'data/applications', LINK_HANDLER_NAME), 'utf8')
+  assert.ok(existsSync(/^Icon=(.*)$/m.exec(links)?.[1] ?? ''))
+
+  await kivo.press(button('Menu'))
+  await kivo.choose('Aide', 'Vérifier les mises à jour')
+  await kivo.answer('OK')
+  const update = button('Redémarrer pour mettre à jour')
+  await kivo.find(update)
+  renameSync(image, `${image}.moved`)
+  await kivo.press(update)
+  await kivo.notice('Mise à jour pas prête')
+  assert.equal(await kivo.system.launch('--kivoai-task=quick'), 0, 'a further start is still handed over')
+  await kivo.find('Une question rapide ?')
+  await kivo.key('Escape')
+
+  renameSync(`${image}.moved`, image)
+  await kivo.press(update)
+  assert.equal(await kivo.ended, 0)
+  const started = join(home, 'started')
+  await soon('the new version starts', () => existsSync(started) && readFileSync(started, 'utf8') !== '')
+  const [, end = ''] = /^(\S+) INFO fermeture : fin/m.exec(kivo.log) ?? []
+  assert.ok(end !== '' && readFileSync(started, 'utf8') > end, `${readFileSync(started, 'utf8')} and ${end}`)
+  assert.deepEqual(readFileSync(image), next)
 })

@@ -83,6 +83,12 @@ test('a further launch brings the application to the front, or where its link le
   assert.equal(await kivo.quit(), 0)
 })
 
+test('where the system closes the sandbox, the application starts without and says so in its log', async (t) => {
+  const { kivo } = await startKivo(t, { args: ['--no-sandbox'] })
+  await kivo.find('Bonjour, que puis-je faire pour vous ?')
+  assert.match(kivo.log, /WARN le système ne permet pas le bac à sable/)
+})
+
 test('a start that fails says so and ends', async (t) => {
   const file = join(newFolder('launch'), 'file')
   writeFileSync(file, '')

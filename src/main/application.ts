@@ -53,7 +53,7 @@ import { SharePicker } from './site/sharePicker.ts'
 import { BackgroundWork } from './system/background.ts'
 import { applyBadge } from './system/badge.ts'
 import { KeepAwake } from './system/keepAwake.ts'
-import { readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
+import { followLauncher, readLaunchAtLogin, setLaunchAtLogin } from './system/loginItem.ts'
 import { Openers } from './system/openers.ts'
 import { type Platform, platform } from './system/platform.ts'
 import { FolderTrust } from './trust/folderTrust.ts'
@@ -130,7 +130,7 @@ export class Application extends Settled {
   readonly shortcutSlots = new ShortcutSlots(platform.globalShortcut)
   readonly applyBadge = applyBadge
   readonly stopReload = stopReload
-  readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin }
+  readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin, followLauncher }
 
   readonly lifecycle = new Lifecycle(this)
   readonly pages = new SitePages(this)

@@ -3,7 +3,7 @@ import { app, dialog } from 'electron'
 
 import { APP_ID, PRODUCT_NAME } from '../shared/config.ts'
 import { resolveSite, stagingGateUrl } from '../shared/site/site.ts'
-import { HandOver, instanceData, type Launched, readWishes, userDataFolder } from './core/launch.ts'
+import { HandOver, instanceData, type Launched, readWishes, startsUnsandboxed, userDataFolder } from './core/launch.ts'
 import { log } from './core/log.ts'
 import { registerShellScheme } from './system/shellPages.ts'
 
@@ -26,8 +26,11 @@ function prepare(): Launched | undefined {
   // It holds copies of files that may be the person's alone.
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
   app.setPath('userData', dataFolder)
-  if (process.platform === 'win32') app.setAppUserModelId(APP_ID)
-  app.enableSandbox()
+  // Windows shows the notices of a name only when a shortcut has it, which the installer makes.
+  if (process.platform === 'win32' && installed) app.setAppUserModelId(APP_ID)
+  // An AppImage starts without the sandbox where the system closes it. Then the process that all pages are forked from has none,
+  // and a page that asks for one anyway never shows. Each page asks for its own.
+  if (!startsUnsandboxed(process.argv)) app.enableSandbox()
   registerShellScheme()
 
   const wishes = readWishes(process.argv)

@@ -3,7 +3,7 @@ import { app, autoUpdater } from 'electron'
 import type { Application } from './application.ts'
 import { type HandOver, nextArguments } from './core/launch.ts'
 import { log } from './core/log.ts'
-import { launcherPath } from './system/launcher.ts'
+import { startNext } from './system/startNext.ts'
 
 /** How long the agents may take to put their conversations away. */
 const AGENTS_END_MS = 2500
@@ -50,7 +50,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
     const { nextStart } = lifecycle
     if (!nextStart) return
     log.info('fermeture : l’appli redémarrera')
-    app.relaunch({ execPath: launcherPath(), args: nextArguments(process.argv, context.installed, nextStart) })
+    startNext(nextArguments(process.argv, context.installed, nextStart))
   })
   app.on('quit', (_event, code) => log.info('fermeture : fin', code))
   process.on('exit', () => {

@@ -8,9 +8,9 @@ import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
 import { tellReducedTrust } from './app/reducedTrust.ts'
 import { applyTheme } from './app/theme.ts'
 import { type AppContext, Application } from './application.ts'
-import type { Launched } from './core/launch.ts'
+import { type Launched, startsUnsandboxed } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
-import { appPaths } from './core/paths.ts'
+import { appPaths, notificationIconPath } from './core/paths.ts'
 import { SettingsStore } from './core/settingsStore.ts'
 import { registerQuit } from './quit.ts'
 import { Ipc } from './routes/ipc.ts'
@@ -38,6 +38,7 @@ export function start(launched: Launched): Application {
   initLog(join(app.getPath('userData'), 'logs'))
   const build = installed ? 'empaquetée' : 'développement'
   log.info('démarrage', app.getVersion(), process.platform, process.arch, site.origin, build)
+  if (startsUnsandboxed(process.argv)) log.warn('le système ne permet pas le bac à sable de Chromium')
   watchNetworkMounts(process.platform)
   watchNetworkDrives(process.platform)
   nativeTheme.themeSource = 'system'
@@ -85,7 +86,7 @@ export function start(launched: Launched): Application {
   explorerEntries.start()
   application.background.start()
   application.activityPoll.start()
-  if (application.onboarding.protocolWanted()) void registerLinkScheme()
+  if (application.onboarding.protocolWanted()) void registerLinkScheme(notificationIconPath(context.paths))
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => application.lifecycle.showMain()
@@ -119,8 +120,12 @@ function takeOverTrust({ context: { settings }, folderTrust }: Application): voi
 
 /** On two systems the person can change the start at login in the system's own settings. */
 function readLoginItem({ context: { installed, settings }, login }: Application): void {
-  if (!installed || process.platform === 'linux') return
+  if (!installed) return
   try {
+    if (process.platform === 'linux') {
+      login.followLauncher()
+      return
+    }
     const on = login.read()
     if (on !== settings.get().launchAtLogin) settings.set('launchAtLogin', on, { quiet: true })
   } catch {}

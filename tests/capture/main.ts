@@ -1,4 +1,8 @@
-/** The application with a reader that knows the text of its pictures beforehand. The story says when it has read. */
+/**
+ * The application with a reader that knows the text of its pictures beforehand, where a capture's page gets no frame while
+ * its window is hidden. The story says when the reader has read.
+ */
+import { app } from 'electron'
 
 import type { Application } from '../../src/main/application.ts'
 import { launch } from '../../src/main/launch.ts'
@@ -17,6 +21,19 @@ launch((launched) => {
       }),
     close: () => finish(null),
   }
+})
+
+const LOSE_FRAME = `{
+  const { requestAnimationFrame } = window
+  window.requestAnimationFrame = () => {
+    window.requestAnimationFrame = requestAnimationFrame
+    return 0
+  }
+}`
+app.on('web-contents-created', (_event, contents) => {
+  contents.on('dom-ready', () => {
+    if (contents.getURL().includes('/capture.html')) void contents.executeJavaScript(LOSE_FRAME)
+  })
 })
 
 export const read = (result: OcrResult | null) => finish(result)

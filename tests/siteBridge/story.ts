@@ -9,7 +9,7 @@ import { app, BaseWindow, ipcMain, type WebContents, WebContentsView } from 'ele
 
 import { CODE_IPC, DESKTOP_IPC, SITE } from '../../src/shared/channels.ts'
 import { CODE_PANELS_IPC } from '../../src/shared/panels/channels.ts'
-import { type BridgeConfig, bridgeArgument } from '../../src/shared/site/siteBridge.ts'
+import { bridgeArgument } from '../../src/shared/site/siteBridge.ts'
 
 /**
  * What a hostile page does before anything else: every method that a careless script calls is now its own, gives it the
@@ -77,18 +77,11 @@ async function sent(page: WebContents, channel: string): Promise<unknown> {
   throw new Error(`Nothing came on ${channel}`)
 }
 
-async function open(url: string, config: Partial<BridgeConfig> = {}): Promise<WebContents> {
-  const argument = bridgeArgument({
-    allowed: [site],
-    os: 'linux',
-    appVersion: '1.0.0',
-    notifications: true,
-    surface: 'main',
-    ...config,
-  })
+async function open(url: string, script = 'site'): Promise<WebContents> {
+  const argument = bridgeArgument({ allowed: [site], os: 'linux', appVersion: '1.0.0', notifications: true })
   const view = new WebContentsView({
     webPreferences: {
-      preload: join(import.meta.dirname, '../../dist/bridge/site.cjs'),
+      preload: join(import.meta.dirname, `../../dist/bridge/${script}.cjs`),
       additionalArguments: [argument],
       sandbox: true,
       contextIsolation: true,
@@ -238,7 +231,7 @@ test('the application learns the page’s colours, language and readiness, each 
 })
 
 test('the page hears of known events alone', async () => {
-  const view = await open(site, { surface: 'quick' })
+  const view = await open(site, 'siteQuick')
   await view.executeJavaScript(`events = []
     for (const type of ['shown', 'focus']) addEventListener('kivoai-desktop-' + type, () => events.push(type))
     void 0`)

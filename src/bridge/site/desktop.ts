@@ -1,7 +1,7 @@
 import { DESKTOP_IPC, SITE } from '../../shared/channels.ts'
 import { isRecord } from '../../shared/core/json.ts'
 import type { DesktopApi } from '../../shared/site/kivoAI.ts'
-import { type BridgeConfig, DESKTOP_BRIDGE_VERSION, TITLE_BAR_VERSION } from '../../shared/site/siteBridge.ts'
+import { DESKTOP_BRIDGE_VERSION, type Surface, TITLE_BAR_VERSION } from '../../shared/site/siteBridge.ts'
 import { ask, type FamilyOf, hearSilently, order, tell, textOr } from './members.ts'
 
 const MAX_STEP_NAME = 32
@@ -28,7 +28,7 @@ const titleBar: FamilyOf<NonNullable<DesktopApi['titleBar']>> = {
 }
 
 /** What the site does with the computer and with the application itself. */
-export function desktopFamily({ os, surface }: Pick<BridgeConfig, 'os' | 'surface'>): FamilyOf<DesktopApi> {
+export function desktopFamily(os: string, surface: Surface): FamilyOf<DesktopApi> {
   return {
     version: DESKTOP_BRIDGE_VERSION,
     surface,

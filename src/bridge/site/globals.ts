@@ -1,6 +1,12 @@
 import { SITE } from '../../shared/channels.ts'
 import type { KivoAI } from '../../shared/site/kivoAI.ts'
-import { BRIDGE_CAPABILITIES, BRIDGE_VERSION, type BridgeConfig, RUNTIME_NAME } from '../../shared/site/siteBridge.ts'
+import {
+  BRIDGE_CAPABILITIES,
+  BRIDGE_VERSION,
+  type BridgeConfig,
+  RUNTIME_NAME,
+  type Surface,
+} from '../../shared/site/siteBridge.ts'
 import { codeFamily } from './code.ts'
 import { desktopFamily, setBadge } from './desktop.ts'
 import type { Line } from './host.ts'
@@ -8,7 +14,7 @@ import { ask, type Family, type FamilyOf, tell } from './members.ts'
 import { notificationFamily } from './notifications.ts'
 
 /** What the site's pages find on their window. */
-export function siteGlobals(config: BridgeConfig, line: Line): Family {
+export function siteGlobals(config: BridgeConfig, surface: Surface, line: Line): Family {
   const kivoAI: FamilyOf<KivoAI> = {
     isNative: true,
     platform: 'desktop',
@@ -22,7 +28,7 @@ export function siteGlobals(config: BridgeConfig, line: Line): Family {
     setBadge,
     appHydrated: tell(SITE.ready, () => ({ source: 'site' })),
     code: codeFamily,
-    desktop: desktopFamily(config),
+    desktop: desktopFamily(config.os, surface),
   }
   return {
     KivoAI: kivoAI,

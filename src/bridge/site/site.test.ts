@@ -5,7 +5,7 @@ import { createContext, runInContext } from 'node:vm'
 import { CODE_IPC, DESKTOP_IPC, SITE } from '../../shared/channels.ts'
 import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
-import type { BridgeConfig } from '../../shared/site/siteBridge.ts'
+import type { BridgeConfig, Surface } from '../../shared/site/siteBridge.ts'
 import { siteGlobals } from './globals.ts'
 import { type Line, makeHost } from './host.ts'
 import { openPage } from './world.ts'
@@ -15,11 +15,10 @@ const config: BridgeConfig = {
   os: 'win32',
   appVersion: '1.0.0',
   notifications: true,
-  surface: 'main',
 }
 
 /** A page of its own JavaScript world with the globals in it, and what it sends. `run` evaluates there. */
-function openSite(changes: Partial<BridgeConfig> = {}, reply: unknown = { ok: true }) {
+function openSite(changes: Partial<BridgeConfig> = {}, reply: unknown = { ok: true }, surface: Surface = 'main') {
   const sent: { channel: string; payload: unknown }[] = []
   const listeners = new Map<string, (event: unknown, payload: unknown) => void>()
   const line: Line = {
@@ -33,7 +32,7 @@ function openSite(changes: Partial<BridgeConfig> = {}, reply: unknown = { ok: tr
   }
   const world = createContext({ setTimeout, URL })
   const run = (code: string) => runInContext(code, world)
-  const host = makeHost(siteGlobals({ ...config, ...changes }, line), line)
+  const host = makeHost(siteGlobals({ ...config, ...changes }, surface, line), line)
   host.listen(run(`(${openPage})`)(host.plan, host.callBridge))
   const push = (channel: string, payload?: unknown) => listeners.get(channel)?.({}, payload)
   /** What one call sends, or the error that it throws at once. */
@@ -228,12 +227,12 @@ test('a listener added while a message is delivered waits for the next one', () 
 })
 
 test('a surface and a system have only what works there', () => {
-  for (const [changes, titleBar, systemAudio] of [
-    [{}, 'object', 'function'],
-    [{ surface: 'quick' }, 'undefined', 'function'],
-    [{ os: 'darwin' }, 'object', 'undefined'],
+  for (const [surface, os, titleBar, systemAudio] of [
+    ['main', 'win32', 'object', 'function'],
+    ['quick', 'win32', 'undefined', 'function'],
+    ['main', 'darwin', 'object', 'undefined'],
   ] as const) {
-    const { run } = openSite(changes)
+    const { run } = openSite({ os }, undefined, surface)
     assert.equal(run('typeof KivoAI.desktop.titleBar'), titleBar)
     assert.equal(run('typeof KivoAI.desktop.meeting.systemAudio'), systemAudio)
   }

@@ -221,6 +221,29 @@ test('the display is the one that the person is on, the picture the one that the
   assert.equal(await result, undefined)
 })
 
+test('one picture that names no display covers the one of its shape, else the one that the person is on', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  for (const [size, scale] of [
+    [{ width: 120, height: 80 }, 2],
+    [{ width: 100, height: 80 }, 1],
+    [{ width: 500, height: 80 }, 1],
+  ] as const) {
+    await t.test(`${size.width}×${size.height}`, async (t) => {
+      const only = { id: 'screen:1:0', name: '', display_id: '', thumbnail: picture(size) }
+      const { flow, overlays, pass } = desk(t, { getSources: async () => [only] })
+      const result = flow.run('region', { allowText: false })
+      await pass(220)
+      assert.deepEqual(
+        overlays.map(({ sent }) => sent[0]?.[1].scale),
+        [scale],
+      )
+      flow.pick(0, { kind: 'cancel' })
+      await result
+    })
+  }
+})
+
 test('what the computer reads is suggested, and a reading that fails holds nothing up', async (t) => {
   for (const fails of [false, true]) {
     await t.test(fails ? 'fails' : 'reads', async (t) => {

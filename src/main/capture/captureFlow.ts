@@ -243,8 +243,8 @@ export class CaptureFlow {
 
   /** What the person chose, as it was when all displays were photographed. Only that much of the pictures is kept. */
   async #take(mode: CaptureMode) {
-    const { displays, getSources, ownMediaSourceIds } = this.#deps
-    const shots = await photographDisplays(displays(), (size) => getSources('screen', size))
+    const { displays, getSources, ownMediaSourceIds, pointedDisplay } = this.#deps
+    const shots = await photographDisplays(displays(), pointedDisplay(), (size) => getSources('screen', size))
     if (shots.length === 0) return undefined
     this.#windows = new OtherWindows((size) => getSources('window', size), ownMediaSourceIds)
     const { choice, index } = await this.#choose(shots, mode)

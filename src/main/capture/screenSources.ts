@@ -1,4 +1,4 @@
-import { systemWindow } from '../../shared/capture/sources.ts'
+import { isChosen, systemWindow } from '../../shared/capture/sources.ts'
 import { fitWithin, MAX_CAPTURE_SIDE, type Rect, type Size } from '../../shared/site/desktop.ts'
 import type { CaptureWindowItem } from '../../shared/windows/localPage.ts'
 import { log } from '../core/log.ts'
@@ -39,9 +39,22 @@ const pixelSize = ({ bounds, scaleFactor }: CaptureDisplay): Size => ({
   height: Math.round(bounds.height * scaleFactor),
 })
 
+/** How far two shapes may lie apart: systems round the size of a picture. */
+const SHAPE_TOLERANCE = 0.02
+
+/** The display that a picture shows which does not say so: one of its shape, if possible the one that the person is on. */
+function displayOf({ width, height }: Size, displays: readonly CaptureDisplay[], pointed: number) {
+  const isAlike = ({ bounds }: CaptureDisplay) =>
+    Math.abs((width * bounds.height) / (height * bounds.width) - 1) < SHAPE_TOLERANCE
+  const alike = displays.filter(isAlike)
+  const possible = alike.length > 0 ? alike : displays
+  return possible.find(({ id }) => id === pointed) ?? possible[0]
+}
+
 /** What every display shows now. One that gives no picture is left out. */
 export async function photographDisplays(
   displays: readonly CaptureDisplay[],
+  pointed: number,
   getScreens: GetSources,
 ): Promise<DisplayShot[]> {
   const sizes = displays.map(pixelSize)
@@ -49,9 +62,15 @@ export async function photographDisplays(
     width: Math.max(...sizes.map(({ width }) => width)),
     height: Math.max(...sizes.map(({ height }) => height)),
   })
-  return displays.flatMap((display, at) => {
+  const sourceOf = (display: CaptureDisplay, at: number) => {
     const named = sources.find((source) => source.display_id === String(display.id))
-    const image = (named ?? (sources.length === displays.length ? sources[at] : undefined))?.thumbnail
+    if (named || sources.length === displays.length) return named ?? sources[at]
+    const [only] = sources
+    if (!only || only.display_id || !isChosen(sources, process.platform) || only.thumbnail.isEmpty()) return undefined
+    return displayOf(only.thumbnail.getSize(), displays, pointed) === display ? only : undefined
+  }
+  return displays.flatMap((display, at) => {
+    const image = sourceOf(display, at)?.thumbnail
     if (!image || image.isEmpty()) return []
     const real = pixelSize(display)
     const { width, height } = image.getSize()
@@ -94,10 +113,11 @@ export class OtherWindows {
 
   async #find(): Promise<readonly CaptureSource[]> {
     const own = new Set(this.#own().map(systemWindow))
-    const isOther = ({ id, name, thumbnail }: CaptureSource) =>
-      !own.has(systemWindow(id)) && !thumbnail.isEmpty() && name.trim() !== ''
     try {
       const sources = await this.#getWindows({ width: MAX_CAPTURE_SIDE, height: MAX_CAPTURE_SIDE })
+      const isWanted = isChosen(sources, process.platform)
+      const isOther = ({ id, name, thumbnail }: CaptureSource) =>
+        !own.has(systemWindow(id)) && !thumbnail.isEmpty() && (isWanted || name.trim() !== '')
       return sources.filter(isOther).slice(0, MAX_WINDOWS)
     } catch (error) {
       log.warn('liste des fenêtres indisponible', error)

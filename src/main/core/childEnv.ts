@@ -4,7 +4,25 @@ import type { Environment } from './findPrograms.ts'
 const OWN =
   /^(?:ELECTRON_.*|KIVOAI_.*|NODE_OPTIONS|NODE_DEBUG|OPENCODE_SERVER_PASSWORD|KIVO_APP_CONFIRM_KEY|KIVO_UNRESTRICTED)$/is
 
+/** Where the start script of an AppImage puts its own folders first. */
+const SEARCHED = ['PATH', 'LD_LIBRARY_PATH', 'XDG_DATA_DIRS', 'GSETTINGS_SCHEMA_DIR']
+const OF_APP_IMAGE = ['APPDIR', 'APPIMAGE', 'ARGV0', 'OWD']
+
+/** The environment as it is outside of an AppImage: with its libraries, other programs would load what they don't know. */
+export function withoutAppImage(source: Environment): Environment {
+  const { APPDIR } = source
+  if (!APPDIR) return source
+  const env = Object.fromEntries(Object.entries(source).filter(([name]) => !OF_APP_IMAGE.includes(name)))
+  for (const name of SEARCHED) {
+    const isInside = (folder: string) => folder === APPDIR || folder.startsWith(`${APPDIR}/`)
+    const left = env[name]?.split(':').filter((folder) => !isInside(folder))
+    if (left && left.length > 0) env[name] = left.join(':')
+    else delete env[name]
+  }
+  return env
+}
+
 /** What every program that the application starts may know of its environment. Names count in any letter case. */
 export function childEnv(source: Environment = process.env): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(source).filter(([name]) => !OWN.test(name)))
+  return Object.fromEntries(Object.entries(withoutAppImage(source)).filter(([name]) => !OWN.test(name)))
 }

@@ -49,6 +49,9 @@ export function nextArguments(argv: readonly string[], installed: boolean, wante
   return [...(installed ? [] : argv.slice(1, 2)), ...forPlatform, ...wanted]
 }
 
+/** Whether the platform was told to do without Chromium's sandbox. */
+export const startsUnsandboxed = (argv: readonly string[]) => argv.includes('--no-sandbox')
+
 /** Where all of the application's state lies. Tests and developers choose their own, so they never touch the person's. */
 export function userDataFolder(
   environment: Readonly<Record<string, string | undefined>>,

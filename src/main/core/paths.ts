@@ -3,6 +3,7 @@ import { join, sep } from 'node:path'
 /** Where the application's own files lie, all under the folder from which the platform runs it. */
 export interface AppPaths {
   readonly siteBridgeScript: string
+  readonly quickBridgeScript: string
   readonly shellBridgeScript: string
   readonly ocrBridgeScript: string
   readonly panelsBridgeScript: string
@@ -31,6 +32,7 @@ export function appPaths(appRoot: string): AppPaths {
   const dist = (...parts: string[]) => join(appRoot, 'dist', ...parts)
   return {
     siteBridgeScript: dist('bridge', 'site.cjs'),
+    quickBridgeScript: dist('bridge', 'siteQuick.cjs'),
     shellBridgeScript: dist('bridge', 'shell.cjs'),
     ocrBridgeScript: dist('bridge', 'ocr.cjs'),
     panelsBridgeScript: dist('bridge', 'panels.cjs'),

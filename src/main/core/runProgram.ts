@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { messageOf } from '../../shared/core/messageOf.ts'
+import { withoutAppImage } from './childEnv.ts'
 import { CHILD_OPTIONS, killTree } from './killTree.ts'
 
 export interface ProgramOptions {
@@ -30,7 +31,7 @@ const DRAIN_MS = 500
 export async function runProgram(
   file: string,
   args: readonly string[],
-  { cwd, env, timeoutMs, maxBytes, input, kill = killTree }: ProgramOptions,
+  { cwd, env = withoutAppImage(process.env), timeoutMs, maxBytes, input, kill = killTree }: ProgramOptions,
 ): Promise<ProgramResult> {
   const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
   const { promise: ended, resolve: end } = Promise.withResolvers<number | null>()

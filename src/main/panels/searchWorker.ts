@@ -16,6 +16,9 @@ import { FileSearcher, type Reader, runSearch, type WalkedFile } from './searchC
 
 /** The search worker: a process for one search, and the same script again in each of its reading threads. */
 
+// To Electron a file `x.asar` is a folder, even in the person's project.
+process.noAsar = true
+
 /** More gain nothing: the walk takes as long by itself. */
 const MAX_READERS = 4
 

@@ -1,6 +1,7 @@
 import { userInfo } from 'node:os'
 import { basename, isAbsolute, win32 } from 'node:path'
 import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
+import { withoutAppImage } from '../core/childEnv.ts'
 import { alongPath, type Environment, isFile } from '../core/findPrograms.ts'
 import { ensureGitOnPath } from '../core/git.ts'
 
@@ -54,7 +55,7 @@ export function terminalEnv(
   platform: NodeJS.Platform = process.platform,
 ): Record<string, string> {
   const env: Record<string, string> = {}
-  for (const [name, value] of Object.entries(source)) {
+  for (const [name, value] of Object.entries(withoutAppImage(source))) {
     if (value !== undefined && !WITHHELD.test(name)) env[name] = value
   }
   Object.assign(env, {

@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import headless from '@xterm/headless'
 import type { ListedTerminal, TerminalInfo, TerminalList } from '../../shared/panels/terminal.ts'
+import { childEnv } from '../core/childEnv.ts'
 import { newFolder } from '../core/testFolder.ts'
 import { AREA, connId, OWNER, type TestPage, testPanels } from './fixture.ts'
 import { defaultShell, terminalEnv } from './terminalShell.ts'
@@ -204,4 +205,21 @@ test('the shell is the person’s own, and knows nothing of what carries it', ()
     TERM_PROGRAM_VERSION: '1.2.3',
   })
   assert.equal(terminalEnv({ LANG: 'C' }, '1', 'darwin').LANG, 'C')
+})
+
+test('shells and other programs look for nothing in the AppImage that the application runs from', () => {
+  const mount = '/tmp/.mount_Kivo'
+  const env = {
+    APPDIR: mount,
+    APPIMAGE: '/home/me/Kivo.AppImage',
+    ARGV0: './Kivo.AppImage',
+    OWD: '/home/me',
+    PATH: `${mount}:${mount}/usr/sbin:/usr/bin:${mount}-other`,
+    LD_LIBRARY_PATH: `${mount}/usr/lib`,
+    XDG_DATA_DIRS: `${mount}/usr/share/:/usr/share/`,
+  }
+  const outside = { PATH: `/usr/bin:${mount}-other`, XDG_DATA_DIRS: '/usr/share/' }
+  assert.deepEqual(childEnv(env), outside)
+  const shell = Object.entries(terminalEnv(env, '1', 'linux')).filter(([name]) => !/TERM/.test(name))
+  assert.deepEqual(Object.fromEntries(shell), outside)
 })

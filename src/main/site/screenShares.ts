@@ -10,7 +10,8 @@ import type { AppNotice } from './notifications.ts'
 import type { RequestFilter } from './requestFilter.ts'
 import { MEETING_SOUND, type ShareChoice, ShareGrants } from './shareGrants.ts'
 
-const LEGACY_GUARD_MS = 1000
+/** So long the platform may take from the permission to the question what to show. The first picture takes longer. */
+const CLAIM_MS = 50
 
 export interface ScreenShareOptions {
   readonly lang: Lang
@@ -29,8 +30,8 @@ export interface ScreenShareOptions {
 /**
  * Lets a page see what the person chose, and nothing else. The platform asks for one permission on two roads: on the
  * present one the page then gets what this class answers, on the older one whatever the page itself has named. The present
- * one claims the choice inside the call that grants the permission. A page that has not by then is on the older one, and
- * is cut before it has a picture.
+ * one claims the choice right after the permission. A page that has not by then is on the older one, and is cut before it
+ * can send a picture.
  */
 export class ScreenShares {
   readonly #options: ScreenShareOptions
@@ -104,13 +105,11 @@ export class ScreenShares {
     }
     // Nothing that the page sees may leave it before it is known on which road it is.
     this.#filter.hold(page)
-    const look = () => {
+    // Before the answer, or nobody would look should that fail.
+    setTimeout(() => {
       if (this.#grants.unclaimed(page, number)) this.#cut(contents)
-    }
-    // Should the answer itself fail, nobody would look.
-    setTimeout(look, LEGACY_GUARD_MS)
+    }, CLAIM_MS)
     answer(true)
-    look()
   }
 
   #claim(page: number): ShareChoice | typeof MEETING_SOUND | undefined {

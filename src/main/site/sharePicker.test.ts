@@ -79,6 +79,21 @@ test('every screen is offered, and thirty windows of other programs that show so
   assert.deepEqual(await choice, { source: { id: 'screen:0:0', name: 'Screen 1' }, audio: false })
 })
 
+test('what the person chose in the system’s own list is offered, though it has no name', async () => {
+  for (const [platform, names] of [
+    ['linux', ['Fenêtre']],
+    ['win32', []],
+  ] as const) {
+    const { choice, state } = await picker([source('window:1:0', '')], { platform }).ask()
+    assert.deepEqual(
+      state.sources.map(({ name }) => name),
+      names,
+      platform,
+    )
+    choice.catch(() => {})
+  }
+})
+
 test('the sound of the computer goes with it on Windows, when the page wants it and the person too', async () => {
   for (const [wanted, ticked, goes] of [
     [true, true, true],

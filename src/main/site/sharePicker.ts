@@ -1,6 +1,6 @@
 import type { BaseWindow } from 'electron'
 
-import { systemWindow } from '../../shared/capture/sources.ts'
+import { isChosen, systemWindow } from '../../shared/capture/sources.ts'
 import { readMembers } from '../../shared/core/payload.ts'
 import { fitWithin, type Size } from '../../shared/site/desktop.ts'
 import type { Lang } from '../../shared/texts/language.ts'
@@ -126,9 +126,12 @@ export class SharePicker {
   /** All screens, then what other applications show. */
   #offer(sources: readonly PlatformSource[]): readonly PlatformSource[] {
     const own = new Set(this.#deps.ownMediaSourceIds().map(systemWindow))
+    const isWanted = isChosen(sources, this.#deps.platform)
     const windows = sources.filter((source) => {
       const { id, name, thumbnail } = source
-      return !isScreen(source) && !own.has(systemWindow(id)) && name.trim() !== '' && !thumbnail.isEmpty()
+      return (
+        !isScreen(source) && !own.has(systemWindow(id)) && (isWanted || (name.trim() !== '' && !thumbnail.isEmpty()))
+      )
     })
     return [...sources.filter(isScreen), ...windows.slice(0, MAX_WINDOWS)]
   }
@@ -161,7 +164,9 @@ export class SharePicker {
     const sources = offered.map((source, place): ShareSource => {
       const { id, name } = source
       const thumb = thumbOf(source)
-      if (!isScreen(source)) return { id, name: name.slice(0, MAX_NAME_LENGTH), kind: 'window', thumb }
+      if (!isScreen(source)) {
+        return { id, name: name.trim().slice(0, MAX_NAME_LENGTH) || t(lang, 'capture.window'), kind: 'window', thumb }
+      }
       const label = screens > 1 ? t(lang, 'share.screenN', { n: place + 1 }) : t(lang, 'share.screen')
       return { id, name: label, kind: 'screen', thumb }
     })

@@ -31,17 +31,28 @@ export function autostartEntry(launcher: string): string {
   ].join('\n')
 }
 
-/** Has links of the application's scheme lead to it. An installed package brings such a file, an AppImage has none. */
+const dataFolder = (env: Environment, home: string) => env.XDG_DATA_HOME || join(home, '.local/share')
+
+/**
+ * Has links of the application's scheme lead to it, and tells the desktop whose its windows and global shortcuts are. An
+ * installed package brings such a file, an AppImage has none.
+ */
 export function linkHandlerFile(env: Environment = process.env, home = homedir()): string {
-  return join(env.XDG_DATA_HOME || join(home, '.local/share'), 'applications', FILE)
+  return join(dataFolder(env, home), 'applications', FILE)
 }
 
-export function linkHandlerEntry(launcher: string): string {
+/** The icon in an AppImage is gone when the application ends, so the desktop has one of its own. */
+export function desktopIconFile(env: Environment = process.env, home = homedir()): string {
+  return join(dataFolder(env, home), 'icons', `${APP_ID}.png`)
+}
+
+export function linkHandlerEntry(launcher: string, icon: string): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${PRODUCT_NAME}`,
     `Exec=${program(launcher)} %u`,
+    `Icon=${icon.replaceAll('\\', '\\\\')}`,
     `MimeType=x-scheme-handler/${PROTOCOL};`,
     'NoDisplay=true',
     'Terminal=false',
@@ -49,7 +60,7 @@ export function linkHandlerEntry(launcher: string): string {
   ].join('\n')
 }
 
-export function writeEntry(file: string, content: string): void {
+export function writeEntry(file: string, content: string | Buffer): void {
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, content)
 }

@@ -24,6 +24,8 @@ test('the desktop reads the launcher’s path as it is, whatever its name holds'
   )
   const odd = '/opt/a "b" $c `d` 50%/kivo'
   assert.match(autostartEntry(odd), /^Exec="\/opt\/a \\"b\\" \\\$c \\`d\\` 50%%\/kivo" --hidden$/m)
-  assert.match(linkHandlerEntry(odd), /^Exec="\/opt\/a \\"b\\" \\\$c \\`d\\` 50%%\/kivo" %u$/m)
+  const entry = linkHandlerEntry(odd, '/a\\b.png')
+  assert.match(entry, /^Exec="\/opt\/a \\"b\\" \\\$c \\`d\\` 50%%\/kivo" %u$/m)
+  assert.match(entry, /^Icon=\/a\\\\b\.png$/m)
   assert.equal(autostartEntry('/k').split('\n').length, 7)
 })

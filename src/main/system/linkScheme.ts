@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { app } from 'electron'
 
@@ -5,17 +6,17 @@ import { PROTOCOL } from '../../shared/config.ts'
 import { alongPath, isFile } from '../core/findPrograms.ts'
 import { log } from '../core/log.ts'
 import { runProgram } from '../core/runProgram.ts'
-import { LINK_HANDLER_NAME, linkHandlerEntry, linkHandlerFile, writeEntry } from './desktopEntry.ts'
+import { desktopIconFile, LINK_HANDLER_NAME, linkHandlerEntry, linkHandlerFile, writeEntry } from './desktopEntry.ts'
 import { ownAppImage } from './launcher.ts'
 
 const LIMITS = { timeoutMs: 10_000, maxBytes: 65_536 }
 
 /** Has links of the application's own scheme lead to it; without them no sign-in in the browser comes back. */
-export async function registerLinkScheme(): Promise<void> {
+export async function registerLinkScheme(icon: string): Promise<void> {
   try {
     if (app.isPackaged) {
       const image = process.platform === 'linux' ? ownAppImage() : undefined
-      if (image) await registerAppImage(image)
+      if (image) await registerAppImage(image, icon)
       else app.setAsDefaultProtocolClient(PROTOCOL)
       return
     }
@@ -27,8 +28,9 @@ export async function registerLinkScheme(): Promise<void> {
   }
 }
 
-async function registerAppImage(image: string): Promise<void> {
-  writeEntry(linkHandlerFile(), linkHandlerEntry(image))
+async function registerAppImage(image: string, icon: string): Promise<void> {
+  writeEntry(desktopIconFile(), readFileSync(icon))
+  writeEntry(linkHandlerFile(), linkHandlerEntry(image, desktopIconFile()))
   const program = alongPath('xdg-mime', process.env, process.platform).find(isFile)
   const args = ['default', LINK_HANDLER_NAME, `x-scheme-handler/${PROTOCOL}`]
   const code = program ? (await runProgram(program, args, LIMITS)).code : null

@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs'
 import { app } from 'electron'
 
 import { log } from '../core/log.ts'
@@ -34,6 +35,16 @@ export function setLaunchAtLogin(on: boolean): void {
   } catch (error) {
     log.warn('lancement au démarrage non modifié', error)
   }
+}
+
+/** The entry leads to where the application lies now. Whoever removed or changed it in the desktop's own settings keeps that. */
+export function followLauncher(file = autostartFile(), launcher = launcherPath()): void {
+  if (process.platform !== 'linux' || !existsSync(file)) return
+  const line = /^Exec=.*$/m
+  const [exec = ''] = line.exec(autostartEntry(launcher)) ?? []
+  const entry = readFileSync(file, 'utf8')
+  const next = entry.replace(line, () => exec)
+  if (next !== entry) writeEntry(file, next)
 }
 
 /** What the system will do at login, on Windows and macOS. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { createHash, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestOptions, request } from 'node:http'
 import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
@@ -64,16 +64,24 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
     '/Kivo.AppImage': PACKAGE,
   }
   const asked: string[] = []
+  const silent = new Set<string>()
   const server = createServer(({ url = '' }, response) => {
     const path = url.replace(/\?.*/, '')
     asked.push(path)
     const content = files[path]
-    if (content === undefined) response.writeHead(404).end()
+    if (silent.has(path)) {
+      // A list never begins, a package never ends.
+      if (content instanceof Buffer)
+        response.writeHead(200, { 'Content-Length': content.length }).write(content.subarray(0, 3))
+    } else if (content === undefined) response.writeHead(404).end()
     else response.end(content)
   })
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
-  t.after(() => server.close())
+  t.after(() => {
+    server.close()
+    server.closeAllConnections()
+  })
 
   const folder = newFolder('update')
   const image = join(folder, 'Kivo.AppImage')
@@ -95,6 +103,7 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
   })
   library.httpExecutor = new NodeExecutor()
   const ready: string[] = []
+  const told = { failed: 0, again: 0 }
   const updater = new Updater({
     supported: true,
     isMac: false,
@@ -111,8 +120,14 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
       system: new EventEmitter(),
     }),
     onReady: (found) => ready.push(found),
-    onFailed: () => {},
-    beforeInstall: () => {},
+    onFailed: () => {
+      told.failed += 1
+    },
+    startAgain: () => {
+      told.again += 1
+    },
+    image,
+    silentMs: 60_000,
     ...change,
   })
   const downloaded = async () => {
@@ -122,7 +137,7 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
   const quit = () => {
     for (const handler of atEnd) handler(0)
   }
-  return { updater, files, asked, image, downloaded, quit }
+  return { updater, files, asked, silent, image, told, downloaded, quit }
 }
 
 test('a newer version is fetched whole, once, and is there after the end', async (t) => {
@@ -191,6 +206,41 @@ test('nothing is taken that we did not sign, or that is not newer', async (t) =>
   const off = await startFeed(t, '1.1.0', { keys: {} })
   off.updater.start()
   assert.deepEqual(await off.updater.check(), { result: 'disabled' })
+})
+
+test('a server that falls silent ends one check, and who was promised a version hears that it does not come', async (t) => {
+  const { updater, silent, told, downloaded } = await startFeed(t, '1.1.0', { silentMs: 300 })
+  updater.start()
+  silent.add('/latest-linux.yml')
+  assert.deepEqual(await updater.check(), { result: 'error' })
+  silent.clear()
+  silent.add('/Kivo.AppImage')
+  const found = { result: 'available', version: '1.1.0', comes: true }
+  assert.deepEqual(await updater.check(), found)
+  await wait(600)
+  assert.equal(told.failed, 0, 'nobody waits for it')
+  await Promise.all([updater.check(true), updater.check(true)])
+  await wait(600)
+  assert.equal(told.failed, 1)
+  silent.clear()
+  await updater.check(true)
+  assert.equal(await downloaded(), '1.1.0')
+  assert.equal(told.failed, 1)
+})
+
+test('an update that cannot take its place is told, changes nothing, and can be tried again', async (t) => {
+  const { updater, image, told, downloaded } = await startFeed(t, '1.1.0')
+  updater.start()
+  await updater.check()
+  await downloaded()
+  await wait(50)
+  const moved = `${image}.moved`
+  renameSync(image, moved)
+  updater.install()
+  updater.install()
+  assert.deepEqual(told, { failed: 2, again: 0 })
+  assert.equal(existsSync(image), false)
+  assert.equal(readFileSync(moved, 'utf8'), 'l’ancienne version')
 })
 
 test('a signature line is one line of exactly one form', () => {

@@ -3,7 +3,9 @@ import type { AppUpdater } from 'electron-updater'
 import { UpdateReadiness } from '../../shared/updates/updateReadiness.ts'
 import type { UpdateKeys } from '../../shared/updates/updateSignature.ts'
 import { log } from '../core/log.ts'
+import { installInPlace } from './appImage.ts'
 import { type FeedParts, makeSignedProvider } from './signedProvider.ts'
+import { limitSilence } from './silence.ts'
 
 const FIRST_CHECK_MS = 30_000
 
@@ -14,13 +16,17 @@ export interface UpdaterDeps {
   readonly keys: UpdateKeys
   readonly feedUrl: string
   readonly intervalMs: number
+  /** A server that says nothing for so long has failed. */
+  readonly silentMs: number
+  /** The AppImage that this process runs from. */
+  readonly image: string | undefined
   /** Loaded only where it is used. */
   load(): { readonly library: AppUpdater; readonly parts: FeedParts; readonly system: EventEmitter }
   onReady(version: string): void
-  /** The system did not take a version that was downloaded. */
+  /** A version that the person was promised cannot be had or installed. */
   onFailed(): void
-  /** The next version may start while this one ends. */
-  beforeInstall(): void
+  /** Starts the application once more when it has ended. */
+  startAgain(): void
 }
 
 export type UpdateCheck =
@@ -40,6 +46,8 @@ export class Updater {
   #library: AppUpdater | undefined
   #enabled = true
   #downloads = 0
+  /** The person was told that a version comes. */
+  #promised = false
   #ready: string | undefined
 
   constructor(deps: UpdaterDeps) {
@@ -90,13 +98,15 @@ export class Updater {
   }
 
   #configure(): void {
-    const { feedUrl, isMac, keys, load, onFailed, onReady } = this.#deps
+    const { feedUrl, image, isMac, keys, load, onFailed, onReady, silentMs, startAgain } = this.#deps
     const { library, parts, system } = load()
     this.#library = library
     const provider = makeSignedProvider(parts, keys, (ok, detail) => {
       if (ok) log.info('[maj] canal signé, clé', detail)
       else log.warn('[maj] canal refusé : signature', detail)
     })
+    limitSilence(library, silentMs)
+    if (image !== undefined) installInPlace(library, image, startAgain)
     library.logger = logger
     library.disableDifferentialDownload = true
     library.allowPrerelease = false
@@ -140,7 +150,7 @@ export class Updater {
       if (!found?.isUpdateAvailable) return { result: 'none' }
       // On macOS the system installs at the end whatever it was given: nothing is fetched there that nobody may want yet.
       const download = found.downloadPromise ?? (byPerson && !this.#deps.isMac ? library.downloadUpdate() : undefined)
-      if (download) this.#follow(download)
+      if (download) this.#follow(download, byPerson)
       return {
         result: 'available',
         version: found.updateInfo.version,
@@ -152,14 +162,21 @@ export class Updater {
     }
   }
 
-  #follow(download: Promise<unknown>): void {
+  #follow(download: Promise<unknown>, byPerson: boolean): void {
     this.#downloads += 1
+    this.#promised ||= byPerson
     this.#setInstallsOnQuit()
-    const end = () => {
+    const end = (failed: boolean) => {
       this.#downloads -= 1
       this.#setInstallsOnQuit()
+      const wasPromised = this.#promised
+      this.#promised = false
+      if (failed && wasPromised) this.#deps.onFailed()
     }
-    download.then(end, end)
+    download.then(
+      () => end(false),
+      () => end(true),
+    )
   }
 
   async status(): Promise<UpdateStatus> {
@@ -175,9 +192,13 @@ export class Updater {
 
   /** Ends the application, puts the new version in its place and starts it. */
   install(): void {
-    if (!this.#library || this.#ready === undefined) return
-    this.#deps.beforeInstall()
-    this.#library.quitAndInstall(true, true)
+    const library = this.#library
+    if (!library || this.#ready === undefined) return
+    // What keeps the library from installing it tells here, and then returns as if it had.
+    const { onFailed } = this.#deps
+    library.once('error', onFailed)
+    library.quitAndInstall(true, true)
+    library.off('error', onFailed)
   }
 }
 

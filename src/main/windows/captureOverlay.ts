@@ -18,21 +18,26 @@ interface OverlayEvents {
 
 const overlays = new WeakSet<BaseWindow>()
 
+/** Under Wayland no window says where it is: only a full screen covers a display. One that keeps its size cannot be that. */
+const isWayland = () => process.platform === 'linux' && process.env.XDG_SESSION_TYPE === 'wayland'
+
 /** A window that covers one display, above everything, as soon as its page is drawn. */
 export function openCaptureOverlay(
   { lang, shellSession, bridgeScript, devtools }: CaptureOverlayOptions,
   bounds: Rectangle,
   { onLoaded, onClosed }: OverlayEvents,
 ) {
+  const fillsScreen = isWayland()
   const window = new BrowserWindow({
     ...bounds,
+    fullscreen: fillsScreen,
     frame: false,
     show: false,
-    resizable: false,
+    resizable: fillsScreen,
     movable: false,
     minimizable: false,
     maximizable: false,
-    fullscreenable: false,
+    fullscreenable: fillsScreen,
     skipTaskbar: true,
     hasShadow: false,
     alwaysOnTop: true,

@@ -49,7 +49,6 @@ export class MainWindow {
       appVersion: options.appVersion,
       notifications,
       devtools: options.devtools,
-      surface: 'main',
     })
     this.site.setBackgroundColor(colors.background)
     this.#window = {

@@ -31,12 +31,11 @@ export class QuickPage {
     this.#events = events
     this.view = createSiteView({
       session: options.siteSession,
-      bridgeScript: options.paths.siteBridgeScript,
+      bridgeScript: options.paths.quickBridgeScript,
       allowedOrigins: options.site.allowedOrigins,
       appVersion: options.appVersion,
       notifications: options.settings.get().notifications,
       devtools: options.devtools,
-      surface: 'quick',
     })
     this.#listen(this.view.webContents)
   }

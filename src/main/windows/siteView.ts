@@ -16,18 +16,17 @@ export interface SiteViewOptions {
   /** The setting as it is now; the page is told of later changes. */
   readonly notifications: boolean
   readonly devtools: boolean
-  readonly surface: 'main' | 'quick'
 }
 
 /** A view for the chat site: a page from outside, with the site's bridge and nothing else of the system. */
 export function createSiteView(options: SiteViewOptions): WebContentsView {
-  const { allowedOrigins: allowed, appVersion, notifications, surface } = options
+  const { allowedOrigins: allowed, appVersion, notifications } = options
   const view = new WebContentsView({
     webPreferences: {
       ...PAGE_RIGHTS,
       session: options.session,
       preload: options.bridgeScript,
-      additionalArguments: [bridgeArgument({ allowed, os: process.platform, appVersion, notifications, surface })],
+      additionalArguments: [bridgeArgument({ allowed, os: process.platform, appVersion, notifications })],
       spellcheck: true,
       devTools: options.devtools,
     },

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { app, autoUpdater } from 'electron'
+import { autoUpdater } from 'electron'
 import updateKeys from '../../../update-keys.json' with { type: 'json' }
 import { UPDATE_INTERVAL_MS, UPDATE_URL } from '../../shared/config.ts'
 import { t } from '../../shared/texts/messages.ts'
@@ -23,6 +23,7 @@ export function updaterDeps(application: Application): UpdaterDeps {
     keys: updateKeys.keys,
     feedUrl: UPDATE_URL,
     intervalMs: UPDATE_INTERVAL_MS,
+    silentMs: 60_000,
     load: () => {
       // A package that others load as well, with files of its own.
       const load = createRequire(import.meta.url)
@@ -44,9 +45,7 @@ export function updaterDeps(application: Application): UpdaterDeps {
         always: true,
       })
     },
-    // On Linux the new version starts before this one has ended, and would hand over to it.
-    beforeInstall: () => {
-      if (process.platform === 'linux') app.releaseSingleInstanceLock()
-    },
+    image: process.platform === 'linux' ? ownAppImage() : undefined,
+    startAgain: () => application.lifecycle.startAgain(),
   }
 }

@@ -9,6 +9,7 @@ import { byId, setText, shellApi } from '../common/page.ts'
 const MIN_SIDE = 4
 /** Above a selection that begins higher its size would be out of sight. */
 const ROOM_FOR_SIZE = 28
+const LATEST_SHOW_MS = 300
 const MODES: readonly CaptureMode[] = ['region', 'window', 'screen']
 
 interface Point {
@@ -119,10 +120,13 @@ async function begin(next: CaptureState): Promise<void> {
   document.body.classList.toggle('passive', !active)
   screen.src = image
   screen.hidden = false
+  // A hidden window may draw no frame at all, and every other one is hidden until this one shows.
+  const late = new Promise((settle) => setTimeout(settle, LATEST_SHOW_MS))
   // One that does not decode leaves the veil, through which the person can still choose or cancel.
-  await screen.decode().catch(() => {})
+  await Promise.race([screen.decode().catch(() => {}), late])
   setMode(next.mode, next.mode === 'window')
-  requestAnimationFrame(() => shell?.captureShown())
+  await Promise.race([new Promise(requestAnimationFrame), late])
+  shell?.captureShown()
 }
 
 function beginEditing(): void {

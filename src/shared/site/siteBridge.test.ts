@@ -8,7 +8,6 @@ const config: BridgeConfig = {
   os: 'linux',
   appVersion: '1.2.3-été>?ÿ',
   notifications: false,
-  surface: 'quick',
 }
 
 const argument = (value: unknown) => `--kivoai-bridge=${Buffer.from(JSON.stringify(value)).toString('base64url')}`
@@ -19,12 +18,11 @@ test('the bridge reads what the view was made with', () => {
 })
 
 test('wrong fields fall back, and a wrong configuration is none', () => {
-  assert.deepEqual(readBridgeConfig([argument({ allowed: ['https://a.example', 5], os: 1, surface: 'wide' })]), {
+  assert.deepEqual(readBridgeConfig([argument({ allowed: ['https://a.example', 5], os: 1 })]), {
     allowed: ['https://a.example'],
     os: '',
     appVersion: '',
     notifications: true,
-    surface: 'main',
   })
   const cases = [[], ['--kivoai-bridge='], ['--kivoai-bridge=a'], ['--kivoai-bridge=_w'], [argument(null)]]
   for (const args of [...cases, [argument({ allowed: 'https://a.example' })]]) {

@@ -21,6 +21,10 @@ export const CODE_BRIDGE_VERSION = 1
  */
 export const RUNTIME_NAME = 'electron'
 
+/** The window that a page of the site is in. */
+export type Surface = 'main' | 'quick'
+
+/** The same for all pages of the site. */
 export interface BridgeConfig {
   /** The origins that count as the site. */
   readonly allowed: readonly string[]
@@ -28,7 +32,6 @@ export interface BridgeConfig {
   readonly appVersion: string
   /** The setting as it is when the view is made; the page is told of later changes. */
   readonly notifications: boolean
-  readonly surface: 'main' | 'quick'
 }
 
 const SWITCH = '--kivoai-bridge='
@@ -46,13 +49,12 @@ export function readBridgeConfig(args: readonly string[]): BridgeConfig | undefi
   if (argument === undefined) return undefined
   const config = decode(argument.slice(SWITCH.length))
   if (!isRecord(config) || !Array.isArray(config.allowed)) return undefined
-  const { allowed, os, appVersion, notifications, surface } = config
+  const { allowed, os, appVersion, notifications } = config
   return {
     allowed: allowed.filter((origin) => typeof origin === 'string'),
     os: typeof os === 'string' ? os : '',
     appVersion: typeof appVersion === 'string' ? appVersion : '',
     notifications: notifications !== false,
-    surface: surface === 'quick' ? 'quick' : 'main',
   }
 }
 

@@ -1,0 +1,3 @@
+import { startBridge } from './site/start.ts'
+
+startBridge('quick')
