@@ -111,6 +111,12 @@ function regularOrAbsent(abs: string): Stats | undefined {
   return info
 }
 
+/** Folders come first, then links, which may lead to one. */
+function placeOf(entry: Dirent): number {
+  if (entry.isDirectory()) return 0
+  return entry.isSymbolicLink() ? 1 : 2
+}
+
 /** Tells one state of a file from another. */
 function stateOf(abs: string): string {
   try {
@@ -291,6 +297,8 @@ export class Workspace {
     this.#clearLeftovers(rel, found)
     const folderIgnored = rel !== '' && this.rules.ignored(rel, true)
     const entries: DirEntry[] = []
+    // Whatever a full listing leaves out, the way into the folders stays.
+    found.sort((a, b) => placeOf(a) - placeOf(b))
     for (const [index, entry] of found.entries()) {
       // Thousands of names against hundreds of patterns take a while: the process goes on with its other work between.
       if (index % 100 === 99) await setImmediate()
