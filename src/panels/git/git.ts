@@ -395,7 +395,8 @@ class GitPage {
   #openChanges(section: Section, { path, status }: GitChange): void {
     const staged = section === 'staged'
     if (status === 'D' && !staged) showToast(t('git.deleted'))
-    else if (!staged && (status === '?' || status === 'A'))
+    // The index has no plain version of a file in conflict; its own text shows both sides.
+    else if (section === 'conflicts' || (!staged && (status === '?' || status === 'A')))
       void withErrorToast(() => panelBridge.call('open', { path }))
     else void withErrorToast(() => panelBridge.call('gitDiff', { path, staged }))
   }
