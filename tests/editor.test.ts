@@ -14,10 +14,10 @@ const tab = (name: string) => ({ role: 'tab', name })
 const TEN = `${Array.from({ length: 10 }, (_, at) => `ligne ${at + 1}`).join('\n')}\n`
 
 /** A project with its files and these shown beside the conversation, and the first of them in the editor. */
-async function edit(t: TestContext, files: Record<string, string | Uint8Array>) {
+async function edit(t: TestContext, files: Record<string, string | Uint8Array>, main?: string) {
   const dir = project({ 'a.txt': TEN, 'src/b.txt': 'bé\n' })
   for (const [name, content] of Object.entries(files)) writeFileSync(join(dir, name), content)
-  const kivo = await openProject(t, dir)
+  const kivo = await openProject(t, dir, { ...(main && { main }) })
   await kivo.press(button('Fichiers'))
   await kivo.find(item('a.txt'))
   await settled()
@@ -38,12 +38,13 @@ async function goTo(kivo: Running, line: number): Promise<void> {
 
 test('files of every kind open in tabs, and are saved in the form that they had', async (t) => {
   const utf16 = Buffer.concat([Buffer.from([0xff, 0xfe]), Buffer.from('été\r\nhiver\r\n', 'utf16le')])
-  const { kivo, dir, text } = await edit(t, {
+  const files = {
     'b-utf16.txt': utf16,
     'c-latin.txt': Buffer.from('été\n', 'latin1'),
     'd.bin': Buffer.from([1, 0, 2]),
     'e-long.txt': `${'x'.repeat(99)}\n`.repeat(21_000),
-  })
+  }
+  const { kivo, dir, text } = await edit(t, files, join(import.meta.dirname, 'editor/main.ts'))
   await kivo.press(item('b-utf16.txt'))
   await kivo.find('UTF-16')
   await kivo.find('CRLF')
@@ -76,6 +77,9 @@ test('files of every kind open in tabs, and are saved in the form that they had'
   await kivo.key('Ctrl+F')
   await kivo.type('ligne 7')
   await kivo.find('1 sur 1')
+  await kivo.key('Ctrl+H')
+  await kivo.find(button('Tout remplacer'))
+  assert.deepEqual(await kivo.call('overlapping', '.find-widget .button'), [])
   await kivo.key('Escape')
   await kivo.find('Ligne 7, col. 8')
 })
@@ -176,6 +180,9 @@ test('a comparison with the index is written in and saved like the file', async 
   await kivo.press(item('a.txt'), { button: 'right' })
   await kivo.press({ role: 'menuitem', name: 'Voir les changements Git' })
   await kivo.find('Changements non indexés.')
+  // Beside the conversation there is room for one column; the person may still ask for two.
+  await kivo.press(button('Afficher côte à côte'))
+  await kivo.find(button('Afficher en une colonne'))
   await kivo.find('ligne 5')
   await kivo.press('cinquième')
   await kivo.type('?')
@@ -196,6 +203,12 @@ test('a comparison with the index is written in and saved like the file', async 
   await kivo.key('Ctrl+S')
   await wait(300)
   assert.equal(text('a.txt'), saved)
+  // A commit leaves nothing to compare.
+  await kivo.press({ role: 'tab', name: 'Git, indexé' })
+  await kivo.find('ligne 5')
+  git(dir, 'commit', '-qm', 'Cinquième')
+  await kivo.gone('ligne 5')
+  await kivo.press(button('Ouvrir le fichier'))
   await kivo.press('ligne 7')
   await goTo(kivo, 7)
   await kivo.key('Shift+Down')

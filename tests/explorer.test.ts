@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -79,7 +79,17 @@ test('the tree shows what Git and the disk say, and comes back as it was', async
   await first.find('main · 2')
   git(dir, 'commit', '-qam', 'Panier')
   await first.find('main · 1')
+  writeFileSync(join(dir, '.gitignore'), 'dist\nneuf.ts\n')
+  await first.gone(item('neuf.ts'))
   await first.press(item('src'))
+  await first.gone(item('pages'))
+  // What is seen through a link follows the disk too.
+  symlinkSync('src', join(dir, 'lien'))
+  await first.press(item('lien'))
+  await first.find(item('pages'))
+  writeFileSync(join(dir, 'src/autre.ts'), '')
+  await first.find(item('autre.ts'))
+  await first.press(item('lien'))
   await first.gone(item('pages'))
   // What the panel shows is kept a moment after it changed, and again at the end.
   await wait(800)
@@ -109,6 +119,14 @@ test('the tree goes on while the person is elsewhere, and the folder too', async
   await kivo.key('Ctrl+L')
   await kivo.type('Bonjour')
   assert.equal((await kivo.find(message)).value, 'Bonjour')
+  // One that was changed is taken when they go on in the conversation.
+  await kivo.press(item('package.json'))
+  await kivo.key('F2')
+  await kivo.find({ role: 'textbox', name: 'Renommer' })
+  await kivo.type('projet')
+  await kivo.press(message)
+  await kivo.find(item('projet.json'))
+  await soon('the new name', () => existsSync(join(dir, 'projet.json')))
   writeFileSync(join(dir, ' b.txt'), '')
   await kivo.press(item('b.txt'))
   await kivo.key('F2')

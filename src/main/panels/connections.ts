@@ -1,7 +1,7 @@
 import { PanelError, type PanelKind } from '../../shared/panels/contract.ts'
 import type { OpenFile } from '../../shared/panels/events.ts'
 import type { GitChanges } from '../../shared/panels/git.ts'
-
+import { renamedPath } from '../../shared/panels/tabs.ts'
 import { GitService } from './git.ts'
 import { folderKey, type PanelConn, type PanelHost, type PanelView, pageText } from './host.ts'
 import type { Reviews } from './reviews.ts'
@@ -113,6 +113,14 @@ export class PanelConnections {
     if (editor) this.#host.toView(editor, { type: 'open-file', ...file })
     else if (conn.pendingOpens.length < MAX_PENDING_OPENS) conn.pendingOpens.push(file)
     this.#host.toPage(conn, { type: 'opened', path: file.path })
+  }
+
+  /** What still waits for an editor is asked for under its new name. */
+  renamed(ws: Workspace, from: string, to: string): void {
+    for (const conn of this.#host.conns.values()) {
+      if (conn.ws !== ws) continue
+      conn.pendingOpens = conn.pendingOpens.map((file) => ({ ...file, path: renamedPath(file.path, from, to) }))
+    }
   }
 
   revealInExplorer(conn: PanelConn, path: string): void {

@@ -43,10 +43,12 @@ export const fileOperations = {
   },
   decorations: {
     kinds: ['explorer', 'editor'],
-    run: async (call) => ({
-      agent: call.reviews.changes.touched(call.conn.connId),
-      git: call.trusted ? await gitLetters(call) : {},
-    }),
+    run: async (call) => {
+      const { conn, reviews, trusted, view } = call
+      // An editor asks for the number of changes alone, which the others have counted for the page where they are open.
+      const isCounted = view.kind === 'editor' && conn.views.some(({ kind }) => kind === 'explorer' || kind === 'git')
+      return { agent: reviews.changes.touched(conn.connId), git: trusted && !isCounted ? await gitLetters(call) : {} }
+    },
   },
   createFile: {
     kinds: ['explorer'],
@@ -61,11 +63,12 @@ export const fileOperations = {
   rename: {
     kinds: ['explorer'],
     gesture: true,
-    run: async ({ host, reviews, conn, args }) => {
+    run: async ({ host, connections, reviews, conn, args }) => {
       const from = conn.ws.rel(args.path)
       const to = await conn.ws.rename(from, args.name)
       reviews.changes.renamed(conn.folder, from, to)
-      host.toKinds(conn.connId, ['editor'], { type: 'renamed', from, to })
+      connections.renamed(conn.ws, from, to)
+      host.toEditorsOf(conn.ws, { type: 'renamed', from, to })
       return to
     },
   },
@@ -75,7 +78,7 @@ export const fileOperations = {
     run: async ({ host, conn, args }) => {
       const path = conn.ws.rel(args.path)
       await conn.ws.trash(path)
-      host.toKinds(conn.connId, ['editor'], { type: 'deleted', path })
+      host.toEditorsOf(conn.ws, { type: 'deleted', path })
       return null
     },
   },

@@ -220,6 +220,11 @@ export class PanelHost {
     for (const view of this.conns.get(connId)?.views ?? []) if (kinds.includes(view.kind)) this.toView(view, event)
   }
 
+  /** Tells the editors of every connection that works on this folder: two windows may show the same file. */
+  toEditorsOf(ws: Workspace, event: PanelViewEvent): void {
+    for (const conn of this.conns.values()) if (conn.ws === ws) this.toKinds(conn.connId, ['editor'], event)
+  }
+
   /** Tells the Code page of a connection. What only newer pages understand reaches those alone that said so. */
   toPage({ connId, owner }: { connId: string; owner: number }, event: PageEvent): void {
     const declared = DECLARED_EVENTS[event.type]
@@ -227,11 +232,12 @@ export class PanelHost {
     this.deps.sendToSite(owner, CODE_PANELS_IPC.event, { ...event, connId })
   }
 
-  /** Has the views that show git's state read it again, once for whatever happens within a moment. */
+  /** Has the views that show something of git's read it again, once for whatever happens within a moment. */
   scheduleGit(conn: PanelConn): void {
     conn.gitTimer ??= setTimeout(() => {
       conn.gitTimer = undefined
-      for (const kind of ['git', 'explorer'] as const) this.toKinds(conn.connId, [kind], { type: 'git-changed' })
+      for (const kind of ['git', 'explorer', 'editor'] as const)
+        this.toKinds(conn.connId, [kind], { type: 'git-changed' })
     }, GIT_REFRESH_MS)
   }
 }

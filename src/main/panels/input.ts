@@ -77,7 +77,10 @@ export class PanelInput {
 
   #dropClaim(view: PanelView): void {
     if (view.closed || view.page.gone || view.window.closed) return
-    if (view.window.focused && !view.page.focused) this.claim(view, false)
+    if (!view.window.focused || view.page.focused) return
+    this.claim(view, false)
+    // A question over the panels takes the keyboard in the middle of a word, and gives it back.
+    if (view.kind === 'explorer' && !view.window.approvalShown) this.#host.toView(view, { type: 'left' })
   }
 
   /** Takes the person's last input in the view for an operation, or throws why it can't carry it. */

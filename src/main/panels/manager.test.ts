@@ -73,6 +73,22 @@ test('what is opened before there is an editor waits for it, in its order', asyn
   assert.throws(() => panels.panels.openFile(OWNER, connId('a'), '', {}), /pas un fichier/)
 })
 
+test('every window that works on a folder follows a new name, and so does what waits for an editor', async (t) => {
+  const tick = atTime(t)
+  const host = testPanels({ 'a.ts': '' })
+  const explorer = host.mount('explorer').page
+  host.panels.openFile(OWNER, connId('a'), 'a.ts', {})
+  const other = host.mount('editor', { ...AREA, x: 400 }, connId('b')).page
+  await ask(host, other, 'ready')
+  tick(2000)
+  explorer.click()
+  assert.equal(await ask(host, explorer, 'rename', { path: 'a.ts', name: 'b.ts' }), 'b.ts')
+  assert.deepEqual(other.events.at(-1), { type: 'renamed', from: 'a.ts', to: 'b.ts' })
+  const late = host.mount('editor', { ...AREA, x: 800 }).page
+  await ask(host, late, 'ready')
+  assert.deepEqual(late.events.at(-1), { type: 'open-file', path: 'b.ts' })
+})
+
 test('a page moves the keyboard into a panel only while the person is in its window', async () => {
   const host = testPanels()
   const { panels, window } = host

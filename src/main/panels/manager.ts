@@ -44,6 +44,8 @@ const SYSTEM_FAILURES: Readonly<Partial<Record<string, string>>> = {
   EPERM: 'Accès refusé.',
   ENOENT: 'Fichier introuvable.',
   EBUSY: 'Le fichier est utilisé par un autre programme.',
+  ENOSPC: 'Le disque est plein.',
+  EROFS: 'Ce disque est en lecture seule.',
 }
 
 /**

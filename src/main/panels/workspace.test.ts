@@ -477,9 +477,13 @@ test('a listing shows a folder as a person reads it', posixOnly, async () => {
   await assert.rejects(workspace.list('a9.txt', true), { message: 'Dossier illisible.' })
 
   mkdirSync(join(root, 'many'))
-  for (let i = 0; i < 5000; i++) writeFileSync(join(root, 'many', `f${i}`), '')
+  for (let i = 0; i < 10_000; i++) {
+    writeFileSync(join(root, 'many', `f${i}`), '')
+    if (i % 500 === 0) mkdirSync(join(root, 'many', `folder${i}`))
+  }
   const many = await workspace.list('many', false)
-  assert.deepEqual([many.entries.length, many.truncated], [5000, true])
+  const folders = many.entries.filter(({ type }) => type === 'dir')
+  assert.deepEqual([many.entries.length, folders.length, many.truncated], [5000, 20, true])
   rmSync(root, { recursive: true })
   for (const path of ['', 'many']) {
     await assert.rejects(workspace.list(path, true), { message: 'Ce dossier n’existe plus.' }, path)

@@ -121,6 +121,12 @@ function isOddName(root: string, path: unknown): boolean {
   return toRelative(root, path.replace(/[:\\\0-\x1f\x7f]/g, '_'), windows) !== undefined
 }
 
+/** Folders come first, then links, which may lead to one. */
+function placeOf(entry: Dirent): number {
+  if (entry.isDirectory()) return 0
+  return entry.isSymbolicLink() ? 1 : 2
+}
+
 /** Tells one state of a file from another. */
 function stateOf(abs: string): string {
   try {
@@ -301,6 +307,8 @@ export class Workspace {
     this.#clearLeftovers(rel, found)
     const folderIgnored = rel !== '' && this.rules.ignored(rel, true)
     const entries: DirEntry[] = []
+    // Whatever a full listing leaves out, the way into the folders stays.
+    found.sort((a, b) => placeOf(a) - placeOf(b))
     for (const [index, entry] of found.entries()) {
       // Thousands of names against hundreds of patterns take a while: the process goes on with its other work between.
       if (index % 100 === 99) await setImmediate()

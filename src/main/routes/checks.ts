@@ -3,20 +3,20 @@ import { type MessageKey, t } from '../../shared/texts/messages.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
-import { BridgeError, type Check, refused } from './ipc.ts'
+import { BridgeError, type Check, type Message, refused } from './ipc.ts'
 
 export type Checks = ReturnType<typeof checksOf>
 
 /** Who may send a request, and what the person must have done for it: the rows of the routes name these. */
 export function checksOf({ captureFlow, context, gestures, pages }: Application) {
   const refuse = (code: string, key: MessageKey) => new BridgeError(code, t(context.lang, key))
-  const require = (holds: (sender: number) => boolean, refusal: () => BridgeError): Check => {
-    return ({ sender }) => {
-      if (!holds(sender)) throw refusal()
+  const require = (holds: (sender: number) => boolean, refusal: (message: Message) => BridgeError): Check => {
+    return (message) => {
+      if (!holds(message.sender)) throw refusal(message)
     }
   }
-  const outsideCode = () => {
-    log.warn('Code : appel refusé hors de la page Code')
+  const outsideCode = ({ channel }: Message) => {
+    log.warn('Code : appel refusé hors de la page Code', channel)
     return refuse('refused', 'code.onlyCodePage')
   }
 

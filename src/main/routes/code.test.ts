@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { CODE_IPC } from '../../shared/channels.ts'
 import { SitePages } from '../app/sitePages.ts'
 import type { Application } from '../application.ts'
+import { initLog } from '../core/log.ts'
+import { newFolder } from '../core/testFolder.ts'
 import { checksOf } from './checks.ts'
 import { registerCodeRoutes } from './code.ts'
 import { SITE, testIpc } from './fixture.ts'
@@ -45,6 +49,8 @@ function desk() {
 
 test('only the Code page reaches the agents, but a page that left it may still end them', async () => {
   const { seen, ask, tell } = desk()
+  const logs = newFolder('log')
+  initLog(logs)
   for (const page of [CHAT, QUICK]) {
     assert.equal(await ask(CODE_IPC.status, page), 'refused: Open the Code page to use Kivo CLI.')
     assert.match(await ask(CODE_IPC.start, page), /^refused/)
@@ -52,6 +58,8 @@ test('only the Code page reaches the agents, but a page that left it may still e
   }
   assert.match(await ask(CODE_IPC.stop, QUICK), /^refused/)
   assert.deepEqual(seen, [])
+  const refusals = readFileSync(join(logs, 'main.log'), 'utf8')
+  assert.match(refusals, new RegExp(`hors de la page Code ${CODE_IPC.status}\\n`))
   assert.equal(await ask(CODE_IPC.stop, CHAT, { connId: 'c' }), 'ok')
   tell(CODE_IPC.connectorRecorded, { sender: CHAT, payload: { connId: 'c', requestId: 7, ok: true } })
   tell(CODE_IPC.send, { sender: CODE, payload: { connId: 'c', text: '{}' } })

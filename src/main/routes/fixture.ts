@@ -7,14 +7,15 @@ export const SITE = 'https://chat.example'
 export function testIpc(lang: Lang = 'fr') {
   const requests = new Map<string, (message: Message) => Promise<unknown>>()
   const listeners = new Map<string, (message: Message) => void>()
-  const message = (from: Partial<Message>): Message => ({
+  const message = (channel: string, from: Partial<Message>): Message => ({
+    channel,
     sender: 1,
     frameUrl: `${SITE}/code?x=1`,
     isMainFrame: true,
     payload: undefined,
     ...from,
   })
-  const ask = (channel: string, from: Partial<Message> = {}) => requests.get(channel)?.(message(from))
+  const ask = (channel: string, from: Partial<Message> = {}) => requests.get(channel)?.(message(channel, from))
   return {
     channels: requests,
     ask,
@@ -23,7 +24,7 @@ export function testIpc(lang: Lang = 'fr') {
       const reply = (await ask(channel, { sender, payload })) as BridgeReply
       return reply.ok ? 'ok' : `${reply.code}: ${reply.message.replaceAll('\u00A0', ' ')}`
     },
-    tell: (channel: string, from: Partial<Message> = {}) => listeners.get(channel)?.(message(from)),
+    tell: (channel: string, from: Partial<Message> = {}) => listeners.get(channel)?.(message(channel, from)),
     ipc: new Ipc({
       lang,
       allowedOrigins: [SITE],

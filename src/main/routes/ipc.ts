@@ -11,6 +11,7 @@ import { log, safeUrl } from '../core/log.ts'
 
 /** What a page sent, and who really sent it: read as it arrives, for the frame may be gone a moment later. */
 export interface Message {
+  readonly channel: string
   /** The page's id, under which everything of it is kept. */
   readonly sender: number
   /** The address of the frame that sent, not of its page; none when the frame is gone. */

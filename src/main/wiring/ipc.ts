@@ -3,8 +3,12 @@ import { type IpcMainEvent, type IpcMainInvokeEvent, ipcMain } from 'electron'
 import type { Application } from '../application.ts'
 import type { IpcDeps, Message } from '../routes/ipc.ts'
 
-function messageOf({ sender, senderFrame }: IpcMainEvent | IpcMainInvokeEvent, payload: unknown): Message {
-  return { sender: sender.id, frameUrl: senderFrame?.url, isMainFrame: senderFrame?.parent === null, payload }
+function messageOf(
+  channel: string,
+  { sender, senderFrame }: IpcMainEvent | IpcMainInvokeEvent,
+  payload: unknown,
+): Message {
+  return { channel, sender: sender.id, frameUrl: senderFrame?.url, isMainFrame: senderFrame?.parent === null, payload }
 }
 
 export function ipcDeps({ context, pages }: Application): IpcDeps {
@@ -13,10 +17,10 @@ export function ipcDeps({ context, pages }: Application): IpcDeps {
     allowedOrigins: context.site.allowedOrigins,
     isSitePage: (id) => pages.isSite(id),
     handle: (channel, answer) => {
-      ipcMain.handle(channel, (event, payload) => answer(messageOf(event, payload)))
+      ipcMain.handle(channel, (event, payload) => answer(messageOf(channel, event, payload)))
     },
     on: (channel, listener) => {
-      ipcMain.on(channel, (event, payload) => listener(messageOf(event, payload)))
+      ipcMain.on(channel, (event, payload) => listener(messageOf(channel, event, payload)))
     },
   }
 }

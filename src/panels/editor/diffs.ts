@@ -1,9 +1,10 @@
+import type { editor } from 'monaco-editor/editor'
 import type { TabKind } from '../../shared/panels/tabs.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { t } from '../common/texts.ts'
 import { showToast, withErrorToast } from '../common/toast.ts'
 import { createSideModel, type EditorDocument } from './documents.ts'
-import type { EditorBar, Workbench } from './workbench.ts'
+import type { EditorBar, EditorTab, Workbench } from './workbench.ts'
 
 type Comparison = Exclude<TabKind, 'file' | 'disk'>
 
@@ -30,7 +31,7 @@ export async function openDiffTab(bench: Workbench, path: string, kind: Comparis
   if (twin) bench.removeTab(twin)
   bench.insertTab(shown)
   if (kind === 'agent') await bench.review.opened?.(shown, opened)
-  else bench.setTabBar(shown, info(bench, path, t(kind === 'git' ? 'editor.gitBar' : 'editor.gitStagedBar')))
+  else bench.setTabBar(shown, info(bench, shown, t(kind === 'git' ? 'editor.gitBar' : 'editor.gitStagedBar')))
   bench.activateTab(shown, focus)
 }
 
@@ -54,7 +55,7 @@ async function makeTab(bench: Workbench, path: string, kind: Comparison) {
     kind === 'gitStaged'
       ? createSideModel(path, 'index', index?.available ? index.text : '')
       : (document.model ?? createSideModel(path, 'gone', ''))
-  return { kind, path, before, after, opened }
+  return { kind, path: document.path, before, after, opened }
 }
 
 /** Shows what the disk holds beside the person's version. */
@@ -67,10 +68,28 @@ export async function compareWithDisk(bench: Workbench, document: EditorDocument
   const older = bench.findTab({ kind: 'disk', path })
   if (older) bench.removeTab(older)
   const tab = bench.insertTab({ kind: 'disk', path, before: createSideModel(path, 'disk', onDisk), after: model })
-  bench.setTabBar(tab, info(bench, path, t('editor.compareBar')))
+  bench.setTabBar(tab, info(bench, tab, t('editor.compareBar')))
   bench.activateTab(tab)
 }
 
-function info(bench: Workbench, path: string, text: string): EditorBar {
-  return { kind: 'info', text, actions: [{ label: t('editor.openFile'), run: () => void bench.openFile(path) }] }
+function info(bench: Workbench, tab: EditorTab, text: string): EditorBar {
+  return { kind: 'info', text, actions: [{ label: t('editor.openFile'), run: () => void bench.openFile(tab.path) }] }
+}
+
+/** Staging, a commit or another branch gives the sides that come from git another text. */
+export async function refreshGitSides(bench: Workbench): Promise<void> {
+  for (const { kind, path, before, after } of [...bench.tabs]) {
+    if (kind === 'git' || kind === 'gitStaged') await refreshSide(before, path, SOURCES[kind])
+    if (kind === 'gitStaged') await refreshSide(after, path, 'index')
+  }
+}
+
+export async function refreshSide(
+  side: editor.ITextModel | undefined,
+  path: string,
+  source: 'agent' | 'index' | 'head',
+): Promise<void> {
+  const version = await panelBridge.call('baseline', { path, source }).catch(() => undefined)
+  if (!version?.available || version.binary || !side || side.isDisposed()) return
+  if (side.getValue() !== version.text) side.setValue(version.text)
 }

@@ -1,6 +1,7 @@
 import { editor, Uri } from 'monaco-editor/editor'
 import type { ReadResult } from '../../shared/panels/contract.ts'
 import { changedLines, lineEndOf } from '../../shared/panels/merge.ts'
+import { renamedPath } from '../../shared/panels/tabs.ts'
 import type { TextEncoding } from '../../shared/panels/text.ts'
 import { type Unsaved, withCommon } from '../../shared/panels/unsaved.ts'
 import { panelBridge } from '../common/bridge.ts'
@@ -51,7 +52,8 @@ export interface DocumentEvents {
 export class Documents {
   readonly #events: DocumentEvents
   readonly #all = new Map<string, EditorDocument>()
-  readonly #loads = new Map<string, Promise<EditorDocument>>()
+  /** What is being read. A file may get another name meanwhile. */
+  readonly #loads = new Map<{ path: string }, Promise<EditorDocument>>()
   #models = 0
   /** What earlier editors left unsaved, until the file is opened again. */
   readonly left = new Map<string, Unsaved>()
@@ -81,16 +83,17 @@ export class Documents {
 
   /** Reads a file that could not be shown, or not yet. */
   async reload(path: string, create = false): Promise<EditorDocument> {
-    let load = this.#loads.get(path)
-    if (!load) {
-      load = this.#load(path, create).finally(() => this.#loads.delete(path))
-      this.#loads.set(path, load)
-    }
-    return load
+    for (const [{ path: loaded }, document] of this.#loads) if (loaded === path) return document
+    const load = { path }
+    const document = this.#load(load, create).finally(() => this.#loads.delete(load))
+    this.#loads.set(load, document)
+    return document
   }
 
-  async #load(path: string, create: boolean): Promise<EditorDocument> {
+  async #load(load: { path: string }, create: boolean): Promise<EditorDocument> {
+    const { path } = load
     const reply = await panelBridge.call('read', { path })
+    if (path !== load.path) return this.#load(load, create)
     const known = this.#all.get(path)
     if (known?.model) return known
     const left = this.left.get(path)
@@ -128,6 +131,15 @@ export class Documents {
     markClean(document)
     model.onDidChangeContent(() => this.#events.onText(document))
     return document
+  }
+
+  /** What is not there yet is read, or opened again, under its new name. */
+  renameComing(from: string, to: string): void {
+    for (const load of this.#loads.keys()) load.path = renamedPath(load.path, from, to)
+    for (const [path, unsaved] of [...this.left]) {
+      this.left.delete(path)
+      this.left.set(renamedPath(path, from, to), unsaved)
+    }
   }
 
   release(path: string): void {

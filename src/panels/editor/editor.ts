@@ -6,11 +6,11 @@ import { primaryModifier, shortcutPrefix } from '../common/keys.ts'
 import { emptyState, onPanelEvents, startPanelPage } from '../common/start.ts'
 import { t } from '../common/texts.ts'
 import { showToast, withErrorToast } from '../common/toast.ts'
-import { baseName, gatherChanges } from '../common/tools.ts'
+import { baseName, gatherChanges, oneAtATime } from '../common/tools.ts'
 import { addAskButton } from './askButton.ts'
 import { drawStatus, MessageBar } from './bars.ts'
 import { createEditors, type Editors, toggleWordWrap } from './component.ts'
-import { openDiffTab } from './diffs.ts'
+import { openDiffTab, refreshGitSides } from './diffs.ts'
 import { checkDisk } from './disk.ts'
 import type { EditorDocument } from './documents.ts'
 import { restoreState, StateKeeper } from './pageState.ts'
@@ -138,6 +138,12 @@ function listenToApplication(bench: Workbench, keeper: StateKeeper): void {
     void checkDisk(bench, changes)
     bench.review.changed?.(changes)
   }, CHANGES_MS)
+  const onGit = oneAtATime(async () => {
+    await refreshGitSides(bench)
+    // The Code page tells how many files changed, and learns it when a panel asks.
+    await panelBridge.call('decorations').catch(() => undefined)
+  })
+  void onGit()
   onPanelEvents({
     'open-file': ({ path, line, create, diff, staged }) => {
       if (path === '') return
@@ -146,6 +152,7 @@ function listenToApplication(bench: Workbench, keeper: StateKeeper): void {
       else void bench.openFile(path, { line, create })
     },
     'fs-change': onChanges,
+    'git-changed': () => void onGit(),
     deleted: ({ path }) => onChanges({ paths: [path] }),
     'agent-changed': ({ paths }) => bench.setAgentPaths(paths),
     renamed: ({ from, to }) => bench.rename(from, to),

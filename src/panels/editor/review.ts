@@ -6,6 +6,7 @@ import { chooseDialog } from '../common/dialogs.ts'
 import { t } from '../common/texts.ts'
 import { showToast, withErrorToast } from '../common/toast.ts'
 import { baseName, type Changes, gatherChanges } from '../common/tools.ts'
+import { refreshSide } from './diffs.ts'
 import { syncFromDisk } from './disk.ts'
 import { isDirty, markClean } from './documents.ts'
 import { HunkRows } from './reviewRows.ts'
@@ -69,13 +70,6 @@ export class AgentReview {
     review.at = Math.max(0, Math.min(review.at, review.hunks.length - 1))
   }
 
-  /** What was kept is no difference any more. */
-  async #fetchBase({ path, before }: EditorTab): Promise<void> {
-    const version = await panelBridge.call('baseline', { path, source: 'agent' }).catch(() => undefined)
-    if (!version?.available || version.binary || !before || before.isDisposed()) return
-    if (before.getValue() !== version.text) before.setValue(version.text)
-  }
-
   async #refresh({ paths, all }: Changes): Promise<void> {
     const tabs = this.#bench.tabs.filter(({ kind, path }) => kind === 'agent' && (all || paths.has(path)))
     if (tabs.length === 0) return
@@ -84,7 +78,8 @@ export class AgentReview {
   }
 
   async #load(tab: EditorTab, withBase = false): Promise<void> {
-    await Promise.all([this.#fetchHunks(tab), withBase && this.#fetchBase(tab)])
+    // What was kept is no difference any more.
+    await Promise.all([this.#fetchHunks(tab), withBase && refreshSide(tab.before, tab.path, 'agent')])
     if (this.#bench.tabs.includes(tab)) this.#drawBar(tab)
   }
 
@@ -225,9 +220,13 @@ export class AgentReview {
     const { path } = tab
     const name = baseName(path)
     const document = this.#bench.documents.get(path)
-    if (document && isDirty(document)) {
+    const shown = this.#bench.findTab(tab)
+    const isCreated = shown && this.#reviews.get(shown)?.note === 'created'
+    // What the person saved in a file that Kivo made goes to the trash with it.
+    const isTheirsToo = isCreated && document && document.saves > 0
+    if (document && (isDirty(document) || isTheirsToo)) {
       const choice = { label: t('editor.revertButton'), value: 'revert', primary: true }
-      const text = t('editor.revertDirty', { name })
+      const text = t(isDirty(document) ? 'editor.revertDirty' : 'explorer.trashFile', { name })
       if ((await chooseDialog(t('editor.revertTitle'), text, [choice], t('common.keep'))) !== 'revert') return
     }
     const texts = armingTexts(t('editor.revertButton'))

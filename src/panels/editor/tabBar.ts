@@ -56,6 +56,7 @@ export class TabBar {
       },
       { passive: true },
     )
+    new ResizeObserver(() => this.#reveal(this.#active)).observe(this.element)
   }
 
   /** Only what changed becomes another element: a press, the keyboard and the scrolling stay where they are. */

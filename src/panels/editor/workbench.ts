@@ -53,14 +53,15 @@ export interface Surfaces {
 
 const docKey = (path: string) => `doc:${path}`
 
+/** Narrower, each side of a comparison shows a few letters. */
+const TWO_SIDES_FROM_PX = 600
+
 /** The open documents and their tabs. */
 export class Workbench {
   readonly editors: Editors
   readonly documents: Documents
   readonly review: ReviewHooks = {}
   agentPaths: ReadonlySet<string>
-  /** Comparisons in one column. */
-  inline = false
   readonly #surfaces: Surfaces
   readonly #tabs: EditorTab[] = []
   readonly #bars = new Map<string, EditorBar>()
@@ -68,6 +69,8 @@ export class Workbench {
   /** The documents whose question is on screen. */
   readonly #asking = new Set<EditorDocument>()
   #active: EditorTab | undefined
+  /** What the person chose for comparisons; until then the room decides. */
+  #inline: boolean | undefined
 
   constructor(editors: Editors, agentPaths: readonly string[], surfaces: Surfaces) {
     this.editors = editors
@@ -77,6 +80,12 @@ export class Workbench {
       onText: () => this.onDocumentState(),
       onRevived: ({ path }) => void syncFromDisk(this, path),
     })
+    window.addEventListener('resize', () => this.#layOutSides())
+  }
+
+  /** Comparisons in one column. */
+  get inline(): boolean {
+    return this.#inline ?? innerWidth < TWO_SIDES_FROM_PX
   }
 
   get tabs(): readonly EditorTab[] {
@@ -135,7 +144,9 @@ export class Workbench {
       showToast(errorText(error) || t('editor.openFailed'), 'error')
       return
     }
-    const tab = this.findTab({ kind: 'file', path }) ?? this.insertTab({ kind: 'file', path })
+    // It may have got another name meanwhile.
+    const place = { kind: 'file', path: document.path } as const
+    const tab = this.findTab(place) ?? this.insertTab(place)
     this.activateTab(tab, focus)
     if (line !== undefined && document.model) {
       const { code } = this.editors
@@ -216,7 +227,11 @@ export class Workbench {
   }
 
   toggleInline(): void {
-    this.inline = !this.inline
+    this.#inline = !this.inline
+    this.#layOutSides()
+  }
+
+  #layOutSides(): void {
     this.editors.diff.updateOptions({ renderSideBySide: !this.inline })
     this.#surfaces.drawTabs()
   }
@@ -408,6 +423,7 @@ export class Workbench {
 
   /** A file or folder has another name: what is open of it follows. */
   rename(from: string, to: string): void {
+    this.documents.renameComing(from, to)
     for (const document of this.documents.all) {
       const path = renamedPath(document.path, from, to)
       if (path !== document.path) this.#move(document, path)

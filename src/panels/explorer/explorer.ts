@@ -11,7 +11,7 @@ import { RowList } from '../common/rowList.ts'
 import { emptyState, onPanelEvents, startPanelPage } from '../common/start.ts'
 import { t } from '../common/texts.ts'
 import { errorText, showToast, withErrorToast } from '../common/toast.ts'
-import { type Changes, debounce, dirName, gatherChanges, oneAtATime } from '../common/tools.ts'
+import { baseName, type Changes, debounce, dirName, gatherChanges, oneAtATime } from '../common/tools.ts'
 import { drawRow } from './row.ts'
 import { type RowLook, Tree, type TreeRow } from './tree.ts'
 
@@ -35,6 +35,7 @@ class Explorer {
   readonly #emptyHint = makeElement('p', { text: t('explorer.empty') })
   readonly #list: RowList<TreeRow>
   #field: HTMLInputElement | undefined
+  #endRename = () => {}
   /** The newest request for each folder: an older answer that comes late is dropped. */
   readonly #loads = new Map<string, number>()
   #isTrashing = false
@@ -173,11 +174,14 @@ class Explorer {
   async onChanges({ paths, all }: Changes): Promise<void> {
     // Not even known before: a click draws all that is known, and the second click of a pair would meet another row.
     await handRests()
-    if (all || paths.size > MAX_NAMED_CHANGES) {
+    // Other rules may hide or show files in every folder.
+    const hasRules = [...paths].some((path) => baseName(path) === '.gitignore')
+    if (all || hasRules || paths.size > MAX_NAMED_CHANGES) {
       await this.#load('')
       await this.#loadBelow('')
     } else {
-      const folders = new Set([...paths].flatMap((path) => [dirName(path), path]))
+      const named = [...paths].flatMap((path) => [dirName(path), path])
+      const folders = new Set([...named, ...this.#tree.openThroughLinks()])
       for (const folder of folders) if (this.#tree.isOpen(folder)) await this.#load(folder)
     }
     await this.#drawAtRest()
@@ -194,6 +198,11 @@ class Explorer {
 
   focus(): void {
     if (this.#tree.renaming === '') this.#element.focus()
+  }
+
+  /** The person went to another part of the window: a name that they were typing counts as it stands. */
+  leave(): void {
+    this.#endRename()
   }
 
   setAgentPaths(paths: readonly string[]): void {
@@ -335,8 +344,7 @@ class Explorer {
     return [
       isFile && { label: t('explorer.open'), icon: 'file', run: ask(() => panelBridge.call('open', { path })) },
       isFile &&
-        letter !== '' &&
-        letter !== 'U' && {
+        !['', 'U', '!'].includes(letter) && {
           label: t('explorer.gitDiff'),
           icon: 'diff',
           run: ask(() => panelBridge.call('gitDiff', { path })),
@@ -477,11 +485,12 @@ class Explorer {
       void end(event.key === 'Enter')
     })
     // The whole window may lose the keyboard for a moment, and the person comes back to go on typing. The tree stands still
-    // until then, so an untouched name does not wait for them.
+    // until then, so an untouched name does not wait for them. Only the application knows when they went elsewhere in it.
     field.addEventListener('blur', () => {
       if (document.hasFocus() || !isChanged()) void end(true)
     })
     this.#field = field
+    this.#endRename = () => void end(true)
     this.#tree.selected = path
     this.#tree.renaming = path
     this.#drawNow()
@@ -508,6 +517,7 @@ void startPanelPage('explorer', async ({ folderName, state, agentPaths }) => {
     'agent-changed': ({ paths }) => explorer.setAgentPaths(paths),
     reveal: ({ path }) => void explorer.reveal(path),
     'page-focus': () => explorer.focus(),
+    left: () => explorer.leave(),
   })
   await explorer.reload()
   void explorer.decorate()

@@ -86,6 +86,20 @@ export class Tree {
     return true
   }
 
+  /** The open folders at and below links. What they show lies elsewhere, and changes under its own name. */
+  openThroughLinks(): string[] {
+    const found: string[] = []
+    const look = (folder: string, isLinked: boolean) => {
+      for (const { path, type, link } of this.children.get(folder) ?? []) {
+        if (type !== 'dir' || !this.expanded.has(path)) continue
+        if (isLinked || link) found.push(path)
+        look(path, isLinked || link)
+      }
+    }
+    look('', false)
+    return found
+  }
+
   /** What the keyboard is on when that entry is gone: the next one, the one before it, or the folder. */
   neighbourOf(path: string): string {
     const entries = this.children.get(dirName(path)) ?? []

@@ -422,7 +422,8 @@ class GitPage {
     const staged = section === 'staged'
     if (isOwnRepository(change)) showToast(t('git.submodule'))
     else if (status === 'D' && !staged) showToast(t('git.deleted'))
-    else if (!staged && (status === '?' || status === 'A'))
+    // The index has no plain version of a file in conflict; its own text shows both sides.
+    else if (section === 'conflicts' || (!staged && (status === '?' || status === 'A')))
       void withErrorToast(() => panelBridge.call('open', { path }))
     else void withErrorToast(() => panelBridge.call('gitDiff', { path, staged }))
   }

@@ -56,6 +56,8 @@ export type PanelViewEvent =
   /** The view closes now: what it wants kept it must say at once. */
   | { readonly type: 'ending' }
   | { readonly type: 'claim-needed' | 'close-tab' | 'page-focus' | 'term-new' | 'git-changed' }
+  /** The person works elsewhere in the window now. */
+  | { readonly type: 'left' }
   | { readonly type: 'frame'; readonly card: boolean }
   | ({ readonly type: 'theme' } & PanelTheme)
   | { readonly type: 'trust'; readonly trusted: boolean }
