@@ -72,14 +72,16 @@ function command<Result>(
 const order = (run: (call: OperationCall) => Promise<void>) => command((call) => run(call).then(() => null))
 
 async function discard(call: OperationCall): Promise<void> {
-  const { conn, args } = call
+  const { conn, reviews, args } = call
   const paths = chosenPaths(call)
   const untracked = new Set(pathsOf(args.untracked))
   const tracked = paths.filter((path) => !untracked.has(path))
   // Before git discards anything: a path that the folder refuses must not stop it half-way.
   const trashed = paths.filter((path) => untracked.has(path)).map((path) => conn.ws.rel(path))
-  if (tracked.length > 0) await conn.git.discard(tracked)
-  for (const path of trashed) await conn.ws.trash(path)
+  await reviews.byPerson(conn, paths, async () => {
+    if (tracked.length > 0) await conn.git.discard(tracked)
+    for (const path of trashed) await conn.ws.trash(path)
+  })
 }
 
 export const gitOperations = {
@@ -127,9 +129,9 @@ export const gitOperations = {
     },
   },
   gitPush: order(({ conn }) => conn.git.push()),
-  gitPull: order(({ conn }) => conn.git.pull()),
+  gitPull: order(({ conn, reviews }) => reviews.gitByPerson(conn, () => conn.git.pull())),
   gitFetch: order(({ conn }) => conn.git.fetch()),
-  gitSwitch: order(({ conn, args }) => conn.git.switchTo(args.name)),
+  gitSwitch: order(({ conn, reviews, args }) => reviews.gitByPerson(conn, () => conn.git.switchTo(args.name))),
   gitCreateBranch: command(({ conn, args }) => conn.git.createBranch(args.name)),
   gitInit: order(({ conn }) => conn.git.init()),
   gitWorktree: command(async ({ host, conn, args }) => {
