@@ -153,9 +153,10 @@ test('a file that was there is never told to be new', async () => {
   truncateSync(join(p.folder, 'big.txt'), 10)
   truncateSync(join(p.folder, 'dist/out.js'), 0)
   truncateSync(join(p.folder, '.env.example'), 5000)
+  for (const path of ['big.txt', 'kept.txt', '.env.example']) p.changes.forget(CONN, path)
+  await wait(2)
   p.begin()
   await p.settled()
-  for (const path of ['big.txt', 'kept.txt', '.env.example']) p.changes.forget(CONN, path)
   p.edit('becomes', 'kept.txt/inner.txt', 'big.txt', '.env.example')
   assert.equal(await p.before('becomes'), 'a file')
   assert.equal(await p.before('kept.txt/inner.txt'), 'inner')
@@ -200,8 +201,8 @@ test('what the agent changed is told from what others did', async () => {
   const p = project('whose', { 'a.txt': 'a', 'b.txt': 'b', 'real/c.txt': 'c' }, { now: () => now })
   const onDisk = (...paths: string[]) =>
     p.changes.fsChanged(
-      p.folder,
-      paths,
+      CONN,
+      { paths, all: false },
       (path) => path === 'own.txt',
       (path) => path === 'ignored.txt',
     )
@@ -215,11 +216,11 @@ test('what the agent changed is told from what others did', async () => {
   onDisk('a.txt', 'own.txt', 'ignored.txt', 'real', 'x/.GIT/config', '')
   assert.deepEqual(touched(), ['a.txt'])
   p.report({ kind: 'execute', status: 'completed' })
-  now += 3001
+  now += 4000
   onDisk('b.txt')
   p.changes.agentMessage(CONN, { id: '7', result: {} })
   assert.deepEqual(touched(), ['a.txt'])
-  now -= 1
+  now -= 1000
   onDisk('b.txt')
   assert.deepEqual(touched(), ['a.txt', 'b.txt'])
 
@@ -300,4 +301,33 @@ test('the private repositories do not grow without end', async () => {
   for (let tries = 0; readdirSync(shadowRoot).length > 2 && tries < 1500; tries++) await wait(20)
   assert.deepEqual(readdirSync(shadowRoot).sort(), ['other', name('2')])
   AgentChanges.prune(join(temp, 'none'))
+})
+
+test('what was there before the agent is either known or not told', async () => {
+  const files = { 'a.txt': 'a', 'b.txt': 'b', 'dir/c.txt': 'c', 'd.txt': 'd', 'e.txt': 'e' }
+  const p = project('since', files, { maxRepoBytes: 200 })
+  git(p.folder, 'init', '-q')
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  assert.ok(existsSync(join(p.shadow(), 'kivo-full')), 'there will be no other snapshot')
+  const never = () => false
+  const others = (...paths: string[]) => p.changes.fsChanged(CONN, { paths, all: false }, never, never)
+
+  p.write('a.txt', 'the person’s work since')
+  others('a.txt')
+  p.write('d.txt', 'saved')
+  await p.changes.changedByOthers(CONN, ['d.txt'], new Map(), new Map([['d.txt', Buffer.from('saved')]]))
+  p.changes.renamed(p.folder, 'dir', 'moved')
+  p.begin()
+  p.edit('a.txt', 'b.txt', 'moved/c.txt', 'dir/c.txt', 'd.txt')
+  const known = { 'a.txt': undefined, 'b.txt': 'b', 'moved/c.txt': 'c', 'dir/c.txt': null, 'd.txt': 'saved' }
+  for (const [path, text] of Object.entries(known)) assert.equal(await p.before(path), text, path)
+
+  // With more changes than anybody told of, nothing is certain.
+  p.end()
+  await wait(600)
+  p.changes.fsChanged(CONN, { paths: [], all: true }, never, never)
+  p.begin(2)
+  p.edit('e.txt')
+  assert.equal(await p.before('e.txt'), undefined)
 })

@@ -1,13 +1,16 @@
 import { lstatSync, readdirSync, realpathSync, renameSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { setTimeout } from 'node:timers/promises'
+import { setImmediate, setTimeout } from 'node:timers/promises'
 import { promptRequestId, responseId, toolTouch } from '../../shared/agent/codeActivity.ts'
 import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
-import { hasGitSegment, toRelative } from '../../shared/panels/paths.ts'
+import { carryEdits } from '../../shared/panels/hunks.ts'
+import { hasGitSegment, normalizeRel, toRelative } from '../../shared/panels/paths.ts'
+import { isSame, MAX_REVIEW_TOTAL, reviewText, shouldRead } from '../../shared/panels/reviewCount.ts'
 import { isUnder, snapshotExcluded } from '../../shared/panels/snapshot.ts'
 import { renamedPath } from '../../shared/panels/tabs.ts'
+import { encodeText } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import { isThere } from './diskProbe.ts'
@@ -23,20 +26,41 @@ export interface AgentChangesDeps extends ShadowDeps {
 /** What a file held before the agent changed it: null when there was none, nothing when nobody knows. */
 export type Baseline = Uint8Array | null | undefined
 
-/** Where a file's earlier version is found. Another version is another record. */
+/** What files held at a moment, by their paths. */
+export type Versions = ReadonlyMap<string, Baseline>
+
+/** Where a version of a file is found. Another version is another record. */
 export type Earlier =
+  /** Without a snapshot nobody knows it. */
   | { readonly snapshot: Snapshot | null; readonly path: string }
-  /** Since the person kept a part of the changes. */
-  | { readonly bytes: Uint8Array | null }
+  | { readonly bytes: Uint8Array | null; readonly runs?: boolean }
+
+/** One that a snapshot holds. */
+type Recorded = Extract<Earlier, { snapshot: unknown }> & { readonly snapshot: Snapshot }
+
+const UNKNOWN: Earlier = { snapshot: null, path: '' }
+const NOTHING: Earlier = { bytes: null }
+
+interface Since {
+  readonly version: Earlier
+  readonly at: number
+  /** Of a file and the folders around it, what was learnt last holds. */
+  readonly order: number
+}
 
 interface ConnChanges {
   readonly connId: string
   readonly folder: string
   readonly repo: ShadowRepo
-  /** The folder when the agent last had nothing to do. */
-  last: Snapshot | null
-  /** The folder when the present turn began. */
-  turn: Snapshot | null
+  /** The folder as it was last recorded. */
+  snapshot: Snapshot | null
+  /**
+   * What stands where something changed since that snapshot was begun. What is told of a folder holds for all that it
+   * contains and that is not told by itself; the empty path is the whole project.
+   */
+  readonly since: Map<string, Since>
+  /** A snapshot that nobody's turn asked for is on its way. */
+  renewing: boolean
   /** The requests that the agent works on. */
   readonly turns: Set<RpcId>
   endedAt: number
@@ -46,17 +70,25 @@ interface ConnChanges {
   readonly tools: Map<string, readonly string[]>
   /** In the order in which the agent came to them. */
   readonly touched: Map<string, Earlier>
-  /** What the person settled since the last snapshot: the agent's next change counts from there. */
-  readonly settled: Map<string, { readonly bytes: Uint8Array | null; readonly at: number }>
+  /** Those of them that are gone and may have been folders. */
+  readonly gone: Map<string, { readonly version: Recorded; readonly order: number }>
 }
 
+const windows = process.platform === 'win32'
+/** Of a folder that is new, each file is heard of. Elsewhere its name can be all. */
+const tellsFiles = process.platform === 'linux'
+
 const MAX_TOUCHED = 2000
+/** Where more changed since the last snapshot, it tells nothing any more. */
+const MAX_SINCE = 5000
 const MAX_ACTIVE = 500
 const MAX_TOOLS = 2000
 /** For so long after a tool's last report a change on the disk is its work. */
 export const TOOL_GRACE_MS = 3000
 /** A change on the disk is heard of so late at most. A snapshot counts only after that: it may hold the change already. */
 const HEARD_WITHIN_MS = 500
+/** On a busy machine it can be later. Then the disk's own word on a file decides who changed it. */
+const HEARD_LATE_MS = 5000
 const MAX_BASELINE = 64 * 1024 * 1024
 
 const SHADOW_NAME = /^s2-[0-9a-f]{20}\.git$/
@@ -75,6 +107,7 @@ export class AgentChanges {
   readonly #conns = new Map<string, ConnChanges>()
   /** By folder: the connections of one share its repository. */
   readonly #repos = new Map<string, ShadowRepo>()
+  #order = 0
 
   constructor(deps: AgentChangesDeps) {
     this.#deps = deps
@@ -112,19 +145,20 @@ export class AgentChanges {
         connId,
         folder,
         repo: this.#repoOf(folder),
-        last: null,
-        turn: null,
+        snapshot: null,
+        since: new Map(),
+        renewing: false,
         turns: new Set(),
         endedAt: Number.NEGATIVE_INFINITY,
         active: new Set(),
         lastToolAt: Number.NEGATIVE_INFINITY,
         tools: new Map(),
         touched: new Map(),
-        settled: new Map(),
+        gone: new Map(),
       }
       this.#conns.set(connId, conn)
     }
-    if (!conn.last) void this.#record(conn, (one) => one.last === null, 'last')
+    if (!conn.snapshot) void this.#record(conn)
   }
 
   #repoOf(folder: string): ShadowRepo {
@@ -138,15 +172,23 @@ export class AgentChanges {
     this.#conns.delete(connId)
   }
 
-  /** Records the folder. The snapshot counts only if it still fits when it is there. */
-  async #record(conn: ConnChanges, fits: (conn: ConnChanges) => boolean, as: 'last' | 'turn'): Promise<void> {
+  /** Records the folder. What changed since this was begun may be in the snapshot or not. */
+  async #record(conn: ConnChanges): Promise<void> {
     const begun = this.#now()
     const snapshot = await conn.repo.take()
     if (!snapshot) return
     await setTimeout(HEARD_WITHIN_MS, undefined, { ref: false })
-    if (!fits(conn)) return
-    conn[as] = snapshot
-    for (const [path, { at }] of conn.settled) if (at < begun) conn.settled.delete(path)
+    conn.snapshot = snapshot
+    for (const [path, { at }] of conn.since) if (at < begun) conn.since.delete(path)
+  }
+
+  /** The same soon, where much of what the last snapshot tells is no longer true. */
+  async #renew(conn: ConnChanges): Promise<void> {
+    if (conn.renewing) return
+    conn.renewing = true
+    await setTimeout(HEARD_WITHIN_MS, undefined, { ref: false })
+    conn.renewing = false
+    if (this.#conns.get(conn.connId) === conn) await this.#record(conn)
   }
 
   // What the agent does
@@ -156,8 +198,7 @@ export class AgentChanges {
     const id = promptRequestId(message)
     if (!conn || id === null) return
     conn.turns.add(id)
-    conn.turn = null
-    void this.#record(conn, ({ turns }) => turns.has(id), 'turn')
+    void this.#record(conn)
   }
 
   agentMessage(connId: string, message: JsonRecord): void {
@@ -189,38 +230,101 @@ export class AgentChanges {
   #endTurn(conn: ConnChanges): void {
     conn.active.clear()
     conn.endedAt = this.#now()
-    conn.last = conn.turn ?? conn.last
-    conn.turn = null
-    void this.#record(conn, ({ turns }) => turns.size === 0, 'last')
+    // Once the agent's last change is heard of: the snapshot then tells what it left.
+    void this.#renew(conn)
   }
 
-  /** What changed on the disk while the agent's tools work is their doing, unless the application wrote it. */
+  /**
+   * What changed on the disk while the agent's tools work is their doing, unless the application wrote it. Answers the files
+   * of the agent's that somebody else changed.
+   */
   fsChanged(
-    folder: string,
-    paths: Iterable<string>,
+    connId: string,
+    { paths, all }: { readonly paths: Iterable<string>; readonly all: boolean },
     isOwn: (path: string) => boolean,
     isIgnored: (path: string) => boolean,
-  ): void {
+  ): string[] {
+    const conn = this.#conns.get(connId)
+    if (!conn) return []
     const now = this.#now()
-    for (const conn of this.#conns.values()) {
-      if (conn.folder !== folder) continue
-      if (conn.turns.size === 0 && now - conn.endedAt > HEARD_WITHIN_MS) continue
-      if (conn.active.size === 0 && now - conn.lastToolAt > TOOL_GRACE_MS) continue
-      const isMeant = (path: string) =>
-        path !== '' && !conn.touched.has(path) && !isOwn(path) && !isIgnored(path) && !isFolder(folder, path)
-      this.#touch(conn, [...paths].filter(isMeant))
+    const isWorking = isWork(conn, now) || (conn.turns.size === 0 && isWork(conn, now - HEARD_WITHIN_MS))
+    const agents: string[] = []
+    const others: string[] = []
+    for (const path of paths) {
+      if (path === '' || hasGitSegment(path) || isOwn(path) || isIgnored(path)) continue
+      const age = isWorking ? 0 : changedAgo(conn.folder, path)
+      const isAgents = isWorking || (now - conn.endedAt < HEARD_LATE_MS && isWork(conn, now - age))
+      ;(isAgents ? agents : others).push(path)
     }
+    this.#touch(conn, agents)
+    for (const path of others) {
+      if (conn.touched.has(path) || (tellsFiles && kindAt(conn.folder, path) === 'folder')) continue
+      this.#learn(conn, path, UNKNOWN)
+    }
+    if (all && !isWorking) {
+      this.#learn(conn, '', UNKNOWN)
+      void this.#renew(conn)
+    }
+    return others.filter((path) => conn.touched.has(path))
   }
 
   #touch(conn: ConnChanges, paths: readonly string[]): void {
-    const { touched, settled } = conn
+    const { touched } = conn
     const before = touched.size
+    const isLooking = conn.gone.size > 0
+    const order = this.#order
     for (const path of paths) {
-      if (path === '' || hasGitSegment(path) || touched.has(path) || touched.size >= MAX_TOUCHED) continue
-      const since = settled.get(path)
-      touched.set(path, since ? { bytes: since.bytes } : { snapshot: conn.turn ?? conn.last, path })
+      // The panels could do nothing with a file whose name they cannot say.
+      if (path === '' || hasGitSegment(path) || normalizeRel(path, windows) !== path) continue
+      const kind = kindAt(conn.folder, path)
+      if (kind === 'folder') continue
+      if (!touched.has(path) && touched.size < MAX_TOUCHED) {
+        const version = lastVersion(conn, path)
+        touched.set(path, version)
+        if (kind === undefined && isRecorded(version)) conn.gone.set(path, { version, order })
+      }
+      this.#learn(conn, path, UNKNOWN)
     }
+    if (!isLooking && conn.gone.size > 0) void this.#touchBelow(conn)
     if (touched.size > before) this.#deps.onChanged(conn.connId)
+  }
+
+  /** Of a folder that went as a whole, one hears its name alone: the files that it held are found in the snapshot. */
+  async #touchBelow(conn: ConnChanges): Promise<void> {
+    const { repo, since, touched } = conn
+    const gone = new Map(conn.gone)
+    const around = (path: string) => placesAround(path).find((place) => place !== path && gone.has(place))
+    const found = new Map<string, Earlier>()
+    const find = (path: string, snapshot: Snapshot) => {
+      const order = gone.get(around(path) ?? '')?.order
+      if (order !== undefined) found.set(path, lastVersion({ snapshot, since }, path, order))
+    }
+    for (const [snapshot, folders] of Map.groupBy(gone, ([, { version }]) => version.snapshot)) {
+      const places = new Map(folders.map(([path, { version }]) => [version.path, path]))
+      for (const file of await repo.filesAt(snapshot.tree, [...places.keys()])) {
+        const place = placesAround(file).find((one) => places.has(one)) ?? ''
+        find(`${places.get(place)}${file.slice(place.length)}`, snapshot)
+      }
+      for (const path of since.keys()) if (!found.has(path)) find(path, snapshot)
+    }
+    for (const [path, version] of found) {
+      const folder = around(path) ?? ''
+      if (touched.get(folder) === gone.get(folder)?.version) touched.delete(folder)
+      if (version !== NOTHING && !touched.has(path) && touched.size < MAX_TOUCHED) touched.set(path, version)
+    }
+    if (found.size > 0) this.#deps.onChanged(conn.connId)
+    for (const path of gone.keys()) conn.gone.delete(path)
+    if (conn.gone.size > 0) await this.#touchBelow(conn)
+  }
+
+  #learn(conn: ConnChanges, path: string, version: Earlier): void {
+    const { since } = conn
+    if (since.size >= MAX_SINCE && !since.has(path)) {
+      void this.#renew(conn)
+      since.clear()
+      since.set('', { version: UNKNOWN, at: this.#now(), order: ++this.#order })
+    }
+    since.set(path, { version, at: this.#now(), order: ++this.#order })
   }
 
   // What is known
@@ -243,29 +347,63 @@ export class AgentChanges {
   }
 
   /** The earlier versions of several files, read together. `mayRead` is asked with the size of each. */
-  async baselines(
-    connId: string,
-    paths: readonly string[],
-    mayRead: (size: number) => boolean,
-  ): Promise<ReadonlyMap<string, Baseline>> {
-    const found = new Map<string, Baseline>()
+  async baselines(connId: string, paths: readonly string[], mayRead: (size: number) => boolean): Promise<Versions> {
     const conn = this.#conns.get(connId)
-    if (!conn) return found
+    if (!conn) return new Map()
+    const versions = paths.flatMap((path) => {
+      const earlier = conn.touched.get(path)
+      return earlier ? [[path, earlier] as const] : []
+    })
+    return this.#contents(conn, versions, mayRead)
+  }
+
+  /** What the file held when it was last known, whoever wrote it. */
+  async lastKnown(connId: string, path: string): Promise<Baseline> {
+    const conn = this.#conns.get(connId)
+    if (!conn) return undefined
+    return (await this.#contents(conn, [[path, lastVersion(conn, path)]], (size) => size <= MAX_BASELINE)).get(path)
+  }
+
+  async #contents(
+    conn: ConnChanges,
+    versions: readonly (readonly [path: string, Earlier])[],
+    mayRead: (size: number) => boolean,
+  ): Promise<Versions> {
+    const found = new Map<string, Baseline>()
     /** By tree, the files to look for, each with the name that it had then. */
     const trees = new Map<string, { path: string; old: string }[]>()
-    for (const path of paths) {
-      const earlier = conn.touched.get(path)
-      if (!earlier) continue
-      if ('bytes' in earlier) {
-        if (mayRead(earlier.bytes?.length ?? 0)) found.set(path, earlier.bytes)
+    for (const [path, version] of versions) {
+      if ('bytes' in version) {
+        if (mayRead(version.bytes?.length ?? 0)) found.set(path, version.bytes)
         continue
       }
-      const { snapshot, path: old } = earlier
+      const { snapshot, path: old } = version
       if (!snapshot || snapshotExcluded(old) || isUnder(old, snapshot.leftOut)) continue
       trees.set(snapshot.tree, [...(trees.get(snapshot.tree) ?? []), { path, old }])
     }
     for (const [tree, files] of trees) await this.#readFrom(conn, tree, files, mayRead, found)
+    // A file that is older than the snapshot without it was moved here, maybe from where nobody knows what there was.
+    const isLost = [...conn.touched].some(([path, version]) => isUnknown(version) && !kindAt(conn.folder, path))
+    for (const [path, version] of versions) {
+      if (
+        isLost &&
+        found.get(path) === null &&
+        isRecorded(version) &&
+        isOlder(conn.folder, path, version.snapshot.at)
+      ) {
+        found.delete(path)
+      }
+    }
     return found
+  }
+
+  /** Whether the file could be run before the agent changed it. */
+  async couldRun(connId: string, path: string): Promise<boolean> {
+    const conn = this.#conns.get(connId)
+    const earlier = conn?.touched.get(path)
+    if (!conn || !earlier) return false
+    if (!isRecorded(earlier)) return 'bytes' in earlier && earlier.runs === true
+    return (await conn.repo.entries(earlier.snapshot.tree, [earlier.path]))?.get(earlier.path)?.runs === true
   }
 
   async #readFrom(
@@ -293,46 +431,157 @@ export class AgentChanges {
     for (const { path, blob } of wanted) found.set(path, contents.get(blob))
   }
 
-  // What the person decides
+  // What the person does
 
-  /** The agent's changes to the file count no more. `kept` is what it holds now, where that is known. */
-  keep(connId: string, path: string, kept?: Uint8Array | null): void {
+  /** The agent's changes to the file count no more. `now` is what it holds, where that is known. */
+  keep(connId: string, path: string, now?: Uint8Array | null): void {
     const conn = this.#conns.get(connId)
     if (!conn) return
-    this.settle(connId, path, kept)
+    this.#learn(conn, path, versionOf(conn, path, now))
     if (conn.touched.delete(path)) this.#deps.onChanged(connId)
   }
 
   /** The same after the person abandoned them. */
-  forget(connId: string, path: string, left?: Uint8Array | null): void {
-    this.keep(connId, path, left)
-  }
-
-  /** What the person has made of a file is what the agent's next change starts from. */
-  settle(connId: string, path: string, bytes: Uint8Array | null | undefined): void {
-    const settled = this.#conns.get(connId)?.settled
-    if (bytes === undefined || snapshotExcluded(path)) settled?.delete(path)
-    else if (settled && (settled.size < MAX_TOUCHED || settled.has(path))) settled.set(path, { bytes, at: this.#now() })
+  forget(connId: string, path: string, now?: Uint8Array | null): void {
+    this.keep(connId, path, now)
   }
 
   /** Another earlier version takes the place of the known one. */
   setBase(connId: string, path: string, bytes: Uint8Array): void {
-    const touched = this.#conns.get(connId)?.touched
-    if (!touched?.has(path)) return
-    touched.set(path, { bytes })
+    const conn = this.#conns.get(connId)
+    if (!conn?.touched.has(path)) return
+    conn.touched.set(path, versionOf(conn, path, bytes))
     this.#deps.onChanged(connId)
+  }
+
+  /**
+   * Somebody else than the agent made `after` of what these files held. The agent's next change starts from there, and what it
+   * changed before is still told from what others wrote.
+   */
+  async changedByOthers(connId: string, paths: readonly string[], before: Versions, after: Versions): Promise<void> {
+    const conn = this.#conns.get(connId)
+    if (!conn) return
+    const { touched } = conn
+    for (const path of paths) this.#learn(conn, path, versionOf(conn, path, after.get(path)))
+    const isNews = (path: string) => {
+      const [old, now] = [before.get(path), after.get(path)]
+      return touched.has(path) && (old === undefined || now === undefined || !isSame(old, now))
+    }
+    for (let left = paths.filter(isNews); left.length > 0; ) {
+      const known = new Map(left.map((path) => [path, touched.get(path)]))
+      const budget = { left: MAX_REVIEW_TOTAL }
+      const bases = await this.baselines(connId, left, (size) => shouldRead(size, budget))
+      const again: string[] = []
+      for (const path of left) {
+        await setImmediate()
+        const earlier = touched.get(path)
+        if (!earlier) continue
+        const now = after.get(path)
+        // Meanwhile the earlier version can have become another one.
+        if (earlier !== known.get(path)) again.push(path)
+        // Nothing of the agent's is left in a file that the person deleted.
+        else if (now === null) touched.delete(path)
+        else touched.set(path, versionOf(conn, path, carried(bases.get(path), before.get(path), now)))
+      }
+      this.#deps.onChanged(connId)
+      left = again
+    }
+  }
+
+  /** The same for many files at once that the agent had not changed, and of which nobody knows what they hold now. */
+  replacedByOthers(connId: string, paths: readonly string[]): void {
+    const conn = this.#conns.get(connId)
+    if (!conn || paths.length === 0) return
+    let wasTouched = false
+    for (const path of paths) {
+      this.#learn(conn, path, UNKNOWN)
+      wasTouched = conn.touched.delete(path) || wasTouched
+    }
+    if (wasTouched) this.#deps.onChanged(connId)
+    void this.#renew(conn)
   }
 
   /** The person gave a file or folder another name: what is known of it goes along. */
   renamed(folder: string, from: string, to: string): void {
-    for (const { connId, folder: own, touched } of this.#conns.values()) {
-      const moved = [...touched].map(([path, earlier]) => [renamedPath(path, from, to), earlier] as const)
-      if (own !== folder || moved.every(([path]) => touched.has(path))) continue
+    for (const conn of this.#conns.values()) {
+      if (conn.folder !== folder) continue
+      const { connId, since, touched } = conn
+      const isInside = (path: string) => renamedPath(path, from, to) !== path
+      const versions = [from, ...[...since.keys()].filter((path) => path !== from && isInside(path))].map(
+        (path) => [path, lastVersion(conn, path)] as const,
+      )
+      for (const [path] of versions) since.delete(path)
+      this.#learn(conn, from, NOTHING)
+      for (const [path, version] of versions) this.#learn(conn, renamedPath(path, from, to), version)
+
+      if (![...touched.keys()].some((path) => isInside(path) || isInside(renamedPath(path, to, from)))) continue
+      const known = [...touched]
       touched.clear()
-      for (const [path, earlier] of moved) touched.set(path, earlier)
+      for (const [path, earlier] of known) {
+        const now = renamedPath(path, from, to)
+        // Where the agent had deleted another file of that name, the earlier version is that one's.
+        const isTaken =
+          touched.has(now) || (now === path && isInside(renamedPath(path, to, from)) && kindAt(folder, path))
+        touched.set(now, isTaken ? UNKNOWN : earlier)
+      }
       this.#deps.onChanged(connId)
     }
   }
+}
+
+/** A path and the folders around it, the project's own at the end. */
+function placesAround(path: string): string[] {
+  const places = [path]
+  for (let at = path.lastIndexOf('/'); at > 0; at = path.lastIndexOf('/', at - 1)) places.push(path.slice(0, at))
+  return path === '' ? places : [...places, '']
+}
+
+/** What stood at a path when somebody last knew: the one answer to what the agent's next change starts from. */
+function lastVersion(
+  { snapshot, since }: Pick<ConnChanges, 'snapshot' | 'since'>,
+  path: string,
+  until = Number.POSITIVE_INFINITY,
+): Earlier {
+  let last: (Since & { place: string }) | undefined
+  for (const place of placesAround(path)) {
+    const known = since.get(place)
+    if (known && known.order <= until && known.order > (last?.order ?? 0)) last = { ...known, place }
+  }
+  if (!last) return { snapshot, path }
+  const { version, place } = last
+  if (place === path || version === UNKNOWN) return version
+  return 'bytes' in version ? NOTHING : { ...version, path: version.path + path.slice(place.length) }
+}
+
+const isUnknown = (version: Earlier) => 'snapshot' in version && version.snapshot === null
+
+function isRecorded(version: Earlier): version is Recorded {
+  return 'snapshot' in version && version.snapshot !== null
+}
+
+function versionOf({ folder }: ConnChanges, path: string, bytes: Baseline): Earlier {
+  if (bytes === null) return NOTHING
+  // What may hold a secret is kept nowhere.
+  if (bytes === undefined || snapshotExcluded(path)) return UNKNOWN
+  return { bytes, runs: canRun(folder, path) }
+}
+
+/** The earlier version with what others made of the agent's; nothing where the two can't be told apart. */
+function carried(base: Baseline, before: Baseline, after: Baseline): Baseline {
+  if (base === undefined || after === undefined) return undefined
+  if (isSame(base, after)) return base
+  if (before === undefined) return undefined
+  if (isSame(base, before)) return after
+  const [old, current, edited] = [reviewText(base), reviewText(before), reviewText(after)]
+  const text = old && current && edited && carryEdits(old.text, current.text, edited.text)
+  if (text === undefined) return undefined
+  if (text === old?.text) return base
+  return base === null && text.trim() === '' ? null : encodeText(text, old?.encoding ?? edited?.encoding ?? 'utf8')
+}
+
+/** Whether what changed at that time did while the agent's tools worked. */
+function isWork({ turns, endedAt, active, lastToolAt }: ConnChanges, at: number): boolean {
+  return (turns.size > 0 || at <= endedAt) && (active.size > 0 || at - lastToolAt <= TOOL_GRACE_MS)
 }
 
 function lastUse(dir: string): number {
@@ -340,20 +589,47 @@ function lastUse(dir: string): number {
   return (index ?? statSync(dir)).mtimeMs
 }
 
-/** Whether a folder is at the path. One that is gone, or lies beyond a link to the network, counts as a file. */
-function isFolder(folder: string, path: string): boolean {
+/** What is at the path. Whatever lies beyond a link to the network counts as a file. */
+function kindAt(folder: string, path: string): 'file' | 'folder' | undefined {
   const file = join(folder, path)
-  if (diskNetworkLink(file, folder, folder) !== undefined) return false
+  if (diskNetworkLink(file, folder, folder) !== undefined) return 'file'
   try {
-    return lstatSync(file).isDirectory()
+    return lstatSync(file).isDirectory() ? 'folder' : 'file'
+  } catch {
+    return undefined
+  }
+}
+
+function isOlder(folder: string, path: string, time: number): boolean {
+  try {
+    return lstatSync(join(folder, path)).birthtimeMs < time
   } catch {
     return false
   }
 }
 
+function canRun(folder: string, path: string): boolean {
+  try {
+    return !windows && (lstatSync(join(folder, path)).mode & 0o100) !== 0
+  } catch {
+    return false
+  }
+}
+
+/** How long ago the disk took the last change at a path. When nothing is there any more, the folder around it tells. */
+function changedAgo(folder: string, path: string): number {
+  for (const place of placesAround(path)) {
+    const file = join(folder, place)
+    if (diskNetworkLink(file, folder, folder) !== undefined) return 0
+    try {
+      return Math.max(Date.now() - lstatSync(file).ctimeMs, 0)
+    } catch {}
+  }
+  return 0
+}
+
 /** The file that an agent names, by its own place: what it writes through a link changes another file. */
 function placeInFolder(folder: string, path: string): string {
-  const windows = process.platform === 'win32'
   const rel = toRelative(folder, path, windows) ?? ''
   const file = join(folder, rel)
   if (rel === '' || diskNetworkLink(file, folder, folder) !== undefined) return rel

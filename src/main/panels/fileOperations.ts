@@ -53,8 +53,8 @@ export const fileOperations = {
   createFile: {
     kinds: ['explorer'],
     gesture: true,
-    run: async ({ connections, conn, args }) => {
-      const path = await conn.ws.createFile(args.path)
+    run: async ({ connections, reviews, conn, args }) => {
+      const path = await reviews.byPerson(conn, [conn.ws.rel(args.path)], () => conn.ws.createFile(args.path))
       connections.openInEditor(conn, { path })
       return path
     },
@@ -75,9 +75,9 @@ export const fileOperations = {
   trash: {
     kinds: ['explorer'],
     gesture: true,
-    run: async ({ host, conn, args }) => {
+    run: async ({ host, reviews, conn, args }) => {
       const path = conn.ws.rel(args.path)
-      await conn.ws.trash(path)
+      await reviews.byPerson(conn, [path], () => conn.ws.trash(path))
       host.toEditorsOf(conn.ws, { type: 'deleted', path })
       return null
     },
@@ -96,7 +96,7 @@ export const fileOperations = {
       const replaces = typeof expected === 'string' ? expected : undefined
       const write = () => shelfOf(call).write(path, text, encoding, replaces, force === true)
       if (path === PERSONAL_INSTRUCTIONS) return write()
-      return call.reviews.save(call.conn, { path: call.conn.ws.rel(path), text, expected: replaces }, write)
+      return call.reviews.byPerson(call.conn, [call.conn.ws.rel(path)], write)
     },
   },
   baseline: {

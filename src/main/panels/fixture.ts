@@ -2,14 +2,17 @@ import { EventEmitter } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
 import { CODE_PANELS_IPC } from '../../shared/panels/channels.ts'
 import type { PanelKind } from '../../shared/panels/contract.ts'
-import type { PanelViewEvent } from '../../shared/panels/events.ts'
+import type { PanelReply, PanelViewEvent } from '../../shared/panels/events.ts'
 import type { Rect } from '../../shared/panels/readers.ts'
+import { buildMatcher, type ReplaceFile, type SearchQuery } from '../../shared/panels/search.ts'
 import { colorsFromSite } from '../../shared/windows/palette.ts'
 import { newFolder } from '../core/testFolder.ts'
-import type { CodePanelsDeps, PageListeners, PanelPage } from './host.ts'
+import type { CodePanelsDeps, PageListeners, PanelPage, WorkerProcess } from './host.ts'
 import { CodePanels } from './manager.ts'
+import { runReplace } from './replaceCore.ts'
 
 export const OWNER = 1
 export const connId = (letter: string) => `c_${letter.repeat(24)}`
@@ -101,7 +104,17 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
     if (!page) throw new Error('no page')
     return { panelId, page }
   }
-  return { panels, folder, dataFolder, window, pages, told, hooks, mount }
+  /** Clicks in the page for an operation, and once more where the panels ask for it. */
+  const ask = async (page: TestPage, op: string, args: object): Promise<PanelReply> => {
+    await wait(2)
+    page.click()
+    const reply = await panels.call(page.id, { op, args })
+    if (reply.ok || !reply.confirm) return reply
+    await wait(PANEL_ARM_MS + 10)
+    page.click()
+    return panels.call(page.id, { op, args: { ...args, confirmed: true } })
+  }
+  return { panels, folder, dataFolder, window, pages, told, hooks, mount, ask }
 }
 
 function createPage(id: number, listeners: PageListeners): TestPage {
@@ -160,4 +173,23 @@ export async function snapshotsCount(shadowRoot: string): Promise<void> {
     before = now
   }
   await wait(700)
+}
+
+/** Stands in for the process that replaces in files. */
+export function replacer(): WorkerProcess {
+  let hear = (_message: unknown) => {}
+  return {
+    post: (sent) => {
+      const { root, query, files, id } = sent as { root: string; query: SearchQuery; files: ReplaceFile[]; id: string }
+      const matcher = buildMatcher(query)
+      if (matcher instanceof RegExp) {
+        setImmediate(() => hear({ type: 'replaced', outcome: runReplace(root, query, matcher, files, id) }))
+      }
+    },
+    onMessage: (listener) => {
+      hear = listener
+    },
+    onExit: () => {},
+    kill: () => {},
+  }
 }

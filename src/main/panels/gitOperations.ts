@@ -75,24 +75,26 @@ function command<Result>(
 const order = (run: (call: OperationCall) => Promise<void>) => command((call) => run(call).then(() => null))
 
 async function discard(call: OperationCall): Promise<void> {
-  const { conn, args } = call
+  const { conn, reviews, args } = call
   const paths = chosenPaths(call)
   const untracked = new Set(pathsOf(args.untracked))
   const tracked = paths.filter((path) => !untracked.has(path))
   const trashed = paths.filter((path) => untracked.has(path))
-  if (tracked.length > 0) await conn.git.discard(tracked)
   const left: string[] = []
   let reason = ''
-  for (const path of trashed) {
-    try {
-      await conn.ws.trash(path)
-    } catch (error) {
-      // One that the folder or the trash refuses holds up no other.
-      if (!(error instanceof PanelError)) throw error
-      reason ||= error.message
-      left.push(path)
+  await reviews.byPerson(conn, paths, async () => {
+    if (tracked.length > 0) await conn.git.discard(tracked)
+    for (const path of trashed) {
+      try {
+        await conn.ws.trash(path)
+      } catch (error) {
+        // One that the folder or the trash refuses holds up no other.
+        if (!(error instanceof PanelError)) throw error
+        reason ||= error.message
+        left.push(path)
+      }
     }
-  }
+  })
   if (left.length > 0) throw new PanelError(`${reason} Laissé en place : ${toldFiles(left)}.`)
 }
 
@@ -141,9 +143,9 @@ export const gitOperations = {
     },
   },
   gitPush: order(({ conn }) => conn.git.push()),
-  gitPull: order(({ conn }) => conn.git.pull()),
+  gitPull: order(({ conn, reviews }) => reviews.gitByPerson(conn, () => conn.git.pull())),
   gitFetch: order(({ conn }) => conn.git.fetch()),
-  gitSwitch: order(({ conn, args }) => conn.git.switchTo(args.name)),
+  gitSwitch: order(({ conn, reviews, args }) => reviews.gitByPerson(conn, () => conn.git.switchTo(args.name))),
   gitCreateBranch: command(({ conn, args }) => conn.git.createBranch(args.name)),
   gitInit: order(({ conn }) => conn.git.init()),
   gitWorktree: command(async ({ host, conn, args }) => {

@@ -32,9 +32,12 @@ export const reviewOperations = {
       const path = ws.rel(args.path)
       const before = await reviews.changes.baseline(connId, path)
       if (before === undefined) throw new PanelError('La version d’avant n’est pas connue : utilisez Git ou /undo.')
-      // What a link leads to is another file: the link goes, and nothing is written through it.
-      if (before === null || (await isLink(ws.resolve(path, { follow: false }).abs))) await ws.trash(path)
-      if (before !== null) await ws.replaceKeepingCopy(path, before)
+      const canRun = await reviews.changes.couldRun(connId, path)
+      await reviews.byPerson(conn, [path], async () => {
+        // What a link leads to is another file: the link goes, and nothing is written through it.
+        if (before === null || (await isLink(ws.resolve(path, { follow: false }).abs))) await ws.trash(path)
+        if (before !== null) await ws.replaceKeepingCopy(path, before, undefined, canRun)
+      })
       reviews.changes.forget(connId, path, before)
       return { deleted: before === null, trashed: true }
     },
@@ -74,13 +77,14 @@ export const reviewOperations = {
       const text = revertHunk(review.base, review.current, hunk)
       if (!review.baseExists && text === '') {
         if ((await ws.stamp(path)) !== review.stamp) throw new PanelError(HUNK_CHANGED)
-        await ws.trash(path)
+        await reviews.byPerson(conn, [path], () => ws.trash(path))
         reviews.changes.forget(connId, path, null)
         host.toKinds(connId, ['editor'], { type: 'deleted', path })
         return { remaining: 0, deleted: true }
       }
       const bytes = encodeText(text, review.writeEncoding)
-      await ws.replaceKeepingCopy(path, bytes, review.stamp)
+      const canRun = await reviews.changes.couldRun(connId, path)
+      await reviews.byPerson(conn, [path], () => ws.replaceKeepingCopy(path, bytes, review.stamp, canRun))
       const remaining = reviewHunks(review.base, text)?.length ?? 0
       if (remaining === 0) reviews.changes.forget(connId, path, bytes)
       return { remaining, deleted: false, trashed: true }

@@ -1,12 +1,25 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
 import type { ReviewedFile } from '../../shared/panels/events.ts'
 import type { ShownReview } from '../../shared/panels/operations.ts'
 import { countReview, type ReviewItem } from '../../shared/panels/reviewCount.ts'
-import { connId, OWNER, snapshotsCount, testPanels } from './fixture.ts'
+import { connId, OWNER, replacer, snapshotsCount, testPanels } from './fixture.ts'
 import type { WorkerProcess } from './host.ts'
 
 const CONN = connId('a')
@@ -34,8 +47,13 @@ function counter(dies: () => boolean): WorkerProcess {
   }
 }
 
-/** A folder whose agent has changed files, with an editor over it. */
-async function reviewed(before: Record<string, string>, work: (folder: string) => void) {
+/** A folder whose agent says which files it changes and does so, with an editor over it. */
+async function reviewed(
+  before: Record<string, string>,
+  changed: readonly string[],
+  work: (folder: string) => void,
+  prepare = (_folder: string) => {},
+) {
   const state = { dies: false, started: 0 }
   const trash: Record<string, string | undefined> = {}
   const panels = testPanels(before, {
@@ -43,11 +61,13 @@ async function reviewed(before: Record<string, string>, work: (folder: string) =
       state.started += 1
       return counter(() => state.dies)
     },
+    startSearch: replacer,
     trashItem: async (path) => {
       trash[basename(path)] = existsSync(path) ? readFileSync(path, 'latin1') : undefined
       rmSync(path)
     },
   })
+  prepare(panels.folder)
   const { page } = panels.mount('editor')
   panels.panels.mount(OWNER, {
     connId: CONN,
@@ -57,10 +77,6 @@ async function reviewed(before: Record<string, string>, work: (folder: string) =
     accepts: ['review'],
   })
   await snapshotsCount(join(panels.dataFolder, 'code-snapshots'))
-  work(panels.folder)
-  // What changes something is asked again as long as the panel is new.
-  await wait(500)
-  await panels.panels.call(page.id, { op: 'ready' })
   const edits = (...paths: string[]) =>
     panels.panels.agentMessage(CONN, {
       method: 'session/update',
@@ -73,10 +89,14 @@ async function reviewed(before: Record<string, string>, work: (folder: string) =
         },
       },
     })
-  async function ask(op: string, args: object) {
-    await wait(2)
-    page.click()
-    const reply = await panels.panels.call(page.id, { op, args })
+  panels.panels.pageMessage(CONN, { method: 'session/prompt', id: 0 })
+  edits(...changed)
+  work(panels.folder)
+  // What changes something is asked again as long as the panel is new.
+  await wait(500)
+  await panels.panels.call(page.id, { op: 'ready' })
+  async function ask(op: string, args: object, by = page) {
+    const reply = await panels.ask(by, op, args)
     return reply.ok ? reply.value : reply.message.replaceAll('\u00a0', ' ')
   }
   const lists = () =>
@@ -104,6 +124,7 @@ async function reviewed(before: Record<string, string>, work: (folder: string) =
 test('the list tells the counts of each file, and only news', async () => {
   const p = await reviewed(
     { 'a.txt': TEN, 'gone.txt': 'x\n', 'same.txt': 'same', 'latin.txt': 'a', 'big.txt': 'b', 'empty.txt': '' },
+    ['a.txt', 'gone.txt', 'same.txt', 'latin.txt', 'big.txt', 'empty.txt', 'new.txt', 'void.txt', 'never.txt'],
     (folder) => {
       const write = (path: string, content: string | Uint8Array) => writeFileSync(join(folder, path), content)
       write('a.txt', `${TEN.replace('3\n', 'three\nand more\n')}end`)
@@ -114,7 +135,6 @@ test('the list tells the counts of each file, and only news', async () => {
       for (const path of ['gone.txt', 'empty.txt']) rmSync(join(folder, path))
     },
   )
-  p.edits('a.txt', 'gone.txt', 'same.txt', 'latin.txt', 'big.txt', 'empty.txt', 'new.txt', 'void.txt', 'never.txt')
   const uncounted = { added: 0, removed: 0, unknown: true }
   const files = [
     { path: 'a.txt', added: 3, removed: 1 },
@@ -148,11 +168,10 @@ test('the list tells the counts of each file, and only news', async () => {
 
 test('a hunk is abandoned in the file as it is now, or not at all', async () => {
   const crlf = TEN.replaceAll('\n', '\r\n')
-  const p = await reviewed({ 'a.txt': crlf, 'b.txt': 'b' }, (folder) => {
+  const p = await reviewed({ 'a.txt': crlf, 'b.txt': 'b' }, ['a.txt', 'new.txt'], (folder) => {
     writeFileSync(join(folder, 'a.txt'), crlf.replace('2\r', 'two\r').replace('8\r', 'eight\r'))
     writeFileSync(join(folder, 'new.txt'), 'new')
   })
-  p.edits('a.txt', 'new.txt')
   const { stamp, hunks } = await p.hunks('a.txt')
   const [first, second] = hunks
   const mine = p.text('a.txt').replace('5\r', 'five\r')
@@ -182,12 +201,12 @@ test('a whole file gets its earlier bytes back, whatever the agent made of it', 
   const binary = '\0\u0001'
   const p = await reviewed(
     { 'bin.dat': binary, 'moved.txt': 'm', 'linked.txt': 'earlier', 'other.txt': 'other', '.env': 'SECRET' },
+    ['bin.dat', 'moved.txt', 'there.txt', '.env'],
     (folder) => {
       writeFileSync(join(folder, 'bin.dat'), 'text now')
       renameSync(join(folder, 'moved.txt'), join(folder, 'there.txt'))
     },
   )
-  p.edits('bin.dat', 'moved.txt', 'there.txt', '.env')
   for (const path of ['bin.dat', 'moved.txt']) {
     assert.deepEqual(await p.ask('revert', { path }), { deleted: false, trashed: true }, path)
   }
@@ -206,4 +225,71 @@ test('a whole file gets its earlier bytes back, whatever the agent made of it', 
   assert.deepEqual(await p.ask('reviewHunks', { path: 'linked.txt' }), { available: false })
   assert.deepEqual(await p.ask('revert', { path: 'linked.txt' }), { deleted: false, trashed: true })
   assert.deepEqual([p.text('linked.txt'), p.text('other.txt')], ['earlier', 'other'])
+})
+
+test('a folder that the agent moved away comes back whole, with the rights of its programs', async () => {
+  const p = await reviewed(
+    { 'src/x.ts': 'x\n', 'src/deep/run.sh': '#!/bin/sh\n', 'old.txt': 'old', 'odd:name.txt': 'odd' },
+    ['a tool'],
+    (folder) => {
+      renameSync(join(folder, 'src'), join(folder, 'lib'))
+      for (const path of ['old.txt', 'odd:name.txt']) rmSync(join(folder, path))
+    },
+    (folder) => chmodSync(join(folder, 'src/deep/run.sh'), 0o755),
+  )
+  const { files = [] } = (await p.list()) ?? {}
+  const deleted = files.filter((file) => file.deleted).map(({ path }) => path)
+  // What has a name that the panels refuse could never be settled.
+  assert.deepEqual(deleted.sort(), ['old.txt', 'src/deep/run.sh', 'src/x.ts'])
+  for (const { path } of files) await p.ask('revert', { path })
+  assert.deepEqual([p.text('src/x.ts'), p.text('src/deep/run.sh')], ['x\n', '#!/bin/sh\n'])
+  assert.ok(!existsSync(join(p.folder, 'lib/x.ts')))
+  if (process.platform !== 'win32') assert.equal(statSync(join(p.folder, 'src/deep/run.sh')).mode & 0o111, 0o111)
+})
+
+test('a change of thousands of files is listed as far as it goes', async () => {
+  const names = Array.from({ length: 2500 }, (_, at) => `n/${at}.txt`)
+  const p = await reviewed(Object.fromEntries(names.map((name) => [name, 'n\n'])), ['a tool'], (folder) => {
+    for (const name of names) appendFileSync(join(folder, name), 'agent\n')
+  })
+  const { files = [], more = 0 } = (await p.list()) ?? {}
+  assert.ok(files.length > 190 && more > 1500, `${files.length} and ${more}`)
+})
+
+test('what the person does with the panels while the agent works is none of its changes', async () => {
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-C', folder, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { stdio: 'pipe' })
+  const words = 'word\n'.repeat(12)
+  const p = await reviewed(
+    { 'named.txt': TEN, 'words.txt': words, 'branch.txt': 'main\n' },
+    ['words.txt'],
+    (folder) => appendFileSync(join(folder, 'words.txt'), 'agent\n'),
+    (folder) => {
+      git(folder, 'init', '-q', '-b', 'main')
+      git(folder, 'add', '.')
+      git(folder, 'commit', '-qm', 'a')
+      git(folder, 'switch', '-qc', 'other')
+      writeFileSync(join(folder, 'branch.txt'), 'other\n')
+      git(folder, 'commit', '-qam', 'b')
+      git(folder, 'switch', '-q', 'main')
+    },
+  )
+  const [explorer, search, gitView] = [p.mount('explorer').page, p.mount('search').page, p.mount('git').page]
+  for (const { id } of [explorer, search, gitView]) await p.panels.call(id, { op: 'ready' })
+  await wait(2 * PANEL_ARM_MS)
+  assert.equal(await p.ask('rename', { path: 'named.txt', name: 'new name.txt' }, explorer), 'new name.txt')
+  const targets = Array.from({ length: 12 }, (_, at) => ({ line: at + 1, col: 0, text: 'word' }))
+  const query = { query: 'word', replace: 'term' }
+  await p.ask('replace', { query, files: [{ path: 'words.txt', targets }] }, search)
+  assert.equal(await p.ask('gitSwitch', { name: 'other' }, gitView), null)
+  assert.equal(p.text('branch.txt'), 'other\n')
+  // What the switch replaced is recorded anew.
+  await wait(3000)
+  const expected = { 'new name.txt': TEN, 'words.txt': words.replaceAll('word', 'term'), 'branch.txt': 'other\n' }
+  for (const path of Object.keys(expected)) appendFileSync(join(p.folder, path), 'agent too\n')
+  await wait(500)
+  for (const [path, text] of Object.entries(expected)) {
+    assert.deepEqual(await p.ask('revert', { path }), { deleted: false, trashed: true }, path)
+    assert.equal(p.text(path), text)
+  }
 })

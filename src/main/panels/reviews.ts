@@ -1,9 +1,9 @@
 import { lstat, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '../../shared/core/messageOf.ts'
-import { HUNK_CHANGED, PanelError, type WriteResult } from '../../shared/panels/contract.ts'
+import { HUNK_CHANGED, PanelError } from '../../shared/panels/contract.ts'
 import type { ReviewedFile } from '../../shared/panels/events.ts'
-import { carryEdits, type ReviewHunk, reviewHunks } from '../../shared/panels/hunks.ts'
+import { type ReviewHunk, reviewHunks } from '../../shared/panels/hunks.ts'
 import {
   MAX_REVIEW_BYTES,
   MAX_REVIEW_FILES,
@@ -12,10 +12,12 @@ import {
   reviewText,
   shouldRead,
 } from '../../shared/panels/reviewCount.ts'
-import { encodeText, fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
+import { isUnder } from '../../shared/panels/snapshot.ts'
+import { fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
 import { findGit } from '../core/git.ts'
 import { log } from '../core/log.ts'
-import { AgentChanges, type Baseline, type Earlier } from './agentChanges.ts'
+import { AgentChanges, type Baseline, type Earlier, type Versions } from './agentChanges.ts'
+import { isThere } from './diskProbe.ts'
 import type { PanelConn, PanelHost } from './host.ts'
 import { ReviewCounter } from './reviewCounter.ts'
 import type { FolderChange } from './workspace.ts'
@@ -58,6 +60,8 @@ export class Reviews {
   readonly #host: PanelHost
   readonly #counter: ReviewCounter
   readonly #lists = new Map<string, ReviewList>()
+  /** What is still to be looked at of the changes from outside, one after the other. */
+  readonly #outside = new WeakMap<PanelConn, Promise<void>>()
 
   constructor(host: PanelHost) {
     const shadowRoot = join(host.deps.dataFolder, 'code-snapshots')
@@ -92,12 +96,87 @@ export class Reviews {
     this.#counter.stop()
   }
 
-  onFolderChange({ connId, folder, ws }: PanelConn, { paths, all }: FolderChange): void {
-    if (!all) {
-      const isOwn = (path: string) => ws.wroteRecently(path)
-      this.changes.fsChanged(folder, paths, isOwn, (path) => ws.rules.ignored(path, false))
+  onFolderChange(conn: PanelConn, change: FolderChange): void {
+    const { connId, ws } = conn
+    const isOwn = (path: string) => ws.wroteRecently(path)
+    const others = this.changes.fsChanged(connId, change, isOwn, (path) => ws.rules.ignored(path, false))
+    if (others.length > 0) {
+      const last = this.#outside.get(conn) ?? Promise.resolve()
+      const next = last.then(() => this.#changedOutside(conn, others))
+      this.#outside.set(
+        conn,
+        next.catch((error) => log.warn('panneaux : changement hors de Kivo non suivi', messageOf(error))),
+      )
     }
-    if (all || [...paths].some((path) => this.changes.isTouched(connId, path))) this.schedule(connId)
+    if (change.all || [...change.paths].some((path) => this.changes.isTouched(connId, path))) this.schedule(connId)
+  }
+
+  // What others than the agent do
+
+  /**
+   * Runs what the person does to these files and folders. Every way in which the panels change a file goes through here: none
+   * of it is the agent's work, and what the agent changed before is still told from it.
+   */
+  async byPerson<Result>({ ws }: PanelConn, paths: readonly string[], run: () => Promise<Result>): Promise<Result> {
+    const conns = [...this.#host.conns.values()].filter((conn) => conn.ws === ws)
+    const places = new Set(paths)
+    const touched = conns.flatMap(({ connId }) => this.changes.touched(connId).filter((path) => isUnder(path, places)))
+    const before = await this.#contents(ws, touched)
+    try {
+      return await run()
+    } finally {
+      const changed = [...new Set([...paths, ...touched])]
+      const after = await this.#contents(ws, changed)
+      for (const { connId } of conns) await this.changes.changedByOthers(connId, changed, before, after)
+    }
+  }
+
+  /** The same for a git command, which may change any file. */
+  async gitByPerson<Result>(conn: PanelConn, run: () => Promise<Result>): Promise<Result> {
+    const { ws, git } = conn
+    const conns = [...this.#host.conns.values()].filter((one) => one.ws === ws)
+    const touched = new Map(conns.map(({ connId }) => [connId, new Set(this.changes.touched(connId))]))
+    const head = (await git.run(['rev-parse', 'HEAD'])).stdout.toString().trim()
+    try {
+      return await this.byPerson(conn, [...new Set([...touched.values()].flatMap((paths) => [...paths]))], run)
+    } finally {
+      const args = ['diff', '--name-only', '--no-renames', '-z', '--relative', head, 'HEAD', '--']
+      const { code, stdout } = await git.run(args)
+      const paths = code === 0 ? stdout.toString().split('\0').filter(Boolean) : ['']
+      for (const path of paths) ws.markWritten(path)
+      for (const [connId, known] of touched) {
+        this.changes.replacedByOthers(
+          connId,
+          paths.filter((path) => !known.has(path)),
+        )
+      }
+    }
+  }
+
+  /** The person, or a program of theirs, changed files that the agent had changed. */
+  async #changedOutside({ connId, ws }: PanelConn, paths: readonly string[]): Promise<void> {
+    const before = new Map<string, Baseline>()
+    for (const path of paths) before.set(path, await this.changes.lastKnown(connId, path))
+    const after = await this.#contents(ws, paths)
+    // Of what the agent itself deleted one may hear late.
+    const known = paths.filter((path) => before.get(path) !== undefined || after.get(path) !== null)
+    await this.changes.changedByOthers(connId, known, before, after)
+  }
+
+  /** What is at these paths now: null for nothing, and none for what is too big or no file. */
+  async #contents(ws: PanelConn['ws'], paths: readonly string[]): Promise<Versions> {
+    const found = new Map<string, Baseline>()
+    const budget = { left: MAX_REVIEW_TOTAL }
+    for (const path of paths) {
+      const size = (await this.#onDisk(ws, path))?.size
+      if (size !== undefined && shouldRead(size, budget)) {
+        const bytes = await ws.bytesUpTo(path, size)
+        if (bytes !== 'too_big') found.set(path, bytes)
+      } else if (size === undefined && !isThere(join(ws.root, path))) {
+        found.set(path, null)
+      }
+    }
+    return found
   }
 
   // One file
@@ -135,35 +214,6 @@ export class Reviews {
     const isAsShown = args.stamp === undefined || args.stamp === review.stamp
     if (!hunk || !isAsShown) throw new PanelError(HUNK_CHANGED)
     return { review, hunk }
-  }
-
-  /**
-   * Saves what the person wrote over the version that `expected` names. That is no change of the agent's: it belongs to what
-   * the file was before as well.
-   */
-  async save(
-    { ws }: PanelConn,
-    { path, text, expected }: { path: string; text: string; expected: string | undefined },
-    write: () => Promise<WriteResult>,
-  ): Promise<WriteResult> {
-    const conns = [...this.#host.conns.values()].filter((conn) => conn.ws === ws)
-    const touched = conns.filter(({ connId }) => this.changes.isTouched(connId, path))
-    const reviews = await Promise.all(touched.map((conn) => this.review(conn, path).catch(() => null)))
-    const result = await write()
-    if (!result.ok) return result
-    for (const [at, { connId }] of touched.entries()) {
-      const review = reviews[at]
-      const isKnown = review?.baseExists && review.stamp === expected
-      const base = isKnown ? carryEdits(review.base, review.current, text) : undefined
-      if (review && base !== undefined && base !== review.base) {
-        this.changes.setBase(connId, path, encodeText(base, review.baseEncoding))
-      }
-    }
-    const bytes = await ws.bytesUpTo(path, MAX_REVIEW_BYTES)
-    for (const conn of conns) {
-      if (!touched.includes(conn)) this.changes.settle(conn.connId, path, bytes === 'too_big' ? undefined : bytes)
-    }
-    return result
   }
 
   // The list

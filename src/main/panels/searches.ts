@@ -117,7 +117,7 @@ export class Searches {
     })
     const exited = new Promise<void>((done) => worker.onExit(done))
     void exited.then(() => reject(new PanelError('La recherche s’est arrêtée.'))).then(end)
-    const stopMarking = markOwn(ws, files)
+    const stopMarking = markOwn(ws, files, id)
     try {
       const outcome = await promise
       const paths = readList(outcome.written, MAX_REPLACED_FILES).filter((path) => typeof path === 'string')
@@ -134,15 +134,18 @@ export class Searches {
 }
 
 /** What the person has replaced while the agent works is no change of the agent's. */
-function markOwn(ws: Workspace, files: readonly ReplaceFile[]): () => void {
+function markOwn(ws: Workspace, files: readonly ReplaceFile[], id: string): () => void {
   const mark = () => {
-    for (const { path } of files) ws.markOwnWrite(path)
+    for (const { path } of files) {
+      ws.markOwnWrite(path)
+      ws.markOwnWrite(besideOf(path, id))
+    }
   }
   mark()
   const timer = setInterval(mark, MARK_MS)
   return () => {
     clearInterval(timer)
-    mark()
+    for (const { path } of files) ws.markWritten(path)
   }
 }
 
@@ -182,13 +185,14 @@ export const searchOperations = {
   replace: {
     kinds: ['search'],
     gesture: true,
-    run: ({ searches, view, conn, args }) => {
+    run: ({ searches, reviews, view, conn, args }) => {
       const query = readSearchQuery(args.query)
       if (!query || query.replace === null) throw new PanelError('Remplacement invalide.')
       const files = readRecords(args.files, MAX_REPLACED_FILES)
         .map(({ path, targets }) => ({ path: conn.ws.rel(path), targets: readTargets(targets) }))
         .filter(({ path, targets }) => path !== '' && targets.length > 0)
-      return searches.replace(view, conn, query, files)
+      const paths = files.map(({ path }) => path)
+      return reviews.byPerson(conn, paths, () => searches.replace(view, conn, query, files))
     },
   },
 } satisfies OperationTable

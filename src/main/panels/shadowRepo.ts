@@ -31,6 +31,8 @@ export interface ShadowDeps {
 /** A project folder as it was at a moment. */
 export interface Snapshot {
   readonly tree: string
+  /** When it was begun. */
+  readonly at: number
   /** What was there and is not in the tree: big and unreadable files, and repositories inside the folder. */
   readonly leftOut: ReadonlySet<string>
 }
@@ -54,6 +56,8 @@ interface Sifted {
 /** A file in a tree. */
 interface TreeEntry {
   readonly isLink: boolean
+  /** It may be run as a program. */
+  readonly runs: boolean
   readonly blob: string
   readonly size: number
 }
@@ -135,6 +139,7 @@ export class ShadowRepo {
     })
     if (!(await this.#ready) || this.#full) return null
     await this.#writeRules()
+    const at = Date.now()
     // Nobody else works in this repository: a git that was ended has left it.
     await rm(join(this.dir, 'index.lock'), { force: true })
 
@@ -148,7 +153,7 @@ export class ShadowRepo {
     }
     const { code, stdout, stderr } = await this.#git([...this.#base, 'write-tree'], { timeoutMs: TREE_TIMEOUT_MS })
     const tree = stdout.toString().trim()
-    if (code === 0 && TREE.test(tree)) return { tree, leftOut }
+    if (code === 0 && TREE.test(tree)) return { tree, at, leftOut }
     log.warn('changements de l’agent : arbre en échec', code, stderr.slice(0, 200))
     if (isSecondTry) return null
     // Contents that the project's repository lent may be gone with it. Without an index, all are recorded again.
@@ -307,10 +312,24 @@ export class ShadowRepo {
       if (code !== 0) return undefined
       for (const line of asList(stdout)) {
         const [, mode, kind, blob = '', size, path = ''] = /^(\d+) (\w+) (\w+) +(\S+)\t(.*)$/s.exec(line) ?? []
-        if (kind === 'blob') entries.set(path, { isLink: mode === '120000', blob, size: Number(size) })
+        if (kind === 'blob') {
+          entries.set(path, { isLink: mode === '120000', runs: mode === '100755', blob, size: Number(size) })
+        }
       }
     }
     return entries
+  }
+
+  /** The files at these paths of a tree, and all those that it has in the folders among them. */
+  async filesAt(tree: string, paths: readonly string[]): Promise<string[]> {
+    const files: string[] = []
+    for (const run of pathRuns(paths)) {
+      const args = ['--git-dir', this.dir, ...SHADOW_CONFIG, 'ls-tree', '-r', '-z', '--name-only', '--full-tree', tree]
+      const env = { ...shadowEnv(), GIT_LITERAL_PATHSPECS: '1' }
+      const { stdout } = await this.#git([...args, '--', ...run], { env, timeoutMs: READ_TIMEOUT_MS })
+      files.push(...asList(stdout))
+    }
+    return files
   }
 
   /** The contents of blobs, as many as are still there. */

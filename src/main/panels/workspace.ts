@@ -137,6 +137,14 @@ function stateOf(abs: string): string {
   }
 }
 
+function changedBefore(abs: string, time: number): boolean {
+  try {
+    return statSync(abs).ctimeMs <= time
+  } catch {
+    return true
+  }
+}
+
 /** For opening a file without waiting, should a named pipe have taken its place. */
 const NO_WAIT = constants.O_NONBLOCK ?? 0
 
@@ -231,8 +239,13 @@ async function flushCopy(path: string): Promise<void> {
 }
 
 /** Writes a new file with the rights of the one that it is to replace. */
-async function writeFlushed(path: string, bytes: Uint8Array, before: Stats | undefined): Promise<void> {
-  const file = await open(path, 'wx')
+async function writeFlushed(
+  path: string,
+  bytes: Uint8Array,
+  before: Stats | undefined,
+  canRun: boolean,
+): Promise<void> {
+  const file = await open(path, 'wx', canRun ? 0o777 : 0o666)
   try {
     await file.writeFile(bytes)
     if (before && !windows) await file.chmod(before.mode & 0o7777)
@@ -414,7 +427,7 @@ export class Workspace {
     } finally {
       await promisify(close)(file)
     }
-    this.#markWritten(rel, abs)
+    this.markWritten(rel)
   }
 
   async #makeParent(rel: string): Promise<void> {
@@ -424,9 +437,14 @@ export class Workspace {
   /**
    * Gives up the version of a file that is on the disk: it goes to the trash as a copy, and only then the other content
    * takes its place, at one stroke. Taken back from the trash, the copy never lands on the file itself. With `expected`
-   * nothing else than that content is given up; null stands for no file.
+   * nothing else than that content is given up; null stands for no file. `canRun` is for one that is made anew.
    */
-  async replaceKeepingCopy(rel: string, bytes: Uint8Array, expected?: string | null): Promise<{ trashed: boolean }> {
+  async replaceKeepingCopy(
+    rel: string,
+    bytes: Uint8Array,
+    expected?: string | null,
+    canRun = false,
+  ): Promise<{ trashed: boolean }> {
     const { abs } = this.resolve(rel)
     const before = regularOrAbsent(abs)
     if (before ? expected === null : typeof expected === 'string') throw new PanelError(HUNK_CHANGED)
@@ -434,7 +452,7 @@ export class Workspace {
     await this.#withHolder(abs, rel, async (holder) => {
       if (before) await this.#trashCopy(abs, join(holder, basename(abs)), expected ?? undefined)
       const next = join(holder, ABANDON_NEXT)
-      await writeFlushed(next, bytes, before)
+      await writeFlushed(next, bytes, before, canRun)
       // A trash can take its time. What was written meanwhile is in no copy, and nobody gave it up.
       const place = this.resolve(rel)
       const now = regularOrAbsent(place.abs)
@@ -449,7 +467,7 @@ export class Workspace {
         // Another program holds the file open, or it lies on another disk.
         await this.#put(place, bytes)
       }
-      this.#markWritten(rel, place.abs)
+      this.markWritten(rel)
     })
     return { trashed: before !== undefined }
   }
@@ -552,8 +570,8 @@ export class Workspace {
     }
     // At once after the look at the target: the system's rename replaces what it finds there.
     renameSync(source.abs, abs)
-    this.markOwnWrite(rel)
-    this.markOwnWrite(target)
+    this.markWritten(rel)
+    this.markWritten(target)
     return target
   }
 
@@ -573,7 +591,7 @@ export class Workspace {
     } catch {
       throw new PanelError(TRASH_UNAVAILABLE)
     }
-    this.markOwnWrite(rel)
+    this.markWritten(rel)
   }
 
   reveal(received: unknown): void {
@@ -594,8 +612,8 @@ export class Workspace {
   }
 
   /** The same when it is done: whatever the file is from now on, another program made of it. */
-  #markWritten(rel: string, abs: string): void {
-    this.markOwnWrite(rel, stateOf(abs))
+  markWritten(rel: string): void {
+    this.markOwnWrite(rel, stateOf(join(this.root, rel)))
   }
 
   /** Whether the application itself just changed this path, or a folder around it as a whole. */
@@ -604,7 +622,10 @@ export class Workspace {
     for (let end = rel.length; end > 0; end = rel.lastIndexOf('/', end - 1)) {
       const mark = this.#ownWrites.get(rel.slice(0, end))
       if (!mark || now - mark.at >= OWN_WRITE_MS) continue
-      if (end < rel.length || mark.left === undefined || mark.left === stateOf(join(this.root, rel))) return true
+      if (mark.left === undefined) return true
+      const abs = join(this.root, rel)
+      // What lies in a folder that moved as a whole is as old as it was.
+      if (end < rel.length ? changedBefore(abs, mark.at) : mark.left === stateOf(abs)) return true
     }
     return false
   }

@@ -81,22 +81,66 @@ export function revertHunk(base: string, current: string, hunk: ReviewHunk): str
 }
 
 /**
- * The earlier text with what somebody else changed in the current one since. Where they changed lines of a hunk, or lines that
- * touch one, the earlier text stays.
+ * The earlier text with what somebody else changed in the current one since; nothing when the texts are too long to tell. The
+ * lines that they wrote stand in it, wherever they wrote them. Where they changed lines of a hunk, the earlier text stays.
  */
-export function carryEdits(base: string, current: string, edited: string): string {
-  const hunks = reviewHunks(base, current)
-  const edits = reviewHunks(current, edited)
-  if (!hunks || !edits) return base
-  const lines = splitLines(base)
-  const editedLines = splitLines(edited)
-  // From the end, so that the places of those before stay right.
-  for (const { oldStart: start, oldCount, newStart, newCount } of edits.toReversed()) {
-    if (hunks.some((hunk) => hunk.newStart <= start + oldCount && start <= hunk.newStart + hunk.newCount)) continue
-    const before = countLines(hunks.filter((hunk) => hunk.newStart < start))
-    lines.splice(start + before.removed - before.added, oldCount, ...editedLines.slice(newStart, newStart + newCount))
+export function carryEdits(base: string, current: string, edited: string): string | undefined {
+  const lineEnd = current.includes('\r\n') ? '\r\n' : '\n'
+  // A line that was the last one is no other line when one follows it.
+  const [old, young, next] = [base, current, edited].map((text) => (isOpen(text) ? text + lineEnd : text)) as Texts
+  const hunks = reviewHunks(old, young)
+  const edits = reviewHunks(young, next)
+  if (!hunks || !edits) return undefined
+  const nextLines = splitLines(next)
+  const lines: (string | readonly string[])[] = splitLines(old)
+  /** What was written between two lines, or in the place of a hunk, by the line of the earlier text that follows. */
+  const written = new Map<number, string[]>()
+  const isOver = (edit: ReviewHunk) => hunks.some((hunk) => overlap(hunk, edit))
+  for (const edit of edits.flatMap((one) => (isOver(one) ? lineByLine(one) : one))) {
+    const { oldStart: start, oldCount, newStart, newCount } = edit
+    const text = nextLines.slice(newStart, newStart + newCount)
+    const before = countLines(hunks.filter((hunk) => hunk.newStart + hunk.newCount <= start))
+    const at = start + before.removed - before.added
+    if (oldCount === 0) {
+      const hunk = hunks.find((one) => one.newStart <= start && start <= one.newStart + one.newCount)
+      const place = hunk?.oldStart ?? at
+      written.set(place, [...(written.get(place) ?? []), ...text])
+    } else if (!isOver(edit)) {
+      lines.splice(at, oldCount, text, ...Array.from({ length: oldCount - 1 }, () => []))
+    }
   }
-  return lines.join('')
+  for (const [at, text] of [...written].sort(([a], [b]) => b - a)) {
+    const count = hunks.find(({ oldStart }) => oldStart === at)?.oldCount ?? 0
+    lines.splice(at, count, joined(lines.slice(at, at + count).flat(), text))
+  }
+  const carried = lines.flat().join('')
+  const endsOpen = isOpen(current) === isOpen(edited) ? isOpen(base) : isOpen(edited)
+  return endsOpen ? carried.replace(/\r?\n$/, '') : carried
+}
+
+type Texts = [string, string, string]
+
+/** Whether the edit changes lines that the hunk added, or lines on both sides of those that it took out. */
+function overlap(hunk: ReviewHunk, edit: ReviewHunk): boolean {
+  const [from, to] = [edit.oldStart, edit.oldStart + edit.oldCount]
+  if (hunk.newCount === 0) return from < hunk.newStart && hunk.newStart < to
+  return hunk.newStart < to && from < hunk.newStart + hunk.newCount && edit.oldCount > 0
+}
+
+const isOpen = (text: string) => text !== '' && !text.endsWith('\n')
+
+/** Where as many lines took the place of some, each took that of one. */
+function lineByLine(edit: ReviewHunk): ReviewHunk[] {
+  const { oldStart, oldCount, newStart, newCount } = edit
+  if (oldCount !== newCount) return [edit]
+  return Array.from({ length: oldCount }, (_, at) => {
+    return { ...edit, oldStart: oldStart + at, oldCount: 1, newStart: newStart + at, newCount: 1 }
+  })
+}
+
+/** All lines of both lists, those that they share once. */
+function joined(old: readonly string[], young: readonly string[]): string[] {
+  return diffOps(old, young).map(({ type, a, b }) => (type === 'add' ? young[b] : old[a]) ?? '')
 }
 
 export function countLines(hunks: readonly ReviewHunk[]): { added: number; removed: number } {

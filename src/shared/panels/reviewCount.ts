@@ -46,15 +46,17 @@ export function reviewText(bytes: Uint8Array | null | undefined): ReviewText | u
   return decoded.kind === 'text' && !decoded.readOnly ? decoded : undefined
 }
 
-function sameBytes(one: Uint8Array, other: Uint8Array): boolean {
+/** Whether two versions are the same. An empty file is not the same as none. */
+export function isSame(one: Uint8Array | null, other: Uint8Array | null): boolean {
+  if (!one || !other) return one === other
   if (one.length !== other.length) return false
   for (let at = 0; at < one.length; at++) if (one[at] !== other[at]) return false
   return true
 }
 
 export function countReview(base: Uint8Array | null, current: Uint8Array | null): ReviewCount {
-  // An empty file is not the same as none, and another encoding is a change without a changed line.
-  if (base && current ? sameBytes(base, current) : base === current) return { same: true, added: 0, removed: 0 }
+  // Another encoding is a change without a changed line.
+  if (isSame(base, current)) return { same: true, added: 0, removed: 0 }
   const [old, young] = [reviewText(base), reviewText(current)]
   const hunks = old && young && reviewHunks(old.text, young.text)
   if (!hunks) return UNKNOWN_COUNT

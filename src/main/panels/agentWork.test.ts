@@ -1,0 +1,382 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { PanelReply } from '../../shared/panels/events.ts'
+import { newFolder } from '../core/testFolder.ts'
+import { connId, replacer, snapshotsCount, type TestPage, testPanels } from './fixture.ts'
+
+/**
+ * The agent and the person work in one folder, at random, and then the person abandons everything that the agent changed. Each
+ * line says who wrote it: "P7 …" is the person's, "A7 …" the agent's. `SEED=123 RUNS=1` plays one game again.
+ */
+const FIRST = Number(process.env.SEED ?? 1)
+const RUNS = Number(process.env.RUNS ?? 8)
+const STEPS = 14
+
+const CONN = connId('a')
+/** What is told of the disk is told in a row, with shorter pauses. */
+const QUIET_MS = 250
+
+function git(dir: string, ...args: string[]): string {
+  const config = ['-c', 'user.name=a', '-c', 'user.email=a@b', '-c', 'init.defaultBranch=main']
+  return execFileSync('git', ['-C', dir, ...config, ...args], { encoding: 'utf8', stdio: 'pipe' })
+}
+
+type Kind = 'editor' | 'explorer' | 'search' | 'git'
+
+class Game {
+  readonly log: string[] = []
+  readonly #random: () => number
+  readonly #panels: ReturnType<typeof testPanels>
+  readonly #pages: Record<Kind, TestPage>
+  readonly #colleague: string
+  /** The person's lines that must stand, by their names, each with the texts that it may have. */
+  readonly #lines = new Map<string, string[]>()
+  #count = 0
+  #word = 0
+  #trusted = true
+
+  constructor(seed: number) {
+    let state = seed * 7919
+    this.#random = () => {
+      state = (Math.imul(state, 1103515245) + 12345) >>> 0
+      return (state >>> 8) / 2 ** 24
+    }
+    const text = () => this.#text('P', 4)
+    const files = {
+      '.gitignore': 'mark-*\n',
+      'a.txt': text(),
+      'b.txt': text(),
+      'src/c.txt': text(),
+      'src/deep/d.txt': text(),
+      'shared.txt': text(),
+    }
+    this.#panels = testPanels(files, {
+      startSearch: replacer,
+      trashItem: async (path) => rmSync(path, { recursive: true }),
+      isTrusted: () => this.#trusted,
+    })
+    const { folder } = this.#panels
+    const server = newFolder('server')
+    this.#colleague = join(newFolder('colleague'), 'clone')
+    git(server, 'init', '-q', '--bare')
+    git(folder, 'init', '-q')
+    git(folder, 'add', '.')
+    git(folder, 'commit', '-qm', 'a')
+    git(folder, 'remote', 'add', 'origin', server)
+    git(folder, 'push', '-qu', 'origin', 'main')
+    git(folder, 'branch', 'other')
+    git(dirname(this.#colleague), 'clone', '-q', server, this.#colleague)
+    const mount = (kind: Kind) => this.#panels.mount(kind).page
+    this.#pages = { editor: mount('editor'), explorer: mount('explorer'), search: mount('search'), git: mount('git') }
+    this.#look()
+  }
+
+  stop(): void {
+    this.#panels.panels.shutdown()
+  }
+
+  /** What the agent's changes started from, by the files that it changed. */
+  async #earlier(): Promise<Map<string, string[] | undefined>> {
+    const reply = await this.#ask('explorer', 'decorations', {})
+    const earlier = new Map<string, string[] | undefined>()
+    for (const path of ((reply.ok ? reply.value : { agent: [] }) as { agent: string[] }).agent) {
+      const version = await this.#ask('editor', 'baseline', { path, source: 'agent' })
+      const { available, text } = (version.ok ? version.value : {}) as { available?: boolean; text?: string }
+      earlier.set(path, available ? text?.split('\n') : undefined)
+    }
+    return earlier
+  }
+
+  /** The names of the lines that are in the folder, or come back when the agent's changes are abandoned. */
+  #alive(earlier: ReadonlyMap<string, string[] | undefined>): Set<string> {
+    const lines = [...earlier.values()].flatMap((version) => version ?? [])
+    return new Set([...this.#standing().keys(), ...lines.map((line) => line.split(' ')[0] ?? '')])
+  }
+
+  // Chance
+
+  #below(count: number): number {
+    return Math.floor(this.#random() * count)
+  }
+
+  #one<Item>(items: readonly Item[]): Item | undefined {
+    return items[this.#below(items.length)]
+  }
+
+  #line(who: 'A' | 'P'): string {
+    this.#count += 1
+    return `${who}${this.#count} mot${this.#word}`
+  }
+
+  #text(who: 'A' | 'P', count: number): string {
+    return Array.from({ length: count }, () => `${this.#line(who)}\n`).join('')
+  }
+
+  // The folder
+
+  #files(): string[] {
+    const entries = readdirSync(this.#panels.folder, { recursive: true, withFileTypes: true })
+    return entries
+      .filter((entry) => entry.isFile())
+      .map((entry) => join(entry.parentPath, entry.name).slice(this.#panels.folder.length + 1))
+      .filter((path) => !path.startsWith('.git'))
+      .sort()
+  }
+
+  #folders(): string[] {
+    return [...new Set(this.#files().map((path) => dirname(path)))].filter((path) => path !== '.').sort()
+  }
+
+  #read(path: string): string[] {
+    return readFileSync(join(this.#panels.folder, path), 'utf8').split('\n').filter(Boolean)
+  }
+
+  #write(path: string, lines: readonly string[]): void {
+    mkdirSync(dirname(join(this.#panels.folder, path)), { recursive: true })
+    writeFileSync(join(this.#panels.folder, path), lines.map((line) => `${line}\n`).join(''))
+  }
+
+  /** The person's lines that are in the folder, with the files that hold them. */
+  #standing(): Map<string, { line: string; path: string }> {
+    const found = new Map<string, { line: string; path: string }>()
+    for (const path of this.#files()) {
+      for (const line of this.#read(path)) if (line.startsWith('P')) found.set(line.split(' ')[0] ?? '', { line, path })
+    }
+    return found
+  }
+
+  #look(): void {
+    for (const [name, { line }] of this.#standing()) this.#lines.set(name, [line])
+  }
+
+  /** Until everybody heard of the latest changes. */
+  async #heard(): Promise<void> {
+    const { events } = this.#pages.explorer
+    const mark = join(this.#panels.folder, `mark-${++this.#count}`)
+    writeFileSync(mark, '')
+    rmSync(mark)
+    const isTold = () => events.some((event) => JSON.stringify(event).includes(`mark-${this.#count}"`))
+    for (const end = Date.now() + 20_000; !isTold(); await wait(20)) assert.ok(Date.now() < end, 'the disk is silent')
+    await wait(QUIET_MS)
+  }
+
+  // The person
+
+  #ask(kind: Kind, op: string, args: object): Promise<PanelReply> {
+    return this.#panels.ask(this.#pages[kind], op, args)
+  }
+
+  /** What the person does makes lines of theirs, changes them or ends them. */
+  async #person(): Promise<void> {
+    const [before, alive] = [this.#standing(), this.#alive(await this.#earlier())]
+    const [name, run] = this.#one(Object.entries(this.#deeds)) ?? ['', async () => '']
+    const what = await run()
+    const after = this.#standing()
+    const earlier = await this.#earlier()
+    const left = this.#alive(earlier)
+    for (const key of alive) if (!left.has(key)) this.#lines.delete(key)
+    for (const [key, { line, path }] of after) {
+      if (before.get(key)?.line === line) continue
+      const old = this.#lines.get(key) ?? []
+      // What they change in lines that the agent wrote, or moved here, goes with those.
+      this.#lines.set(
+        key,
+        old.length === 0 || !earlier.get(path) || earlier.get(path)?.includes(line) ? [line] : [...old, line],
+      )
+    }
+    this.log.push(`person ${name} ${what}`)
+    await this.#heard()
+    if (process.env.DEBUG) this.log.push(`    ${JSON.stringify([...(await this.#earlier())])}`)
+  }
+
+  async #save(change: (lines: string[]) => void): Promise<string> {
+    const path = this.#one(this.#files())
+    if (path === undefined) return 'nothing'
+    const reply = await this.#ask('editor', 'read', { path })
+    const { fingerprint, text } = (reply.ok ? reply.value : {}) as { fingerprint?: string; text?: string }
+    const lines = (text ?? '').split('\n').slice(0, -1)
+    change(lines)
+    const edited = lines.map((line) => `${line}\n`).join('')
+    const saved = await this.#ask('editor', 'write', { path, text: edited, encoding: 'utf8', expected: fingerprint })
+    assert.ok(saved.ok, JSON.stringify(saved))
+    return path
+  }
+
+  readonly #deeds: Readonly<Record<string, () => Promise<string>>> = {
+    writes: () => this.#save((lines) => lines.splice(this.#below(lines.length + 1), 0, this.#line('P'))),
+    appends: () => this.#save((lines) => lines.push(this.#line('P'), this.#line('P'))),
+    changes: () =>
+      this.#save((lines) => {
+        const at = this.#below(lines.length)
+        if (lines[at]?.startsWith('P')) lines[at] += ' changed'
+      }),
+    makes: async () => {
+      const path = `person-${++this.#count}.txt`
+      await this.#ask('explorer', 'createFile', { path })
+      return path
+    },
+    renames: async () => {
+      const path = this.#one([...this.#files(), ...this.#folders()]) ?? ''
+      const reply = await this.#ask('explorer', 'rename', { path, name: `renamed-${++this.#count}` })
+      return `${path} ${JSON.stringify(reply)}`
+    },
+    trashes: async () => {
+      const path = this.#one([...this.#files(), ...this.#folders()]) ?? ''
+      await this.#ask('explorer', 'trash', { path })
+      return path
+    },
+    replaces: async () => {
+      const query = { query: `mot${this.#word}`, replace: `mot${++this.#word}`, wholeWord: true }
+      const files = this.#files().map((path) => ({
+        path,
+        targets: this.#read(path).flatMap((line, at) => {
+          const col = line.indexOf(query.query)
+          return col < 0 ? [] : { line: at + 1, col, text: query.query }
+        }),
+      }))
+      return JSON.stringify(await this.#ask('search', 'replace', { query, files }))
+    },
+    commits: async () => JSON.stringify(await this.#ask('git', 'gitCommit', { message: 'm', all: true })),
+    pulls: async () => {
+      appendFileSync(join(this.#colleague, 'shared.txt'), `${this.#line('P')}\n`)
+      git(this.#colleague, 'commit', '-qam', 'c')
+      git(this.#colleague, 'push', '-q')
+      return JSON.stringify(await this.#ask('git', 'gitPull', {}))
+    },
+    switches: async () => {
+      const name = git(this.#panels.folder, 'branch', '--show-current').trim() === 'main' ? 'other' : 'main'
+      return name + JSON.stringify(await this.#ask('git', 'gitSwitch', { name }))
+    },
+    discards: async () => {
+      const changed = git(this.#panels.folder, 'diff', '--name-only').split('\n').filter(Boolean)
+      const path = this.#one(changed)
+      return path === undefined ? '' : path + JSON.stringify(await this.#ask('git', 'gitDiscard', { paths: [path] }))
+    },
+  }
+
+  /** With another program, while the agent has nothing to do. */
+  async #outside(): Promise<void> {
+    const path = this.#one(this.#files())
+    if (path === undefined) return
+    const line = this.#line('P')
+    const lines = this.#read(path)
+    lines.splice(this.#below(lines.length + 1), 0, line)
+    this.#write(path, lines)
+    this.#lines.set(line.split(' ')[0] ?? '', [line])
+    this.log.push(`person outside ${path}`)
+    await this.#heard()
+    if (process.env.DEBUG) this.log.push(`    ${JSON.stringify([...(await this.#earlier())])}`)
+  }
+
+  // The agent
+
+  #tell(update: object): void {
+    const params = { update: { sessionUpdate: 'tool_call', toolCallId: 'tool', ...update } }
+    this.#panels.panels.agentMessage(CONN, { method: 'session/update', params })
+  }
+
+  async #agent(): Promise<void> {
+    const { folder } = this.#panels
+    const path = this.#one(this.#files())
+    const place = this.#one(this.#folders())
+    const name = `agent-${++this.#count}`
+    const edit = (change: (lines: string[]) => void) => {
+      if (path === undefined) return
+      const lines = this.#read(path)
+      change(lines)
+      if (this.#below(2) === 0)
+        this.#tell({ toolCallId: name, kind: 'edit', locations: [{ path: join(folder, path) }] })
+      this.#write(path, lines)
+    }
+    const deeds: Readonly<Record<string, () => void>> = {
+      writes: () => edit((lines) => lines.splice(this.#below(lines.length + 1), 0, this.#line('A'))),
+      appends: () => edit((lines) => lines.push(this.#line('A'))),
+      replaces: () => edit((lines) => lines.splice(this.#below(lines.length), 1, this.#line('A'))),
+      cuts: () => edit((lines) => lines.splice(this.#below(lines.length), 2)),
+      rewrites: () => edit((lines) => lines.splice(0, lines.length, this.#line('A'), this.#line('A'))),
+      makes: () => this.#write(this.#below(2) ? `${name}/new.txt` : `${name}.txt`, [this.#line('A'), this.#line('A')]),
+      deletes: () => path !== undefined && rmSync(join(folder, path)),
+      moves: () => path !== undefined && renameSync(join(folder, path), join(folder, `${name}.txt`)),
+      'deletes folder': () => place !== undefined && rmSync(join(folder, place), { recursive: true }),
+      'moves folder': () => place !== undefined && renameSync(join(folder, place), join(folder, name)),
+    }
+    const [deed, run] = this.#one(Object.entries(deeds)) ?? ['', () => {}]
+    run()
+    this.log.push(`agent ${deed} ${deed.endsWith('folder') ? place : path} (${name})`)
+    await this.#heard()
+    if (process.env.DEBUG) this.log.push(`    ${JSON.stringify([...(await this.#earlier())])}`)
+  }
+
+  async play(): Promise<void> {
+    await snapshotsCount(join(this.#panels.dataFolder, 'code-snapshots'))
+    for (const page of Object.values(this.#pages)) await this.#panels.panels.call(page.id, { op: 'ready' })
+    for (let turn = 1, step = 0; step < STEPS; turn++) {
+      const snapshot = this.#one(['in time', 'late', 'none'] as const)
+      this.log.push(`turn, snapshot ${snapshot}`)
+      this.#trusted = snapshot !== 'none'
+      this.#panels.panels.pageMessage(CONN, { method: 'session/prompt', id: turn })
+      if (snapshot !== 'late') await wait(1500)
+      this.#trusted = true
+      this.#tell({ kind: 'execute', status: 'in_progress' })
+      for (const end = step + 2 + this.#below(5); step < end; step++) {
+        await (this.#below(3) === 0 ? this.#person() : this.#agent())
+      }
+      this.#tell({ status: 'completed' })
+      this.#panels.panels.agentMessage(CONN, { id: turn, result: {} })
+      this.log.push('turn ends')
+      await wait(this.#below(2) ? 2500 : 600)
+      for (let acts = this.#below(3); acts > 0; acts--) await (this.#below(2) ? this.#person() : this.#outside())
+    }
+  }
+
+  async abandon(): Promise<void> {
+    const before = this.#standing()
+    const reply = await this.#ask('explorer', 'decorations', {})
+    const { agent } = (reply.ok ? reply.value : { agent: [] }) as { agent: string[] }
+    const refused: string[] = []
+    for (const path of agent) {
+      const answer = await this.#ask('editor', 'revert', { path })
+      this.log.push(`abandons ${path} ${JSON.stringify(answer)}`)
+      if (!answer.ok) refused.push(path)
+    }
+    const after = this.#standing()
+    for (const [name, texts] of this.#lines) {
+      const line = after.get(name)?.line
+      const isLeft = refused.length > 0 && line === before.get(name)?.line
+      assert.ok(isLeft || texts.includes(line ?? ''), `${name} is ${line}, not ${texts.join(' or ')}`)
+    }
+    for (const path of this.#files()) {
+      const agents = this.#read(path).filter((line) => line.startsWith('A'))
+      assert.ok(refused.includes(path) || agents.length === 0, `${path} still has ${agents}`)
+    }
+    this.refused = refused.length
+    this.abandoned = agent.length
+  }
+
+  refused = 0
+  abandoned = 0
+}
+
+test('whatever both did, abandoning takes the agent’s lines and none of the person’s', async () => {
+  const seeds = Array.from({ length: RUNS }, (_, at) => FIRST + at)
+  const failures = await Promise.all(
+    seeds.map(async (seed) => {
+      const game = new Game(seed)
+      try {
+        await game.play()
+        await game.abandon()
+        if (process.env.SEED) console.log(seed, game.abandoned, game.refused)
+        return []
+      } catch (error) {
+        return [`SEED=${seed}: ${(error as Error).message}\n  ${game.log.join('\n  ')}`]
+      } finally {
+        game.stop()
+      }
+    }),
+  )
+  assert.equal(failures.flat().join('\n\n'), '')
+})
