@@ -61,6 +61,7 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
           return isNew
         },
         hide: () => seen.push('hidden'),
+        showQuietly: () => seen.push('back'),
         push: () => {},
         applyTheme: () => {},
         isPage: () => true,
@@ -73,10 +74,12 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
     main: () => ({
       visible: true,
       siteContentsId: 1,
+      approvalShown: () => false,
       currentAppUrl: () => 'https://kivo.example/',
       showAndFocus: () => {},
       navigate: (path) => seen.push(path),
     }),
+    lastInputAt: () => null,
     signIn: {
       isSignedIn: async () => computer.signedIn,
       onChange: (listener) => {
@@ -292,11 +295,13 @@ test('the gestures are ticked wherever they happen, and the last one moves on', 
   assert.equal(state().current, 'startup')
 })
 
-test('the assistant opens by itself once, when the site shows', (t: TestContext) => {
+test('the assistant opens by itself once, when the site shows and asks nothing', (t: TestContext) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   let visible = false
+  let isAsked = false
   const main = () => ({
     ...{ visible, siteContentsId: 1, showAndFocus: () => {}, navigate: () => {} },
+    approvalShown: () => isAsked,
     currentAppUrl: () => 'x',
   })
   const { onboarding, folder, seen } = assistantOn({ main })
@@ -308,6 +313,23 @@ test('the assistant opens by itself once, when the site shows', (t: TestContext)
   next.onboarding.start()
   t.mock.timers.tick(1200)
   visible = true
+  isAsked = true
+  for (let second = 0; second < 70; second++) t.mock.timers.tick(1000)
+  assert.deepEqual(next.seen, [])
+  isAsked = false
   t.mock.timers.tick(1000)
   assert.deepEqual([next.seen, next.onboarding.firstRun], [['shown'], false])
+
+  let lastInput = 0
+  const asked = assistantOn({ main, lastInputAt: () => lastInput }, folder)
+  isAsked = true
+  asked.onboarding.open()
+  t.mock.timers.tick(10_000)
+  assert.deepEqual(asked.seen, ['shown', 'hidden'])
+  isAsked = false
+  lastInput = 1
+  t.mock.timers.tick(3000)
+  assert.equal(asked.seen.length, 2, 'the person writes there')
+  t.mock.timers.tick(3000)
+  assert.equal(asked.seen.at(-1), 'back')
 })

@@ -143,8 +143,11 @@ export class WelcomeActions {
         return showQuick()
       case 'openSettings': {
         const window = main()
-        window?.showAndFocus()
-        await window?.navigate(DESKTOP_SETTINGS_PATH)
+        if (!window) return
+        window.showAndFocus()
+        // The settings open below it.
+        this.#assistant.hide()
+        await window.navigate(DESKTOP_SETTINGS_PATH)
         return
       }
       case 'useQuickFallback':
