@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
@@ -13,6 +13,7 @@ import type { GitDetection, GitInstallOutcome } from './git.ts'
 import type { DownloadOutcome } from './kivoDownload.ts'
 import { Onboarding, type OnboardingDeps } from './onboarding.ts'
 import type { SetupResult } from './setupActions.ts'
+import { sweepDownloads } from './welcomeActions.ts'
 
 const MISSING: CodeStatus = { installed: false, signedIn: false }
 const agent = (version: string, account?: string): CodeStatus => ({
@@ -269,6 +270,27 @@ test('what goes wrong is told at its step, and can be tried again', async () => 
   assert.equal(assistant.step('startup').status, 'done')
   computer.refused = undefined
   assert.equal((await run(assistant, 'startup', 'startupOn')).error, undefined, 'nothing is wrong any more')
+})
+
+test('what a download left whose application ended is removed at a later start, and nothing else', async (t) => {
+  const folder = newFolder('temporary')
+  const { TMPDIR = '/tmp' } = process.env
+  t.after(() => {
+    process.env.TMPDIR = TMPDIR
+  })
+  process.env.TMPDIR = folder
+  const hourAgo = Date.now() / 1000 - 3601
+  for (const [name, at] of [
+    ['kivo-desktop-kivo-cli-aB3dE9', hourAgo],
+    ['kivo-desktop-kivo-cli-aB3dE8', hourAgo + 60],
+    ['kivo-desktop-kivo-cli-aB3dE9.mine', hourAgo],
+  ] as const) {
+    mkdirSync(join(folder, name))
+    writeFileSync(join(folder, name, 'kivo.gz'), 'x')
+    utimesSync(join(folder, name), at, at)
+  }
+  await sweepDownloads()
+  assert.deepEqual(readdirSync(folder).sort(), ['kivo-desktop-kivo-cli-aB3dE8', 'kivo-desktop-kivo-cli-aB3dE9.mine'])
 })
 
 test('the gestures are ticked wherever they happen, and the last one moves on', async (t: TestContext) => {

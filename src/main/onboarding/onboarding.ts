@@ -16,7 +16,7 @@ import type { GitDetection } from './git.ts'
 import type { InstallQueue } from './installQueue.ts'
 import type { InstallOutcome } from './kivoInstall.ts'
 import { OnboardingStore, readInstallerFile } from './onboardingStore.ts'
-import { type WelcomeActionDeps, WelcomeActions } from './welcomeActions.ts'
+import { sweepDownloads, type WelcomeActionDeps, WelcomeActions } from './welcomeActions.ts'
 import {
   gestureList,
   statusOf,
@@ -157,6 +157,7 @@ export class Onboarding {
 
   start(): void {
     this.#applyInstallerChoices()
+    void sweepDownloads()
     if (this.firstRun) this.#openWhenReady(FIRST_TRY_MS, FURTHER_TRIES)
   }
 
