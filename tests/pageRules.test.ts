@@ -163,6 +163,7 @@ test('a page gets what the person allows it, and nothing else', async (t) => {
         button('Copie', () => clipboard.writeText('texte'))
         button('Lieu', () => look('geolocation'))
         button('Relais', () => connect('/code/rc/abc'))
+        button('Flux', () => new WebSocketStream('ws://127.0.0.1:${port}/code/rc/abc').opened.then(() => 'ouvert'))
         button('Direct', () => connect('/live'))
         attempt('Copie sans clic', () => clipboard.writeText('piège'))
         frame = document.createElement('iframe')
@@ -184,6 +185,7 @@ test('a page gets what the person allows it, and nothing else', async (t) => {
     ['Copie', 'oui'],
     ['Lieu', 'denied'],
     ['Relais', 'refusé'],
+    ['Flux', 'WebSocketError'],
     ['Direct', 'ouvert'],
   ] as const) {
     await kivo.press({ role: 'button', name })

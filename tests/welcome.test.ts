@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { startSite } from '../dev/site/server.ts'
@@ -9,6 +9,7 @@ import { build } from '../scripts/build.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
 import { makeRelease, newSigner, writeRelease } from '../src/main/onboarding/fixture.ts'
 import { preferredTargets } from '../src/main/onboarding/kivoRelease.ts'
+import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
 const project = join(import.meta.dirname, '..')
@@ -121,4 +122,49 @@ test('an older agent is replaced by the one that the application carries, and th
   }
   await kivo.find('Kivo CLI 0.7.0 est installé ; il servira à la prochaine session de Code.')
   assert.equal(version(), 'Kivo CLI 0.7.0\n')
+})
+
+test('the assistant hides nothing that its window’s owner asks or shows, and follows what happens elsewhere', async (t) => {
+  const home = newFolder('home')
+  const [bin, folder] = [join(home, '.local/bin'), join(home, 'boutique')]
+  for (const dir of [bin, folder]) mkdirSync(dir, { recursive: true })
+  const agent = join(bin, 'kivo')
+  writeFileSync(agent, `#!/bin/sh\nexec "${join(project, 'dev/agent/kivo')}" "$@"\n`, { mode: 0o755 })
+  const { kivo } = await startKivo(t, {
+    args: [`--open-folder=${folder}`],
+    env: {
+      ...{ HOME: home, PATH: '/usr/bin:/bin', KIVOAI_KIVO_BIN: '', KIVO_DEV_WITH: 'quick' },
+      ...{ KIVOAI_DESKTOP_ONBOARDING: '1', KIVOAI_DESKTOP_TRAY: '1' },
+    },
+  })
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.press('Étape 1 sur 6')
+  await kivo.press(button('Continuer'))
+
+  await kivo.find('Kivo CLI 0.7.0 est installé.')
+  rmSync(agent)
+  const backToMain = async () => {
+    await kivo.press(button('Menu'))
+    await kivo.key('Escape')
+  }
+  await backToMain()
+  await kivo.press('Étape 2 sur 6')
+  await kivo.find('Kivo CLI n’est pas installé.')
+
+  for (const step of [3, 4, 5]) {
+    await kivo.press(button('Continuer'))
+    await kivo.find(`Étape ${step} sur 6`)
+  }
+  const copied = { role: 'switch', name: 'Kivo avec ce que j’ai copié' }
+  assert.equal((await kivo.find(copied)).checked, false)
+  await kivo.tray('menu')
+  await kivo.choose('Réglages rapides', 'Kivo avec ce que j’ai copié', 'Alt+Maj+Espace')
+  await soon('the switch', async () => (await kivo.find(copied)).checked)
+
+  await backToMain()
+  await kivo.key('Ctrl+K')
+  await kivo.press({ role: 'searchbox' })
+  await kivo.key('Escape')
+  await kivo.press(button('Modifier les raccourcis'))
+  await kivo.press({ role: 'heading', name: 'Kivo Desktop' })
 })

@@ -10,7 +10,7 @@ export type MayConnect = (address: string) => boolean
  */
 export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => void {
   type Method = (this: unknown, ...args: never[]) => unknown
-  const { DOMException, Promise: PagePromise, URL: Address, WebSocket: Socket } = globalThis
+  const { DOMException, Promise: PagePromise, URL: Address } = globalThis
   const { apply, construct } = Reflect
   let ask: AskPermission = () => PagePromise.resolve(false)
   let connect: MayConnect = () => true
@@ -69,14 +69,20 @@ export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => 
     }
   }
 
-  globalThis.WebSocket = new Proxy(Socket, {
-    construct(target, [address, ...more], made) {
-      const url = Address.parse(address, document.baseURI)?.href.replace(/^http/, 'ws')
-      // A socket that is refused fails as one whose server cannot be found.
-      const allowed = url === undefined || connect(url)
-      return construct(target, [allowed ? address : 'wss://refused.invalid', ...more], made)
-    },
-  })
+  type Socket = new (...args: [address: string]) => object
+  const sockets = globalThis as unknown as Record<string, Socket | undefined>
+  for (const name of ['WebSocket', 'WebSocketStream']) {
+    const socket = sockets[name]
+    if (!socket) continue
+    sockets[name] = new Proxy(socket, {
+      construct(target, [address, ...more], made) {
+        const url = Address.parse(address, document.baseURI)?.href.replace(/^http/, 'ws')
+        // A socket that is refused fails as one whose server cannot be found.
+        const allowed = url === undefined || connect(url)
+        return construct(target, [allowed ? address : 'wss://refused.invalid', ...more], made)
+      },
+    })
+  }
 
   return (askApplication, mayConnect) => {
     ask = askApplication

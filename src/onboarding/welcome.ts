@@ -111,12 +111,14 @@ function stepButton({ id, status, title: text }: StepView, at: number, { current
 
 // The current step
 
+function isDrawn({ children }: HTMLElement, wanted: readonly HTMLElement[]): boolean {
+  return children.length === wanted.length && wanted.every((element, at) => children[at]?.isEqualNode(element))
+}
+
 /** Leaves an equal list alone: a screen reader would read it out again at every state. */
 function fill(list: HTMLElement, lines: readonly HTMLElement[]): void {
   list.hidden = lines.length === 0
-  const drawnBefore = [...list.children]
-  const isSame = drawnBefore.length === lines.length && lines.every((line, at) => drawnBefore[at]?.isEqualNode(line))
-  if (!isSame) list.replaceChildren(...lines)
+  if (!isDrawn(list, lines)) list.replaceChildren(...lines)
 }
 
 function factLines({ facts: all, factsPlain, note, status }: StepView): HTMLElement[] {
@@ -173,8 +175,12 @@ function actionButtons({ id: step, actions: all, status }: StepView): HTMLElemen
   })
 }
 
-/** Draws a group of controls anew and leaves the keyboard on the one where it was. */
+/**
+ * Draws a group of controls anew and leaves the keyboard on the one where it was. Equal ones stay: a state that comes while
+ * the person presses one of them would otherwise take away their click.
+ */
 function renew(group: HTMLElement, controls: readonly HTMLElement[]): void {
+  if (isDrawn(group, controls)) return
   const held = group.contains(document.activeElement) ? document.activeElement : null
   const key = held instanceof HTMLElement ? (held.dataset.action ?? held.dataset.step) : undefined
   group.replaceChildren(...controls)

@@ -82,7 +82,7 @@ test('the unrestricted mode takes the unlock, and a refusal holds for the whole 
   )
 })
 
-test('after a refusal a page asks for no other mode either, until the person clicks in it', async (t) => {
+test('after a refusal a page asks for less at once, and for as much or more only after a click of the person', async (t) => {
   let time = 0
   let clicked = true
   const takeGesture = () => {
@@ -99,10 +99,13 @@ test('after a refusal a page asks for no other mode either, until the person cli
   })
   t.after(() => desk.close())
   assert.equal(outcome(await setMode(page, session, 'auto')), 'declined')
-  for (const mode of ['auto', 'edits', 'unrestricted']) {
+  for (const mode of ['auto', 'unrestricted']) {
     assert.equal(outcome(await setMode(page, session, mode)), -32001, 'the click was before the refusal')
   }
   assert.deepEqual(takeAsked(), ['mode mode:auto from:ask'])
+  assert.equal(outcome(await setMode(page, session, 'edits')), 'declined')
+  assert.equal(outcome(await setMode(page, session, 'edits')), -32001)
+  assert.deepEqual(takeAsked(), ['mode mode:edits from:ask'])
   clicked = true
   assert.equal(outcome(await setMode(page, session, 'unrestricted')), 'declined')
   clicked = true

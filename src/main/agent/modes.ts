@@ -17,6 +17,7 @@ import {
 } from '../../shared/agent/codeSettings.ts'
 import type { AgentMode } from '../../shared/approvals/kinds.ts'
 import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
+import { t } from '../../shared/texts/messages.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
 import { log } from '../core/log.ts'
 import type { CodeBridge } from './codeBridge.ts'
@@ -47,7 +48,10 @@ export function sendMode(conn: AgentConnection, message: JsonRecord): void {
   write(conn, message)
 }
 
-type Cooling = 'mode' | 'unrestricted' | 'keep' | 'blur'
+/** The modes that need a yes, from the most careful one on. */
+const ASKED_MODES: readonly AgentMode[] = ['edits', 'auto', 'unrestricted']
+
+type Cooling = AgentMode | 'keep' | 'blur'
 
 /** What a click of the person in the page is taken for. */
 const MODE_CLICK = 'permission-mode'
@@ -112,15 +116,19 @@ export class ModeChanges {
     return this.#agent.now() - (this.#refusedAt.get(key) ?? Number.NEGATIVE_INFINITY) < REFUSAL_COOLDOWN_MS
   }
 
-  /** Whether a page must wait before it asks for a mode. A click of the person there ends the wait, unless they refused the widest. */
+  /**
+   * Whether a page must wait before it asks for a mode: after a refusal of that one or of a more careful one, for whoever
+   * refused much may well want less. A click of the person there ends the wait, unless they refused the widest.
+   */
   #mustWait(conn: AgentConnection, mode: AgentMode): boolean {
-    if (mode === 'unrestricted' && this.#isCooling(this.#coolingKey('unrestricted', conn))) return true
-    return this.#isCooling(this.#coolingKey('mode', conn)) && !this.#agent.deps.takeGesture(conn.owner, MODE_CLICK)
+    const isResting = (refused: AgentMode) => this.#isCooling(this.#coolingKey(refused, conn))
+    if (mode === 'unrestricted' && isResting('unrestricted')) return true
+    const upToIt = ASKED_MODES.slice(0, ASKED_MODES.indexOf(mode) + 1)
+    return upToIt.some(isResting) && !this.#agent.deps.takeGesture(conn.owner, MODE_CLICK)
   }
 
   #noteRefusal(conn: AgentConnection, mode: AgentMode): void {
-    this.#refusedAt.set(this.#coolingKey('mode', conn), this.#agent.now())
-    if (mode === 'unrestricted') this.#refusedAt.set(this.#coolingKey('unrestricted', conn), this.#agent.now())
+    this.#refusedAt.set(this.#coolingKey(mode, conn), this.#agent.now())
     // Clicks from before the refusal do not ask again.
     this.#agent.deps.takeGesture(conn.owner, MODE_CLICK)
   }
@@ -134,6 +142,10 @@ export class ModeChanges {
     if (mode === 'unrestricted' && this.#isLocked(conn)) {
       log.warn('onglet Code : passage en Sans limite refusé (pas débloqué pour cette session)')
       this.#refuseLocked(conn, id)
+      return false
+    }
+    if (mode === 'unrestricted' && this.#isSteered(conn, message)) {
+      this.#refuseSteered(conn, id)
       return false
     }
     if (conn.asking) {
@@ -162,6 +174,16 @@ export class ModeChanges {
     const why =
       'Le mode Sans limite n’est pas débloqué pour cette session : débloquez-le dans les réglages avancés de Kivo Desktop, puis rouvrez la session.'
     this.#agent.connections.refuse(conn, id, RPC.invalidParams, why, 'unrestricted_locked')
+  }
+
+  /** Whether another device may steer the session: it would command an agent that asks nobody. */
+  #isSteered({ remote }: AgentConnection, { params }: JsonRecord): boolean {
+    return remote !== null && (remote.sessionId === null || remote.sessionId === recordOf(params).sessionId)
+  }
+
+  #refuseSteered(conn: AgentConnection, id: RpcId): void {
+    const why = t(this.#agent.deps.lang, 'remote.notUnrestricted')
+    this.#agent.connections.refuse(conn, id, RPC.invalidParams, why)
   }
 
   async #decideMode(conn: AgentConnection, message: JsonRecord, mode: AgentMode, id: RpcId): Promise<void> {
@@ -195,6 +217,10 @@ export class ModeChanges {
     // It may have been locked while the question was open.
     if (mode === 'unrestricted' && this.#isLocked(conn)) {
       this.#refuseLocked(conn, id)
+      return
+    }
+    if (mode === 'unrestricted' && this.#isSteered(conn, message)) {
+      this.#refuseSteered(conn, id)
       return
     }
     const value = recordOf(message.params).value

@@ -50,16 +50,35 @@ test('a session is shared after a click and a yes, with what the agent says of i
   assert.deepEqual(asked.at(-1), { session: null, mode: 'auto', blur: 'secrets' })
 })
 
-test('no session in the widest mode is shared, and none by an agent that is too old', async (t) => {
-  const { desk, page, share } = await open({ unrestrictedUnlocked: () => true })
+test('no session is both shared and in the widest mode, and none is shared by an agent that is too old', async (t) => {
+  let whileAsked = () => {}
+  const confirmMode = async () => {
+    whileAsked()
+    return true
+  }
+  const { desk, page, share } = await open({ unrestrictedUnlocked: () => true, confirmMode })
   t.after(() => desk.close())
   const session = await page.session()
-  await page.ask('session/set_config_option', {
-    sessionId: session,
-    configId: 'permission_mode',
-    value: 'unrestricted',
-  })
+  const setMode = async (value: string, sessionId = session) => {
+    const answer = await page.ask('session/set_config_option', { sessionId, configId: 'permission_mode', value })
+    return answer.error?.message ?? value
+  }
+  assert.equal(await setMode('unrestricted'), 'unrestricted')
   await assert.rejects(share(session), /Sans limite ne se pilote pas/)
+
+  await setMode('ask')
+  await share(session)
+  await desk.until(() => desk.bridge.remote.remotesFor(1)[0]?.state === 'waiting')
+  assert.match(await setMode('unrestricted'), /Sans limite ne se pilote pas/)
+  assert.equal(await setMode('auto'), 'auto')
+  assert.equal(await setMode('unrestricted', await page.session()), 'unrestricted', 'another session')
+  await desk.bridge.remote.stopRemote(1, page.id)
+  whileAsked = () => {
+    const [conn] = desk.bridge.connections.all
+    const params = { sessionId: session, state: 'waiting' }
+    if (conn) desk.bridge.remote.takeRemoteNews(conn, { method: '_kivo/remote/state', params })
+  }
+  assert.match(await setMode('unrestricted'), /Sans limite ne se pilote pas/, 'shared while it was asked')
   const old = await open({}, 'version:0.6.9')
   t.after(() => old.desk.close())
   await assert.rejects(old.share(session), { code: 'update_required', message: /0\.7\.0/ })

@@ -169,7 +169,7 @@ export class SettingsFlow {
 
   /** Stores each setting and does at once what follows from it. */
   async apply(patch: DesktopPatch): Promise<void> {
-    const { context, explorerEntries, menus, shortcuts } = this.#application
+    const { context, explorerEntries, menus, onboarding, shortcuts } = this.#application
     const { camera, explorerMenu, kivoCliAutoUpdate, microphone } = patch
 
     if (SHORTCUT_KEYS.some((key) => patch[key] !== undefined)) shortcuts.change(patch)
@@ -191,6 +191,7 @@ export class SettingsFlow {
       if (!(await explorerEntries.set(explorerMenu))) throw this.#refusal('error', 'explorerMenu.failedBody')
     } finally {
       menus.refresh()
+      onboarding.push()
     }
   }
 

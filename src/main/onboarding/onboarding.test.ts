@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
@@ -13,6 +13,7 @@ import type { GitDetection, GitInstallOutcome } from './git.ts'
 import type { DownloadOutcome } from './kivoDownload.ts'
 import { Onboarding, type OnboardingDeps } from './onboarding.ts'
 import type { SetupResult } from './setupActions.ts'
+import { sweepDownloads } from './welcomeActions.ts'
 
 const MISSING: CodeStatus = { installed: false, signedIn: false }
 const agent = (version: string, account?: string): CodeStatus => ({
@@ -61,6 +62,7 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
           return isNew
         },
         hide: () => seen.push('hidden'),
+        showQuietly: () => seen.push('back'),
         push: () => {},
         applyTheme: () => {},
         isPage: () => true,
@@ -73,10 +75,12 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
     main: () => ({
       visible: true,
       siteContentsId: 1,
+      approvalShown: () => false,
       currentAppUrl: () => 'https://kivo.example/',
       showAndFocus: () => {},
       navigate: (path) => seen.push(path),
     }),
+    lastInputAt: () => null,
     signIn: {
       isSignedIn: async () => computer.signedIn,
       onChange: (listener) => {
@@ -268,6 +272,27 @@ test('what goes wrong is told at its step, and can be tried again', async () => 
   assert.equal((await run(assistant, 'startup', 'startupOn')).error, undefined, 'nothing is wrong any more')
 })
 
+test('what a download left whose application ended is removed at a later start, and nothing else', async (t) => {
+  const folder = newFolder('temporary')
+  const { TMPDIR = '/tmp' } = process.env
+  t.after(() => {
+    process.env.TMPDIR = TMPDIR
+  })
+  process.env.TMPDIR = folder
+  const hourAgo = Date.now() / 1000 - 3601
+  for (const [name, at] of [
+    ['kivo-desktop-kivo-cli-aB3dE9', hourAgo],
+    ['kivo-desktop-kivo-cli-aB3dE8', hourAgo + 60],
+    ['kivo-desktop-kivo-cli-aB3dE9.mine', hourAgo],
+  ] as const) {
+    mkdirSync(join(folder, name))
+    writeFileSync(join(folder, name, 'kivo.gz'), 'x')
+    utimesSync(join(folder, name), at, at)
+  }
+  await sweepDownloads()
+  assert.deepEqual(readdirSync(folder).sort(), ['kivo-desktop-kivo-cli-aB3dE8', 'kivo-desktop-kivo-cli-aB3dE9.mine'])
+})
+
 test('the gestures are ticked wherever they happen, and the last one moves on', async (t: TestContext) => {
   const assistant = assistantOn()
   const { onboarding, settle, state, step } = assistant
@@ -292,11 +317,13 @@ test('the gestures are ticked wherever they happen, and the last one moves on', 
   assert.equal(state().current, 'startup')
 })
 
-test('the assistant opens by itself once, when the site shows', (t: TestContext) => {
+test('the assistant opens by itself once, when the site shows and asks nothing', (t: TestContext) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   let visible = false
+  let isAsked = false
   const main = () => ({
     ...{ visible, siteContentsId: 1, showAndFocus: () => {}, navigate: () => {} },
+    approvalShown: () => isAsked,
     currentAppUrl: () => 'x',
   })
   const { onboarding, folder, seen } = assistantOn({ main })
@@ -308,6 +335,23 @@ test('the assistant opens by itself once, when the site shows', (t: TestContext)
   next.onboarding.start()
   t.mock.timers.tick(1200)
   visible = true
+  isAsked = true
+  for (let second = 0; second < 70; second++) t.mock.timers.tick(1000)
+  assert.deepEqual(next.seen, [])
+  isAsked = false
   t.mock.timers.tick(1000)
   assert.deepEqual([next.seen, next.onboarding.firstRun], [['shown'], false])
+
+  let lastInput = 0
+  const asked = assistantOn({ main, lastInputAt: () => lastInput }, folder)
+  isAsked = true
+  asked.onboarding.open()
+  t.mock.timers.tick(10_000)
+  assert.deepEqual(asked.seen, ['shown', 'hidden'])
+  isAsked = false
+  lastInput = 1
+  t.mock.timers.tick(3000)
+  assert.equal(asked.seen.length, 2, 'the person writes there')
+  t.mock.timers.tick(3000)
+  assert.equal(asked.seen.at(-1), 'back')
 })

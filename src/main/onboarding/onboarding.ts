@@ -16,7 +16,7 @@ import type { GitDetection } from './git.ts'
 import type { InstallQueue } from './installQueue.ts'
 import type { InstallOutcome } from './kivoInstall.ts'
 import { OnboardingStore, readInstallerFile } from './onboardingStore.ts'
-import { type WelcomeActionDeps, WelcomeActions } from './welcomeActions.ts'
+import { sweepDownloads, type WelcomeActionDeps, WelcomeActions } from './welcomeActions.ts'
 import {
   gestureList,
   statusOf,
@@ -32,6 +32,8 @@ export interface WelcomeWindow {
   /** True when it is a new one. */
   open(): boolean
   hide(): void
+  /** Brings it back and leaves the keyboard where it is. */
+  showQuietly(): void
   push(): void
   /** Paints the colours of now. */
   applyTheme(): void
@@ -43,6 +45,8 @@ export interface WelcomeWindow {
 export interface WelcomeMain {
   readonly visible: boolean
   readonly siteContentsId: number | undefined
+  /** It shows the person a question. */
+  approvalShown(): boolean
   /** Nothing while it shows no page of the site. */
   currentAppUrl(): string | undefined
   showAndFocus(): void
@@ -60,8 +64,10 @@ export interface OnboardingDeps extends WelcomeActionDeps {
   /** The assistant may open without being asked. */
   readonly autoOpen: boolean
   colors(): Palette
-  window(content: { state(): WelcomeState; onClosed(): void }): WelcomeWindow
+  window(content: { state(): WelcomeState; onClosed(): void; onFocus(): void }): WelcomeWindow
   main(): WelcomeMain | undefined
+  /** When the person last did anything in that page. */
+  lastInputAt(page: number): number | null
   readonly signIn: {
     isSignedIn(): Promise<boolean>
     /** Tells of every change until what it returns is called. */
@@ -83,6 +89,8 @@ const FURTHER_TRIES = 60
 /** The person sees the last gesture ticked before the page goes on. */
 const MOVE_ON_MS = 1400
 const POLL_MS = 5000
+/** For so long the person must have left the main window alone before the assistant covers it again. */
+const CALM_MS = 3000
 
 /** Walks a new person through what makes the application useful, and shows how far this computer is. */
 export class Onboarding {
@@ -91,6 +99,11 @@ export class Onboarding {
   readonly #installer: InstallerChoices | undefined
   readonly #window: WelcomeWindow
   readonly #actions: WelcomeActions
+  /** The main window that it stands above. */
+  #below: WelcomeMain | undefined
+  /** `aside`: it comes back by itself; `away`: the person was sent elsewhere. */
+  #where: 'shown' | 'aside' | 'away' = 'shown'
+  #comingBack: NodeJS.Timeout | undefined
 
   #current: StepId = 'account'
   /** The step was chosen since the window opened, so what is read then does not move on. */
@@ -116,13 +129,18 @@ export class Onboarding {
         this.#endSignInWatch = undefined
         this.#syncPolling()
       },
+      // The person may have installed git meanwhile, or signed in elsewhere.
+      onFocus: () => void this.#refresh(),
     })
     this.#actions = new WelcomeActions(deps, {
       facts: () => this.#facts,
       push: () => this.#window.push(),
       refresh: () => this.#refreshAfter(),
-      show: () => this.#window.isOpen && this.#window.open(),
-      hide: () => this.#window.hide(),
+      show: () => this.#window.isOpen && this.#show(),
+      hide: () => {
+        this.#where = 'away'
+        this.#window.hide()
+      },
       mark: (step, mark) => this.#mark(step, mark),
     })
   }
@@ -139,6 +157,7 @@ export class Onboarding {
 
   start(): void {
     this.#applyInstallerChoices()
+    void sweepDownloads()
     if (this.firstRun) this.#openWhenReady(FIRST_TRY_MS, FURTHER_TRIES)
   }
 
@@ -154,7 +173,9 @@ export class Onboarding {
     const attempt = () => {
       const main = this.#deps.main()
       if (!main) return
-      if (main.visible && main.currentAppUrl()) this.open()
+      // However long the person takes for the answer.
+      if (main.approvalShown()) this.#openWhenReady(NEXT_TRY_MS, furtherTries)
+      else if (main.visible && main.currentAppUrl()) this.open()
       else if (furtherTries > 0) this.#openWhenReady(NEXT_TRY_MS, furtherTries - 1)
     }
     setTimeout(attempt, ms).unref()
@@ -165,12 +186,49 @@ export class Onboarding {
   open(step?: StepId): void {
     if (!this.#store.get().seen) this.#store.update((record) => ({ ...record, seen: true }))
     if (step) this.#current = step
-    if (this.#window.open()) {
+    if (this.#show()) {
       this.#chosen = step !== undefined
       this.#unplaced = true
       this.#endSignInWatch = this.#deps.signIn.onChange(() => void this.#refreshAfter())
     }
     void this.#refresh()
+  }
+
+  /** Brings the window forward, or makes it; true when it is a new one. */
+  #show(): boolean {
+    const isNew = this.#window.open()
+    if (isNew) this.#below = this.#deps.main()
+    this.#where = 'shown'
+    this.questionShown()
+    return isNew
+  }
+
+  /** A main window asks the person something. Below the assistant nobody would see it. */
+  questionShown(): void {
+    if (this.#below?.approvalShown()) this.#stepAside()
+  }
+
+  #stepAside(): void {
+    // On a Mac it is a window like any other, which the person can put behind.
+    if (this.#deps.platform === 'darwin' || !this.#window.isOpen || this.#where !== 'shown') return
+    this.#where = 'aside'
+    this.#window.hide()
+    this.#comeBackWhenCalm()
+  }
+
+  #comeBackWhenCalm(): void {
+    const lastInput = () => this.#deps.lastInputAt(this.#below?.siteContentsId ?? 0)
+    const before = lastInput()
+    clearTimeout(this.#comingBack)
+    this.#comingBack = setTimeout(() => {
+      if (this.#where !== 'aside' || !this.#window.isOpen) return
+      if (this.#below?.approvalShown() || lastInput() !== before) {
+        this.#comeBackWhenCalm()
+        return
+      }
+      this.#where = 'shown'
+      this.#window.showQuietly()
+    }, CALM_MS).unref()
   }
 
   close(): void {
@@ -242,7 +300,7 @@ export class Onboarding {
     this.#facts = { signedIn, kivo, git, bundled: installs.bundledKivoVersion() }
     if (signedIn && this.#actions.signInEnded() && this.#window.isOpen) {
       if (this.#current === 'account') this.#current = 'kivoCli'
-      this.#window.open()
+      this.#show()
     }
     if (this.#unplaced) this.#place()
     this.#window.push()
@@ -317,19 +375,29 @@ export class Onboarding {
 
   /** The person did one of the gestures, wherever that was. */
   gestureSeen(gesture: GestureId): void {
+    // The palette opens in the middle of the main window.
+    if (gesture === 'palette') this.#stepAside()
     if (this.#seenGestures.has(gesture)) return
     this.#seenGestures.add(gesture)
     if (!this.#window.isOpen) return
     const isAll = gestureList(this.#desk()).every(({ done, off }) => done || off)
     if (isAll && this.#current === 'shortcuts') {
       this.#mark('shortcuts', 'done')
-      clearTimeout(this.#movingOn)
-      this.#movingOn = setTimeout(() => {
-        if (this.#current !== 'shortcuts' || !this.#window.isOpen) return
-        this.#current = 'startup'
-        this.#window.push()
-      }, MOVE_ON_MS).unref()
+      this.#moveOn()
     }
     this.#window.push()
+  }
+
+  #moveOn(): void {
+    clearTimeout(this.#movingOn)
+    this.#movingOn = setTimeout(() => {
+      if (this.#current !== 'shortcuts' || !this.#window.isOpen) return
+      if (this.#where === 'aside') {
+        this.#moveOn()
+        return
+      }
+      this.#current = 'startup'
+      this.#window.push()
+    }, MOVE_ON_MS).unref()
   }
 }

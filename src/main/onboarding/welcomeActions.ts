@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { KIVO_INSTALL_URL, launcherMessage, versionAtLeast } from '../../shared/agent/kivoFacts.ts'
@@ -54,6 +54,24 @@ interface Assistant {
 class ActionFailed extends Error {}
 
 const SIGN_IN_PATH = '/auth'
+
+const DOWNLOAD_PREFIX = 'kivo-desktop-kivo-cli-'
+const DOWNLOAD_FOLDER = new RegExp(`^${DOWNLOAD_PREFIX}[A-Za-z0-9]{6}$`)
+/** Longer than any download or install takes, also one of another running copy of the application. */
+const LEFT_AFTER_MS = 3_600_000
+
+/** Removes what a download left whose application ended before it did. */
+export async function sweepDownloads(): Promise<void> {
+  for (const name of await readdir(tmpdir()).catch(() => [])) {
+    if (!DOWNLOAD_FOLDER.test(name)) continue
+    const folder = join(tmpdir(), name)
+    const at = await lstat(folder).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => undefined,
+    )
+    if (at !== undefined && Date.now() - at > LEFT_AFTER_MS) await rm(folder, { recursive: true }).catch(() => {})
+  }
+}
 
 const SETTINGS: Partial<Record<ActionId, DesktopPatch>> = {
   startupOn: { openAtLogin: true },
@@ -143,8 +161,11 @@ export class WelcomeActions {
         return showQuick()
       case 'openSettings': {
         const window = main()
-        window?.showAndFocus()
-        await window?.navigate(DESKTOP_SETTINGS_PATH)
+        if (!window) return
+        window.showAndFocus()
+        // The settings open below it.
+        this.#assistant.hide()
+        await window.navigate(DESKTOP_SETTINGS_PATH)
         return
       }
       case 'useQuickFallback':
@@ -198,7 +219,7 @@ export class WelcomeActions {
     const { download, installs } = this.#deps
     this.#note(step, 'kivo.downloading')
     this.#assistant.push()
-    const folder = await mkdtemp(join(tmpdir(), 'kivo-desktop-kivo-cli-'))
+    const folder = await mkdtemp(join(tmpdir(), DOWNLOAD_PREFIX))
     try {
       const release = await download(folder)
       if (!release.ok) throw new ActionFailed(this.#text('kivo.downloadFailed', { reason: release.reason }))

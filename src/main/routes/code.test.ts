@@ -101,3 +101,16 @@ test('a page without a person before it starts fewer agents', async () => {
   assert.equal(await start(15), 'ok')
   assert.match(await start(1), /^busy/)
 })
+
+test('a click opens a few of the person’s other programs, and no more', async () => {
+  const { seen, hand, ask } = desk()
+  const channels = [CODE_IPC.revealFolder, CODE_IPC.openInEditor, CODE_IPC.openTerminal]
+  for (const channel of [...channels, ...channels]) assert.equal(await ask(channel, CODE, { folderId: 'f' }), 'ok')
+  for (const channel of channels) {
+    const answer = await ask(channel, CODE, { folderId: 'f' })
+    assert.equal(answer, 'busy: Too much opened at once: try again in a moment.')
+  }
+  assert.equal(seen.length, 6)
+  hand.gesture = false
+  assert.match(await ask(CODE_IPC.revealFolder, CODE, { folderId: 'f' }), /^gesture_required/)
+})

@@ -1,13 +1,18 @@
 import { CODE_IPC } from '../../shared/channels.ts'
-import { t } from '../../shared/texts/messages.ts'
+import { type MessageKey, t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
-import { type Checks, found, membersOf } from './checks.ts'
+import { all, type Checks, found, membersOf } from './checks.ts'
 import { BridgeError, type Ipc } from './ipc.ts'
 
 /** What the site's Code page may ask and tell of the agents. */
 export function registerCodeRoutes(ipc: Ipc, application: Application, checks: Checks): void {
-  const { codeBridge, context, gestures, openers, platform } = application
+  const { codeBridge, context, gestures, openers, pages, platform } = application
   const { clicked, clickedFor, codePage: page, mayStartAgent, pageOfCode } = checks
+  /** A click counts for a few seconds, in which a page could start the same program hundreds of times. */
+  const clickedToOpen = (key: MessageKey) =>
+    all(clicked(key), ({ sender }) => {
+      if (!pages.mayOpen(sender)) throw new BridgeError('busy', t(context.lang, 'code.tooManyOpenings'))
+    })
 
   ipc.handle(CODE_IPC.status, { page, run: () => codeBridge.account.status() })
   ipc.handle(CODE_IPC.signIn, {
@@ -44,19 +49,19 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
   ipc.handle(CODE_IPC.revealFolder, {
     page,
     read: membersOf,
-    person: clicked('code.revealGesture'),
+    person: clickedToOpen('code.revealGesture'),
     run: ({ folderId }) => codeBridge.outside.revealFolder(folderId),
   })
   ipc.handle(CODE_IPC.openInEditor, {
     page,
     read: membersOf,
-    person: clicked('code.editorGesture'),
+    person: clickedToOpen('code.editorGesture'),
     run: ({ folderId }) => codeBridge.outside.openInEditor(folderId),
   })
   ipc.handle(CODE_IPC.openTerminal, {
     page,
     read: membersOf,
-    person: clicked('code.terminalGesture'),
+    person: clickedToOpen('code.terminalGesture'),
     run: ({ folderId }) => codeBridge.outside.openTerminal(folderId),
   })
   ipc.handle(CODE_IPC.revealTrash, {

@@ -1,13 +1,13 @@
 import { DESKTOP_IPC } from '../../shared/channels.ts'
 import { readSetupStep } from '../../shared/core/desktopSettings.ts'
 import { readWelcomeRequest, WELCOME_IPC, WELCOME_PAGE } from '../../shared/onboarding/welcome.ts'
+import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
-import type { Checks } from './checks.ts'
-import { type Check, type Ipc, refused } from './ipc.ts'
+import { BridgeError, type Check, type Ipc, refused } from './ipc.ts'
 
 /** What the welcome page says, and the site's pages that lead to it. */
-export function registerOnboardingRoutes(ipc: Ipc, { onboarding, pages }: Application, checks: Checks): void {
+export function registerOnboardingRoutes(ipc: Ipc, { context, gestures, onboarding, pages }: Application): void {
   const page: Check = ({ sender, frameUrl = '' }) => {
     if (!onboarding.isPage(sender) || URL.parse(frameUrl)?.pathname !== `/${WELCOME_PAGE}.html`) throw refused()
   }
@@ -23,7 +23,11 @@ export function registerOnboardingRoutes(ipc: Ipc, { onboarding, pages }: Applic
       if (!pages.showsCode(sender) && !pages.showsSettings(sender)) throw refused()
     },
     read: readSetupStep,
-    person: checks.clickedFor('open-setup', 'setup.noGesture', 'refused'),
+    // In Code, the Enter key sends messages: it does not ask for the assistant.
+    person: ({ sender }) => {
+      if (!gestures.takePointer(sender, 'open-setup'))
+        throw new BridgeError('refused', t(context.lang, 'setup.noGesture'))
+    },
     run: (step) => {
       log.info('assistant rouvert depuis la page à l’étape', step)
       onboarding.open(step)

@@ -26,5 +26,5 @@ export function registerRoutes(ipc: Ipc, application: Application): void {
   registerPanelRoutes(ipc, application, checks)
   registerPreviewRoutes(ipc, application, checks)
   registerKivoBotRoutes(ipc, application, checks)
-  registerOnboardingRoutes(ipc, application, checks)
+  registerOnboardingRoutes(ipc, application)
 }

@@ -33,12 +33,15 @@ export interface LocalWindowOptions {
   /** All that the page draws, made anew each time. */
   state(): object
   onClosed(): void
+  /** The person came to it, also from elsewhere. */
+  onFocus?(): void
 }
 
 /** A small window with one of the application's own pages. There is one at most. */
 export class LocalWindow {
   readonly #options: LocalWindowOptions
   #window: BrowserWindow | undefined
+  #isHidden = false
 
   constructor(options: LocalWindowOptions) {
     this.#options = options
@@ -46,13 +49,14 @@ export class LocalWindow {
 
   /** Brings the window forward, or makes it; true when it is a new one. */
   open(): boolean {
+    this.#isHidden = false
     if (this.#window) {
       this.push()
       this.#window.show()
       this.#window.focus()
       return false
     }
-    const { lang, page, colors, onClosed } = this.#options
+    const { lang, page, colors, onClosed, onFocus } = this.#options
     const window = this.#create()
     this.#window = window
     window.on('closed', () => {
@@ -60,10 +64,11 @@ export class LocalWindow {
       this.#window = undefined
       onClosed()
     })
+    if (onFocus) window.on('focus', onFocus)
     window.webContents.on('did-finish-load', () => {
       this.push()
       setTimeout(() => {
-        if (!window.isDestroyed()) window.show()
+        if (!window.isDestroyed() && !this.#isHidden) window.show()
       }, SHOW_AFTER_MS)
     })
     // Asked for again, it opens anew.
@@ -112,7 +117,14 @@ export class LocalWindow {
 
   /** Out of the way, with all that the page shows; `open` brings it back. */
   hide(): void {
+    this.#isHidden = true
     this.#window?.hide()
+  }
+
+  /** Shows it again and leaves the keyboard where it is. */
+  showQuietly(): void {
+    this.#isHidden = false
+    this.#window?.showInactive()
   }
 
   isPage(id: number): boolean {

@@ -33,6 +33,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
     onHiddenByClose: () => windowWork.onHidden(window),
     onApprovalRearm: () => {
       if (window.siteContentsId !== undefined) application.approvals.rearm(window.siteContentsId)
+      application.onboarding.questionShown()
     },
     onApprovalHidden: () => {
       application.codePanels.rearmHost(window.win)

@@ -38,7 +38,8 @@ function opensByItself({ KIVOAI_DESKTOP_TEST, KIVOAI_DESKTOP_ONBOARDING }: NodeJ
 }
 
 export function onboardingDeps(application: Application): OnboardingDeps {
-  const { codeBridge, context, installQueue, platform, quickWindow, settingsFlow, shortcuts, windows } = application
+  const { codeBridge, context, gestures, installQueue, platform, quickWindow, settingsFlow, shortcuts, windows } =
+    application
   const { dataFolder, installed, lang, paths, settings } = context
   const base = localWindowBase(application)
   return {
@@ -60,6 +61,7 @@ export function onboardingDeps(application: Application): OnboardingDeps {
         size: { width: 880, height: 640, minWidth: 780, minHeight: 600 },
       }),
     main: () => windows.current(),
+    lastInputAt: (page) => gestures.lastInputAt(page),
     signIn: watchSignIn(application),
     code: codeBridge.account,
     installs: installQueue,

@@ -43,6 +43,10 @@ export const codeTexts = {
     fr: 'Trop de lancements de Kivo CLI : réessayez dans un instant.',
     en: 'Too many starts of Kivo CLI: try again in a moment.',
   },
+  'code.tooManyOpenings': {
+    fr: 'Trop d’ouvertures d’un coup : réessayez dans un instant.',
+    en: 'Too much opened at once: try again in a moment.',
+  },
   'code.copyPathGesture': { fr: 'Copiez le chemin d’un clic.', en: 'Copy the path with a click.' },
   'kivoCli.updatedNotice': {
     fr: 'Kivo CLI {version} est installé ; il servira à la prochaine session de Code.',
