@@ -77,8 +77,6 @@ export class WebContents extends EventEmitter {
   menuPress: { x: number; y: number } | undefined
   /** Its scripts ask the person nothing. */
   readonly #silent: boolean
-  /** It takes the keyboard of its window with every document. */
-  readonly #takesFocus: boolean
   #zoomLevel = 0
   #sharesZoom = true
   #destroyed = false
@@ -97,7 +95,6 @@ export class WebContents extends EventEmitter {
       (preferences.partition === undefined ? session.defaultSession : session.fromPartition(preferences.partition))
     const bridge = preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined
     this.#silent = preferences.disableDialogs === true
-    this.#takesFocus = preferences.focusOnNavigation !== false
     this.page = new Page(this.#owner(), {
       context: this.session.context,
       scripts: {
@@ -154,7 +151,6 @@ export class WebContents extends EventEmitter {
         if (isMainFrame) {
           this.#pendingUrl = ''
           this.#crashed = false
-          if (this.#takesFocus && this.host?.window()?.isFocused()) this.focus()
           if (this.#sharesZoom) this.#zoomTo(sharedLevel(this.session, frame.url))
         }
         raise(this, 'did-frame-navigate', {}, frame.url, frame.status, '', isMainFrame, 0, 0)

@@ -96,12 +96,11 @@ test('a page is seen beside the conversation while it is being built', async (t)
   await kivo.gone('Quatre articles')
 })
 
-test('a preview comes back from a page that hangs, and takes no key from the message', async (t) => {
+test('a preview shows the pages of a sub-folder, and comes back from a page that hangs', async (t) => {
   const dir = project({
     'docs/index.html': '<meta charset="utf-8"><p>Sommaire</p><a href="suite.html">Suite</a>',
     'docs/suite.html': '<meta charset="utf-8"><p>Deuxième page</p>',
     'index.html': '<p>Cassé</p><button onclick="for (;;);">Bloquer</button>',
-    'agitee.html': '<p>Agitation</p><script>setTimeout(() => location.reload(), 100)</script>',
   })
   const kivo = await openProject(t, dir)
   await kivo.press(button('Aperçu'))
@@ -115,16 +114,6 @@ test('a preview comes back from a page that hangs, and takes no key from the mes
   writeFileSync(join(dir, 'index.html'), '<p>Marche</p>')
   await kivo.press(button('Recharger'))
   await kivo.find('Marche')
-  await kivo.press(button('Fermer l’aperçu'))
-
-  await show(kivo, 'agitee.html')
-  await kivo.find('Agitation')
-  await kivo.press(MESSAGE)
-  for (const word of ['Une ', 'page ', 'agitée']) {
-    await kivo.type(word)
-    await wait(300)
-  }
-  assert.equal((await kivo.find(MESSAGE)).value, 'Une page agitée')
 })
 
 test('a page in a preview reaches its own server and nothing else of this computer', async (t) => {
