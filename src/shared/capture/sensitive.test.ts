@@ -34,6 +34,7 @@ test('personal data is found as it is read, and only when it holds', () => {
     // Codes, dates and other numbers often stand in the same line.
     [`virement sur ${IBAN} BIC AGRIFRPP`, `iban ${IBAN}`],
     [`TVA FR 76 123 456 789 ${IBAN} 06 39 98 12 07`, `iban ${IBAN}`, 'phone 06 39 98 12 07'],
+    [`IBAN ${IBAN} 06 39 98 12 07`, `iban ${IBAN}`, 'phone 06 39 98 12 07'],
     ['CH93 0076 2011 6238 5295 7', 'iban CH93 0076 2011 6238 5295 7'],
     [`Carte ${CARD}`, `card ${CARD}`],
     ['4111-1111-1111-1111', 'card 4111-1111-1111-1111'],

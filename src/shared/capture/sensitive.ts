@@ -132,16 +132,16 @@ function* matchesIn({ words }: OcrLine): Generator<Match> {
       const start = match.index
       // A number that stands in front may look like the beginning.
       search.lastIndex = start + 1
-      for (const text of readingsOf(match[0])) {
-        const end = start + text.length
-        const touches = (range: { start: number; end: number }) => range.start < end && start < range.end
-        if (taken.some(touches) || !holds(text, saysIban)) continue
-        taken.push({ start, end })
-        search.lastIndex = end
-        const boxes = spans.filter(touches).map(({ box }) => box)
-        if (boxes.length > 0) yield { kind, text, box: around(boxes) }
-        break
-      }
+      const touching = (text: string) => (range: { start: number; end: number }) =>
+        range.start < start + text.length && start < range.end
+      const holdsHere = (isNamed: boolean) => (text: string) => !taken.some(touching(text)) && holds(text, isNamed)
+      const text = readingsOf(match[0]).find(holdsHere(false)) ?? readingsOf(match[0]).find(holdsHere(saysIban))
+      if (text === undefined) continue
+      const end = start + text.length
+      taken.push({ start, end })
+      search.lastIndex = end
+      const boxes = spans.filter(touching(text)).map(({ box }) => box)
+      if (boxes.length > 0) yield { kind, text, box: around(boxes) }
     }
   }
 }

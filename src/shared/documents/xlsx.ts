@@ -76,11 +76,11 @@ function sheetsOf(workbook: string): { name: string; id: string }[] {
 
 /** Programs that cannot calculate say so, and many then store 0 as the result of every formula. */
 function isUncalculated(workbook: string): boolean {
-  let is = false
+  let uncalculated = false
   eachElement(workbook, 'calcPr', (attributes) => {
-    is = ['1', 'true'].includes(attributes.get('fullCalcOnLoad') ?? '')
+    uncalculated = ['1', 'true'].includes(attributes.get('fullCalcOnLoad') ?? '')
   })
-  return is
+  return uncalculated
 }
 
 /** The parts that the workbook names, by the ids under which it does. */
