@@ -105,8 +105,9 @@ export function look(target: Target, notYet = ''): Seen[] {
     const row = element.parentElement
     if (row && row.scrollWidth > row.clientWidth && /auto|scroll/.test(getComputedStyle(row).overflowX)) {
       const [inner, outer] = [boxOf(element), boxOf(row)]
-      const distance = Math.round(inner.x + inner.width / 2 - outer.x - outer.width / 2)
-      return { x: outer.x + outer.width / 2, y: outer.y + outer.height / 2, distance }
+      const [x, y] = [outer.x + outer.width / 2, outer.y + outer.height / 2]
+      const distance = Math.round(inner.x + inner.width / 2 - x)
+      if (Math.abs(distance) > outer.width / 2 && y > 0 && y < innerHeight) return { x, y, distance }
     }
     const view = element.ownerDocument.documentElement
     let around = element.parentElement

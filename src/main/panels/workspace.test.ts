@@ -30,6 +30,7 @@ const temp = mkdtempSync(join(tmpdir(), 'kivo-workspace-'))
 after(() => rmSync(temp, { recursive: true }))
 
 const OUTSIDE = { message: 'Chemin refusé\u00a0: il n’est pas dans le dossier du projet.' }
+const ODD_NAME = { message: /^Chemin refusé\u00a0: Kivo Desktop n’ouvre aucun fichier dont le nom contient/ }
 const LEAVES = { message: 'Chemin refusé\u00a0: il sort du dossier du projet (lien ou raccourci).' }
 const IN_GIT = { message: 'Chemin refusé\u00a0: le dossier .git n’est pas modifiable ici.' }
 const NETWORK = { message: 'Ce lien mène sur le réseau\u00a0: Kivo Desktop ne le suit pas.' }
@@ -102,7 +103,9 @@ test('nothing leads out of the folder or into .git', posixOnly, async () => {
     [`file://${outside}/secret`, OUTSIDE],
     ['a\0', OUTSIDE],
     [7, OUTSIDE],
-    ['deep\\b.txt', OUTSIDE],
+    ['deep\\b.txt', ODD_NAME],
+    ['deep/12:30', ODD_NAME],
+    ['../12:30', OUTSIDE],
     ['.git/config', IN_GIT],
     ['deep/.GIT/x', IN_GIT],
     ['git/config', IN_GIT],

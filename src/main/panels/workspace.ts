@@ -118,7 +118,7 @@ function regularOrAbsent(abs: string): Stats | undefined {
 /** Whether a path leads into the folder, but for characters that other systems cannot have in a name. */
 function isOddName(root: string, path: unknown): boolean {
   if (windows || typeof path !== 'string' || /^file:/i.test(path)) return false
-  return toRelative(root, path.replace(/[:\\\0-\x1f\x7f]/g, '_'), windows) !== undefined
+  return toRelative(root, path.replace(/[:\\\x01-\x1f\x7f]/g, '_'), windows) !== undefined
 }
 
 /** Folders come first, then links, which may lead to one. */
