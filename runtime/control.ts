@@ -105,11 +105,6 @@ export class Running {
     this.#child = this.#start(options)
   }
 
-  /** The process that runs the application. */
-  get pid(): number | undefined {
-    return this.#child.pid
-  }
-
   #start(options: StartOptions): ChildProcess {
     const child = launch(options, 'ipc')
     const write = (text: string) => {

@@ -1,5 +1,4 @@
-import type { ClientRequestConstructorOptions, Net } from 'electron'
-import { ClientRequest } from './client-request.ts'
+import type { Net } from 'electron'
 import { system } from './system.ts'
 
 export const net = {
@@ -9,6 +8,5 @@ export const net = {
     if (!system.online) throw new TypeError('net::ERR_INTERNET_DISCONNECTED')
     return globalThis.fetch(url, init)
   },
-  request: (options: ClientRequestConstructorOptions) => new ClientRequest(options),
   WebSocket: globalThis.WebSocket as unknown as Net['WebSocket'],
 }

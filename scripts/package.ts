@@ -48,9 +48,6 @@ const configuration: Configuration = {
     category: 'Office',
     executableName: 'kivo-desktop',
     syncDesktopName: true,
-    // An update keeps a name without a version, and with it whatever the person made that starts the file.
-    // biome-ignore lint/suspicious/noTemplateCurlyInString: filled in by electron-builder
-    artifactName: '${name}-${os}-${arch}.${ext}',
   },
   mac: {
     // People open the image; updates need the archive.

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { createHash, generateKeyPairSync, sign, X509Certificate } from 'node:crypto'
+import { createHash, X509Certificate } from 'node:crypto'
 import {
-  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -13,16 +12,14 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { createRequire } from 'node:module'
-import { dirname, join, relative } from 'node:path'
+import { join, relative } from 'node:path'
 import { mock, type TestContext, test } from 'node:test'
 import { extractAll } from '@electron/asar'
 import { log } from 'electron-builder'
-import { type DevSite, startSite } from '../dev/site/server.ts'
+import { startSite } from '../dev/site/server.ts'
 import { release } from '../release.config.ts'
 import { type Running, start } from '../runtime/control.ts'
-import { build } from '../scripts/build.ts'
 import { packResources } from '../scripts/package.ts'
-import { signatureLine } from '../scripts/updateFeed.ts'
 import { appPaths, trayIconPath, windowIconPath } from '../src/main/core/paths.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
 import { button, settled } from './panels/folder.ts'
@@ -92,20 +89,14 @@ function makeCertificate(): string {
  * An installed application takes no other site and no other agent than people have: the address of the site leads to
  * the development site, and the development agent lies where Kivo CLI is installed. Whoever starts it closes the welcome.
  */
-async function startInstalled(
-  t: TestContext,
-  home: string,
-  { program = app, intercept, ...more }: { program?: string; intercept?: DevSite['intercept']; APPIMAGE?: string } = {},
-): Promise<Running> {
+async function startInstalled(t: TestContext, home: string): Promise<Running> {
   const pem = makeCertificate()
   const site = await startSite({ pem })
-  site.intercept = intercept
   t.after(() => site.close())
   const { publicKey } = new X509Certificate(pem.slice(pem.indexOf('-----BEGIN CERTIFICATE')))
   const key = createHash('sha256').update(publicKey.export({ type: 'spki', format: 'der' }))
-  const hosts = [release.siteUrl, release.updateUrl].map((address) => new URL(address).host)
   const args = [
-    `--host-resolver-rules=${hosts.map((host) => `MAP ${host} ${new URL(site.origin).host}`).join(',')}`,
+    `--host-resolver-rules=MAP ${new URL(release.siteUrl).host} ${new URL(site.origin).host}`,
     `--ignore-certificate-errors-spki-list=${key.digest('base64')}`,
   ]
   mkdirSync(join(home, '.local/bin'), { recursive: true })
@@ -120,9 +111,8 @@ async function startInstalled(
     ELECTRON_FORCE_IS_PACKAGED: 'true',
     KIVOAI_DESKTOP_LOG_STDOUT: '1',
     KIVO_DEV_WITH: 'quick',
-    ...more,
   }
-  const kivo = await start(t, { main: join(program, 'dist/main/index.js'), args, env, config: join(home, '.config') })
+  const kivo = await start(t, { main: join(app, 'dist/main/index.js'), args, env, config: join(home, '.config') })
   await kivo.find('Étape 1 sur 6')
   await kivo.frame('close')
   await kivo.gone('Étape 1 sur 6')
@@ -206,71 +196,4 @@ test('installed, it has terminals as long as their module is the one that was sh
   const next = await open()
   await next.find('Terminal indisponible')
   await next.find('Le terminal est coupé : des fichiers du terminal de Kivo Desktop ont été modifiés')
-})
-
-/** What the feed offers: an image that writes down when it starts, and whether the application before it still runs. */
-const NEXT = Buffer.from(`#!/bin/sh
-[ -n "$APPIMAGE_EXIT_AFTER_INSTALL" ] && exit
-kill -0 "$(cat "$HOME/running")" 2>/dev/null && echo "too early" >> "$HOME/started" || echo "$APPIMAGE" >> "$HOME/started"
-`)
-
-test('an update takes the place of the file that people start, and starts once this one has ended', async (t) => {
-  const { publicKey, privateKey } = generateKeyPairSync('ed25519')
-  const signed = newFolder('signed')
-  cpSync(resources, signed, { recursive: true, verbatimSymlinks: true })
-  const program = join(signed, 'app.asar')
-  const key = publicKey.export({ type: 'spki', format: 'der' }).toString('base64')
-  await build({ dist: join(program, 'dist'), keys: { updates: { keys: { 'test-1': key } } } })
-
-  const image = 'kivo-desktop-9.0.0-linux-x86_64.AppImage'
-  const list = [
-    'version: 9.0.0',
-    'files:',
-    `  - url: ${image}`,
-    `    sha512: ${createHash('sha512').update(NEXT).digest('base64')}`,
-    `    size: ${NEXT.length}`,
-    `path: ${image}`,
-    '',
-  ].join('\n')
-  const feed: Record<string, string | Buffer> = {
-    'latest-linux.yml': list,
-    'latest-linux.yml.sig': signatureLine('test-1', sign(null, Buffer.from(list), privateKey)),
-    [image]: NEXT,
-  }
-  const home = newFolder('home')
-  const old = join(home, 'kivo-desktop-0.1.0-linux-x86_64.AppImage')
-  writeFileSync(old, '', { mode: 0o755 })
-  const entry = join(home, '.config/autostart/fr.kivoai.desktop.desktop')
-  mkdirSync(dirname(entry), { recursive: true })
-  writeFileSync(entry, 'Exec="/gone/Kivo.AppImage" --hidden\nX-GNOME-Autostart-enabled=false\n')
-  const kivo = await startInstalled(t, home, {
-    program,
-    APPIMAGE: old,
-    intercept: ({ url = '' }, response) => {
-      const content = url.startsWith('/desktop/') ? feed[url.slice(9).replace(/\?.*/, '')] : undefined
-      if (content) response.end(content)
-      return content !== undefined
-    },
-  })
-  await soon('the entry follows a file that was moved', () => readFileSync(entry, 'utf8').includes(`"${old}"`))
-
-  await kivo.press(button('Menu'))
-  await kivo.choose('Aide', 'Vérifier les mises à jour')
-  await kivo.answer('OK')
-  renameSync(old, `${old}.moved`)
-  await kivo.notice('Mise à jour prête')
-  await soon('it says that this did not work', async () =>
-    (await kivo.read()).notices.some(({ title }) => title === 'Mise à jour pas prête'),
-  )
-  assert.equal(await kivo.system.launch(), 0, 'a second start is handed over all the same')
-
-  renameSync(`${old}.moved`, old)
-  writeFileSync(join(home, 'running'), String(kivo.pid))
-  await kivo.press(button('Menu'))
-  await kivo.choose('Aide', 'Redémarrer pour mettre à jour')
-  assert.equal(await kivo.ended, 0)
-  const started = join(home, 'started')
-  await soon('the new version starts', () => existsSync(started))
-  assert.equal(readFileSync(started, 'utf8'), `${join(home, image)}\n`)
-  assert.equal(readFileSync(entry, 'utf8'), `Exec="${join(home, image)}" --hidden\nX-GNOME-Autostart-enabled=false\n`)
 })

@@ -3,8 +3,7 @@ import { app, autoUpdater } from 'electron'
 import type { Application } from './application.ts'
 import { type HandOver, nextArguments } from './core/launch.ts'
 import { log } from './core/log.ts'
-import { startAppImageAfterEnd } from './system/appImage.ts'
-import { launcherPath, ownAppImage } from './system/launcher.ts'
+import { launcherPath } from './system/launcher.ts'
 
 /** How long the agents may take to put their conversations away. */
 const AGENTS_END_MS = 2500
@@ -51,10 +50,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
     const { nextStart } = lifecycle
     if (!nextStart) return
     log.info('fermeture : l’appli redémarrera')
-    const args = nextArguments(process.argv, context.installed, nextStart)
-    const image = context.installed ? ownAppImage() : undefined
-    if (image) startAppImageAfterEnd(image, args)
-    else app.relaunch({ execPath: launcherPath(), args })
+    app.relaunch({ execPath: launcherPath(), args: nextArguments(process.argv, context.installed, nextStart) })
   })
   app.on('quit', (_event, code) => log.info('fermeture : fin', code))
   process.on('exit', () => {

@@ -16,7 +16,6 @@ import { registerQuit } from './quit.ts'
 import { Ipc } from './routes/ipc.ts'
 import { registerRoutes } from './routes/routes.ts'
 import { setupSiteSession } from './site/siteSession.ts'
-import { followAppImage } from './system/appImage.ts'
 import { registerLinkScheme } from './system/linkScheme.ts'
 import { launchedHidden } from './system/loginItem.ts'
 import { serveShell } from './system/shellPages.ts'
@@ -87,7 +86,6 @@ export function start(launched: Launched): Application {
   application.background.start()
   application.activityPoll.start()
   if (application.onboarding.protocolWanted()) void registerLinkScheme()
-  if (installed) followAppImage()
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => application.lifecycle.showMain()

@@ -1,4 +1,4 @@
-import type { CancellationToken, UpdateInfo } from 'electron-updater'
+import type { UpdateInfo } from 'electron-updater'
 import type { GenericProvider } from 'electron-updater/out/providers/GenericProvider.js'
 import { checkUpdateSignature, type SignatureProblem, type UpdateKeys } from '../../shared/updates/updateSignature.ts'
 
@@ -7,7 +7,6 @@ export interface FeedParts {
   readonly GenericProvider: typeof GenericProvider
   parseUpdateInfo(text: string | null, file: string, url: URL): UpdateInfo
   getChannelFilename(channel: string): string
-  readonly CancellationToken: typeof CancellationToken
   newUrlFromBase(path: string, base: URL, avoidsCache?: boolean): URL
 }
 
@@ -26,7 +25,7 @@ interface Feed {
   readonly baseUrl: URL
   readonly channel: string
   readonly updater: { readonly isAddNoCacheQuery: boolean }
-  httpRequest(url: URL, headers: null, token: CancellationToken): Promise<string | null>
+  httpRequest(url: URL): Promise<string | null>
 }
 
 /**
@@ -36,7 +35,6 @@ interface Feed {
 export function makeSignedProvider(
   parts: FeedParts,
   keys: UpdateKeys,
-  silenceMs: number,
   onChecked: (ok: boolean, detail: string) => void,
 ): typeof GenericProvider {
   return class SignedProvider extends parts.GenericProvider {
@@ -45,14 +43,8 @@ export function makeSignedProvider(
       const file = parts.getChannelFilename(feed.channel)
       const addressOf = (name: string) => parts.newUrlFromBase(name, feed.baseUrl, feed.updater.isAddNoCacheQuery)
       const url = addressOf(file)
-      // The library's own limit needs an event that the platform's requests don't have.
-      const read = (address: URL) => {
-        const token = new parts.CancellationToken()
-        const limit = setTimeout(() => token.cancel(), silenceMs)
-        return feed.httpRequest(address, null, token).finally(() => clearTimeout(limit))
-      }
-      const channel = await read(url)
-      const signature = await read(addressOf(`${file}.sig`)).catch(() => null)
+      const channel = await feed.httpRequest(url)
+      const signature = await feed.httpRequest(addressOf(`${file}.sig`)).catch(() => null)
       const check = checkUpdateSignature(channel ?? '', signature, keys)
       if (!check.ok) {
         onChecked(false, check.reason)

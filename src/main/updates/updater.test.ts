@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { createHash, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestOptions, request } from 'node:http'
-import { createRequire, Module } from 'node:module'
+import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -13,12 +13,6 @@ import { newFolder } from '../core/testFolder.ts'
 import { Updater, type UpdaterDeps } from './updater.ts'
 
 const require = createRequire(import.meta.url)
-// The library tells the platform's own updater when it ends the application.
-const electron = require.resolve('electron')
-require.cache[electron] = Object.assign(new Module(electron), {
-  exports: { autoUpdater: new EventEmitter() },
-  loaded: true,
-})
 const { HttpExecutor } = require('builder-util-runtime')
 const { AppImageUpdater } = require('electron-updater/out/AppImageUpdater.js')
 
@@ -70,22 +64,16 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
     '/Kivo.AppImage': PACKAGE,
   }
   const asked: string[] = []
-  /** What the server takes a request for, and never answers. */
-  const silent = new Set<string>()
   const server = createServer(({ url = '' }, response) => {
     const path = url.replace(/\?.*/, '')
     asked.push(path)
-    if (silent.has(path)) return
     const content = files[path]
     if (content === undefined) response.writeHead(404).end()
     else response.end(content)
   })
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
-  t.after(() => {
-    server.close()
-    server.closeAllConnections()
-  })
+  t.after(() => server.close())
 
   const folder = newFolder('update')
   const image = join(folder, 'Kivo.AppImage')
@@ -107,7 +95,6 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
   })
   library.httpExecutor = new NodeExecutor()
   const ready: string[] = []
-  const told = { failures: 0, starts: 0 }
   const updater = new Updater({
     supported: true,
     isMac: false,
@@ -120,18 +107,12 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
         ...require('electron-updater/out/providers/GenericProvider.js'),
         ...require('electron-updater/out/providers/Provider.js'),
         ...require('electron-updater/out/util.js'),
-        ...require('electron-updater/out/types.js'),
       },
       system: new EventEmitter(),
     }),
     onReady: (found) => ready.push(found),
-    onFailed: () => {
-      told.failures++
-    },
-    startAgain: () => {
-      told.starts++
-    },
-    onFileChanged: () => {},
+    onFailed: () => {},
+    beforeInstall: () => {},
     ...change,
   })
   const downloaded = async () => {
@@ -141,7 +122,7 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
   const quit = () => {
     for (const handler of atEnd) handler(0)
   }
-  return { updater, files, asked, silent, told, image, downloaded, quit }
+  return { updater, files, asked, image, downloaded, quit }
 }
 
 test('a newer version is fetched whole, once, and is there after the end', async (t) => {
@@ -210,49 +191,6 @@ test('nothing is taken that we did not sign, or that is not newer', async (t) =>
   const off = await startFeed(t, '1.1.0', { keys: {} })
   off.updater.start()
   assert.deepEqual(await off.updater.check(), { result: 'disabled' })
-})
-
-test('a server that falls silent holds up nothing, and who waits for an update hears that it does not come', async (t) => {
-  const { updater, files, silent, told, downloaded } = await startFeed(t, '1.1.0', { silenceMs: 300 })
-  updater.start()
-  silent.add('/latest-linux.yml')
-  assert.deepEqual(await updater.check(true), { result: 'error' })
-  silent.clear()
-
-  const failures = async (count: number) => {
-    for (let look = 0; told.failures < count && look < 200; look++) await wait(50)
-    assert.equal(told.failures, count)
-  }
-  silent.add('/Kivo.AppImage')
-  assert.equal((await updater.check()).result, 'available')
-  await wait(600)
-  await failures(0)
-  assert.equal((await updater.check(true)).result, 'available')
-  await failures(1)
-  silent.clear()
-  files['/Kivo.AppImage'] = Buffer.from('la mauvaise version')
-  await updater.check(true)
-  await failures(2)
-  files['/Kivo.AppImage'] = PACKAGE
-  await updater.check(true)
-  assert.equal(await downloaded(), '1.1.0')
-  await failures(2)
-})
-
-test('a version that cannot take its place leaves the application as it is, and says so', async (t) => {
-  const { updater, told, image, downloaded } = await startFeed(t, '1.1.0')
-  updater.start()
-  await updater.check()
-  await downloaded()
-  renameSync(image, `${image}.moved`)
-  updater.install()
-  assert.deepEqual(told, { failures: 1, starts: 0 })
-  renameSync(`${image}.moved`, image)
-  updater.install()
-  assert.deepEqual(told, { failures: 1, starts: 1 })
-  assert.deepEqual(readFileSync(image), PACKAGE)
-  // The library ends the application in the next turn.
-  await wait(50)
 })
 
 test('a signature line is one line of exactly one form', () => {

@@ -1,12 +1,11 @@
 import type { EventEmitter } from 'node:events'
-import type { AppUpdater, CancellationToken } from 'electron-updater'
+import type { AppUpdater } from 'electron-updater'
 import { UpdateReadiness } from '../../shared/updates/updateReadiness.ts'
 import type { UpdateKeys } from '../../shared/updates/updateSignature.ts'
 import { log } from '../core/log.ts'
 import { type FeedParts, makeSignedProvider } from './signedProvider.ts'
 
 const FIRST_CHECK_MS = 30_000
-const SILENCE_MS = 60_000
 
 export interface UpdaterDeps {
   /** This installation can replace itself. */
@@ -18,14 +17,10 @@ export interface UpdaterDeps {
   /** Loaded only where it is used. */
   load(): { readonly library: AppUpdater; readonly parts: FeedParts; readonly system: EventEmitter }
   onReady(version: string): void
-  /** A version that the person waits for does not come, or the system did not take it. */
+  /** The system did not take a version that was downloaded. */
   onFailed(): void
-  /** The application has another file from now on: the old one had its version in the name. */
-  onFileChanged(file: string): void
-  /** Starts the application again once this process has ended; not there where the installer does so. */
-  startAgain?: (() => void) | undefined
-  /** A server that says nothing for so long is given up. */
-  readonly silenceMs?: number
+  /** The next version may start while this one ends. */
+  beforeInstall(): void
 }
 
 export type UpdateCheck =
@@ -42,18 +37,14 @@ export type UpdateStatus =
 export class Updater {
   readonly supported: boolean
   readonly #deps: UpdaterDeps
-  readonly #silenceMs: number
   #library: AppUpdater | undefined
   #enabled = true
   #downloads = 0
-  /** The person was promised what is being downloaded. */
-  #isAwaited = false
   #ready: string | undefined
 
   constructor(deps: UpdaterDeps) {
     this.#deps = deps
     this.supported = deps.supported
-    this.#silenceMs = deps.silenceMs ?? SILENCE_MS
   }
 
   get readyVersion(): string | undefined {
@@ -102,7 +93,7 @@ export class Updater {
     const { feedUrl, isMac, keys, load, onFailed, onReady } = this.#deps
     const { library, parts, system } = load()
     this.#library = library
-    const provider = makeSignedProvider(parts, keys, this.#silenceMs, (ok, detail) => {
+    const provider = makeSignedProvider(parts, keys, (ok, detail) => {
       if (ok) log.info('[maj] canal signé, clé', detail)
       else log.warn('[maj] canal refusé : signature', detail)
     })
@@ -131,7 +122,6 @@ export class Updater {
       readiness.updaterDownloaded(version)
     })
     library.on('error', (error) => log.warn('mise à jour en échec', error))
-    library.on('appimage-filename-updated', this.#deps.onFileChanged)
     if (!isMac) return
     system.on('update-downloaded', () => {
       log.info('mise à jour reprise par l’installateur du système')
@@ -149,10 +139,8 @@ export class Updater {
       const found = await library.checkForUpdates()
       if (!found?.isUpdateAvailable) return { result: 'none' }
       // On macOS the system installs at the end whatever it was given: nothing is fetched there that nobody may want yet.
-      const download =
-        found.downloadPromise ??
-        (byPerson && !this.#deps.isMac ? library.downloadUpdate(found.cancellationToken) : undefined)
-      if (download) this.#follow(download, found.cancellationToken, byPerson)
+      const download = found.downloadPromise ?? (byPerson && !this.#deps.isMac ? library.downloadUpdate() : undefined)
+      if (download) this.#follow(download)
       return {
         result: 'available',
         version: found.updateInfo.version,
@@ -164,27 +152,14 @@ export class Updater {
     }
   }
 
-  /** Gives a download up when nothing more of it comes, and tells a person who waits for it that it failed. */
-  #follow(download: Promise<unknown>, token: CancellationToken | undefined, byPerson: boolean): void {
+  #follow(download: Promise<unknown>): void {
     this.#downloads += 1
-    this.#isAwaited ||= byPerson
     this.#setInstallsOnQuit()
-    const limit = setTimeout(() => token?.cancel(), this.#silenceMs).unref()
-    const onProgress = () => limit.refresh()
-    this.#library?.on('download-progress', onProgress)
-    const end = (failed: boolean) => {
-      clearTimeout(limit)
-      this.#library?.off('download-progress', onProgress)
+    const end = () => {
       this.#downloads -= 1
       this.#setInstallsOnQuit()
-      if (this.#downloads > 0) return
-      if (failed && this.#isAwaited) this.#deps.onFailed()
-      this.#isAwaited = false
     }
-    download.then(
-      () => end(false),
-      () => end(true),
-    )
+    download.then(end, end)
   }
 
   async status(): Promise<UpdateStatus> {
@@ -198,24 +173,11 @@ export class Updater {
     return { status: this.#ready === version ? 'ready' : comes ? 'downloading' : 'available', version }
   }
 
-  /**
-   * Puts the new version in the place of this one, ends the application and starts it again. When that can't be done, because
-   * its file was moved or is protected, the application goes on and says so.
-   */
+  /** Ends the application, puts the new version in its place and starts it. */
   install(): void {
-    const library = this.#library
-    if (!library || this.#ready === undefined) return
-    const { onFailed, startAgain } = this.#deps
-    let failed = false
-    const onError = () => {
-      failed = true
-    }
-    library.once('error', onError)
-    // The library would start the new version at once, on the same data as this one, which still runs.
-    library.quitAndInstall(true, startAgain === undefined)
-    library.off('error', onError)
-    if (failed) onFailed()
-    else startAgain?.()
+    if (!this.#library || this.#ready === undefined) return
+    this.#deps.beforeInstall()
+    this.#library.quitAndInstall(true, true)
   }
 }
 

@@ -1,10 +1,9 @@
 import { createRequire } from 'node:module'
-import { autoUpdater } from 'electron'
+import { app, autoUpdater } from 'electron'
 import updateKeys from '../../../update-keys.json' with { type: 'json' }
 import { UPDATE_INTERVAL_MS, UPDATE_URL } from '../../shared/config.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
-import { followAppImage } from '../system/appImage.ts'
 import { ownAppImage } from '../system/launcher.ts'
 import type { UpdaterDeps } from '../updates/updater.ts'
 
@@ -16,7 +15,7 @@ function canUpdate(installed: boolean): boolean {
 }
 
 export function updaterDeps(application: Application): UpdaterDeps {
-  const { context, lifecycle, notifications, platform } = application
+  const { context, notifications, platform } = application
   const { installed, lang } = context
   return {
     supported: canUpdate(installed),
@@ -27,11 +26,9 @@ export function updaterDeps(application: Application): UpdaterDeps {
     load: () => {
       // A package that others load as well, with files of its own.
       const load = createRequire(import.meta.url)
-      const { autoUpdater: library, CancellationToken } = load('electron-updater')
       return {
-        library,
+        library: load('electron-updater').autoUpdater,
         parts: {
-          CancellationToken,
           ...load('electron-updater/out/providers/GenericProvider.js'),
           ...load('electron-updater/out/providers/Provider.js'),
           ...load('electron-updater/out/util.js'),
@@ -47,7 +44,9 @@ export function updaterDeps(application: Application): UpdaterDeps {
         always: true,
       })
     },
-    onFileChanged: followAppImage,
-    startAgain: process.platform === 'linux' ? () => lifecycle.startAgain() : undefined,
+    // On Linux the new version starts before this one has ended, and would hand over to it.
+    beforeInstall: () => {
+      if (process.platform === 'linux') app.releaseSingleInstanceLock()
+    },
   }
 }
