@@ -2,7 +2,9 @@ import assert from 'node:assert/strict'
 import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { newFolder } from '../src/main/core/testFolder.ts'
+import { REPEAT_GAP_MS } from '../src/shared/app/dictation.ts'
 import type { Settings } from '../src/shared/core/settings.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
@@ -18,6 +20,12 @@ async function quickWindow(kivo: Kivo) {
 
 async function isSeen(kivo: Kivo): Promise<boolean> {
   return (await quickWindow(kivo))?.visible === true
+}
+
+/** Presses a shortcut once more. Without a pause it would count as one that is still held. */
+async function pressAgain(kivo: Kivo, keys: string): Promise<void> {
+  await wait(REPEAT_GAP_MS)
+  await kivo.system.shortcut(keys)
 }
 
 const unseen = (kivo: Kivo) => soon('no quick window', async () => !(await isSeen(kivo)))
@@ -45,7 +53,7 @@ test('the quick window comes from everywhere, keeps what was written, and goes o
   await kivo.choose('Fenêtre rapide')
   await kivo.find('Une question rapide ?')
   await kivo.type('jour')
-  await kivo.system.shortcut('Alt+Space')
+  await pressAgain(kivo, 'Alt+Space')
   await unseen(kivo)
   await kivo.press({ role: 'button', name: 'Menu' })
   await kivo.choose('Fichier', 'Fenêtre rapide')
@@ -82,7 +90,7 @@ test('the quick window opens where the person is, or where they put it, and come
   const [main] = (await kivo.read()).windows
   assert.ok(main)
   const opensAt = async () => {
-    await kivo.system.shortcut('Alt+Space')
+    await pressAgain(kivo, 'Alt+Space')
     await kivo.find('Une question rapide ?')
     const { x, y, width, height } = (await quickWindow(kivo))?.bounds ?? {}
     return [x, y, width, height]
@@ -104,7 +112,7 @@ test('the quick window opens where the person is, or where they put it, and come
   const saved = () => readFileSync(join(config, 'Kivo Desktop (développement)', 'settings.json'), 'utf8')
   await soon('its place is kept', () => /"quickBounds":\s*\{\s*"x":\s*40\b/.test(saved()))
   await kivo.system.crash(quick.views[0]?.contents ?? 0)
-  await kivo.system.shortcut('Alt+Space')
+  await pressAgain(kivo, 'Alt+Space')
   await unseen(kivo)
   await personIsOn(1)
   assert.deepEqual(await opensAt(), [40, 60, 500, 400])
@@ -163,7 +171,7 @@ test('what was copied comes along, unless it is a secret, and the page has it on
   await kivo.find(FIELD)
   const copy = async (formats: Record<string, string | Buffer>) => {
     await kivo.system.copy(formats)
-    await kivo.system.shortcut('Alt+V')
+    await pressAgain(kivo, 'Alt+V')
   }
   await copy({ 'text/plain': 'Trois mots copiés' })
   await kivo.find('Texte copié : Trois mots copiés')

@@ -37,7 +37,7 @@ export class GlobalShortcuts {
       this.#application.quickWindow.toggle()
       this.#application.onboarding.gestureSeen('quick')
     }),
-    capture: this.#once('capture', () => void this.#application.quickHandOver.capture()),
+    capture: () => void this.#application.quickHandOver.capture(),
     clipboard: this.#once('clipboard', () => void this.#application.quickHandOver.clipboard()),
     // Dictation has to know how long its keys are held.
     dictate: () => this.#application.dictation.start(true),
