@@ -266,14 +266,16 @@ test('a capture keeps the keyboard until it ends, and gives it back to the windo
 })
 
 test('what is private is masked by keyboard alone, in the picture and in its text', async (t) => {
-  const { kivo } = await startKivo(t, { main: join(import.meta.dirname, 'capture/main.ts') })
+  const main = join(import.meta.dirname, 'capture/main.ts')
+  const { kivo } = await startKivo(t, { main, env: { XDG_SESSION_TYPE: 'wayland' } })
   await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
   const word = (text: string, y: number) => ({ words: [{ text, box: { x: 200, y, width: 300, height: 30 } }] })
   const lines = [word('camille@atelier.example', 200), word('0639981207', 400)]
   const text = lines.map(({ words }) => words[0]?.text).join('\n')
   const begin = async () => {
     await kivo.system.shortcut('Ctrl+Shift+Space')
-    await kivo.find('Zone')
+    const overlay = await kivo.find('Zone')
+    assert.equal(overlay.window.state, 'fullscreen', 'no other window covers a display there')
     await kivo.key('Enter')
     await kivo.find('Lecture du texte sur l’ordinateur…')
   }

@@ -209,7 +209,7 @@ test('nothing is taken that we did not sign, or that is not newer', async (t) =>
 })
 
 test('a server that falls silent ends one check, and who was promised a version hears that it does not come', async (t) => {
-  const { updater, silent, told, downloaded } = await startFeed(t, '1.1.0', { silentMs: 300 })
+  const { updater, silent, told, downloaded } = await startFeed(t, '1.1.0', { silentMs: 1000 })
   updater.start()
   silent.add('/latest-linux.yml')
   assert.deepEqual(await updater.check(), { result: 'error' })
@@ -217,10 +217,11 @@ test('a server that falls silent ends one check, and who was promised a version 
   silent.add('/Kivo.AppImage')
   const found = { result: 'available', version: '1.1.0', comes: true }
   assert.deepEqual(await updater.check(), found)
-  await wait(600)
+  await wait(1500)
   assert.equal(told.failed, 0, 'nobody waits for it')
   await Promise.all([updater.check(true), updater.check(true)])
-  await wait(600)
+  for (let look = 0; told.failed === 0 && look < 200; look++) await wait(50)
+  await wait(100)
   assert.equal(told.failed, 1)
   silent.clear()
   await updater.check(true)

@@ -30,7 +30,6 @@ export function openCaptureOverlay(
   const fillsScreen = isWayland()
   const window = new BrowserWindow({
     ...bounds,
-    fullscreen: fillsScreen,
     frame: false,
     show: false,
     resizable: fillsScreen,
@@ -80,6 +79,7 @@ export function openCaptureOverlay(
     send: (channel: string, payload: unknown) => page.send(channel, payload),
     show() {
       window.show()
+      if (fillsScreen) window.setFullScreen(true)
       window.focus()
     },
     focus: takeKeyboard,
