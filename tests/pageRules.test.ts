@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -199,6 +199,63 @@ test('a page gets what the person allows it, and nothing else', async (t) => {
   await kivo.find('Caméra : live')
   await kivo.press('État de la caméra')
   await kivo.find('État de la caméra : granted')
+})
+
+test('a page that asks for everything at once leaves a handful of questions, and no shell without trust', async (t) => {
+  const [config, home] = [newFolder('config'), newFolder('home')]
+  const projects = Array.from({ length: 9 }, (_, at) => join(home, `projet${at}`))
+  const data = join(config, 'Kivo Desktop (développement)')
+  for (const dir of [...projects, data]) mkdirSync(dir)
+  const codeFolders = projects.map((path) => ({ path, lastOpened: 1 }))
+  writeFileSync(join(data, 'settings.json'), JSON.stringify({ codeFolders }))
+  writeFileSync(join(data, 'code-trust.json'), '{ "version": 1, "migrated": true, "folders": [] }')
+  const [shell, started] = [join(home, 'shell'), join(home, 'démarré')]
+  writeFileSync(shell, `#!/bin/sh\ntouch "${started}"\nexec sh\n`, { mode: 0o755 })
+
+  const { kivo } = await startKivo(t, {
+    config,
+    env: { SHELL: shell, KIVO_DEV_WITH: 'quick' },
+    intercept: serve({
+      '/': '<a href="/code">Code</a>',
+      '/code': `${TRIALS}<p id="refused"></p><script>
+        const { code, desktop } = KivoAI
+        let refused = 0
+        const ask = (act) => act().catch(({ message }) => {
+          if (message === 'Une confirmation attend déjà votre réponse.') document.querySelector('#refused').textContent = ++refused + ' refus'
+        })
+        const terminal = async (connId) => {
+          let panelId
+          for (let at = 0; at < 50; at++) ({ panelId } = await code.panels.newTerminal(connId))
+          code.panels.setBounds(panelId, { x: 200, y: 200, width: 600, height: 300 })
+        }
+        button('Tout', async () => {
+          for (let at = 0; at < 100; at++) ask(() => desktop.kivoBot.pcUnlink())
+          for (const { folderId } of await code.recentFolders())
+            ask(() => code.start(folderId, { allowUntrusted: true }).then(({ connId }) => terminal(connId)))
+        })
+      </script>`,
+    }),
+  })
+  await kivo.press('Code')
+  await kivo.press({ role: 'button', name: 'Tout' })
+  await kivo.find('5 refus')
+  await kivo.find('1 sur 5')
+  await kivo.press({ role: 'button', name: 'Annuler' })
+  for (const left of ['1 sur 3', '1 sur 2', undefined, undefined]) {
+    await kivo.press({ role: 'button', name: 'Pas maintenant' })
+    if (left) await kivo.find(left)
+  }
+
+  await kivo.press('Faites confiance à ce dossier pour utiliser le terminal.')
+  await kivo.type('ls\n')
+  assert.equal(existsSync(started), false)
+  await kivo.press({ role: 'button', name: 'Faire confiance…' })
+  await kivo.press({ role: 'button', name: 'Faire confiance à ce dossier' })
+  await kivo.press({ role: 'button', name: 'Nouveau terminal' })
+  await kivo.point('Cliquez ici pour démarrer le terminal.')
+  await kivo.hold()
+  await kivo.release()
+  await soon('the shell', () => existsSync(started))
 })
 
 test('a notification of the site leads back to its page', async (t) => {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -25,6 +25,10 @@ test('words are found as they are typed, and replaced where the person says so',
     '.gitignore': 'dist\n',
     'dist/a.js': 'prix\n',
   })
+  // An earlier replacement was killed in the middle of this file.
+  const left = join(dir, 'src/b.ts.kivo-01234567.tmp')
+  writeFileSync(left, '')
+  utimesSync(left, 1, 1)
   const kivo = await openProject(t, dir)
   await openSearch(kivo)
   await kivo.type('prix')
@@ -47,6 +51,14 @@ test('words are found as they are typed, and replaced where the person says so',
   await kivo.press(button('Remplacer'))
   await kivo.find('1 fichier n’a pas été touché : modifié depuis l’aperçu, protégé ou dans un autre encodage.')
   assert.equal(readFileSync(join(dir, 'src/a.ts'), 'utf8'), 'const autre = 1\n')
+
+  writeFileSync(join(dir, 'src/b.ts'), 'prix()\n')
+  await kivo.press(button('Mot entier'))
+  await kivo.press(button('Remplacer (1)'))
+  await settled()
+  await kivo.press(button('Remplacer'))
+  await soon('nothing left beside it', () => !existsSync(left))
+  assert.equal(readFileSync(join(dir, 'src/b.ts'), 'utf8'), 'tarif()\n')
 })
 
 test('a pattern that runs wild ends with the next search, and nothing else notices', async (t) => {

@@ -1,10 +1,19 @@
 import { OPEN_FOLDER_GRANT_MS } from '../../shared/app/openFolder.ts'
+import { CodedError } from '../../shared/core/codedError.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { joinRun } from './joinRun.ts'
 
-/** One question about a folder at a time: whoever asks meanwhile waits for the same answer. A failure is a no. */
+/**
+ * One question about a folder at a time: whoever asks meanwhile waits for the same answer. A failure is a no; a question that
+ * was refused before anybody saw it was not answered at all.
+ */
 function askOnce(open: Map<string, Promise<boolean>>, id: string, ask: () => Promise<boolean>): Promise<boolean> {
-  return joinRun(open, id, () => Promise.try(ask).catch(() => false))
+  return joinRun(open, id, () =>
+    Promise.try(ask).catch((error) => {
+      if (error instanceof CodedError) throw error
+      return false
+    }),
+  )
 }
 
 /**

@@ -9,6 +9,7 @@ import {
 } from '../../shared/approvals/kinds.ts'
 import { readPermissionRequest, type Unrestricted } from '../../shared/approvals/permission.ts'
 import type { Writing } from '../../shared/approvals/writing.ts'
+import { CodedError } from '../../shared/core/codedError.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Press } from '../core/gestures.ts'
@@ -67,6 +68,11 @@ export interface PermissionQuestion {
   unrestricted?: Unrestricted | undefined
 }
 
+/**
+ * So many questions that a page can bring up wait for the person in its window. What an agent wants to do is not counted:
+ * many of its steps may wait at once, and each refusal would cost work.
+ */
+const MAX_WAITING = 5
 /** Older gestures do not answer. */
 const GESTURE_MS = 5000
 /** The view arms on its own clock: an acceptance may be this much earlier on ours. */
@@ -305,7 +311,12 @@ export class ApprovalQueue {
     return new Promise((resolve) => this.#push(owner, question, { settle: resolve, drop: () => resolve('') }))
   }
 
+  /** Rejects when too many wait already: the person has not seen the question, so this is no refusal of theirs. */
   async #confirm(owner: number, question: kinds.Question, accepting: string): Promise<boolean> {
+    if (this.#of(owner).filter(({ details }) => details.kind !== 'permission').length >= MAX_WAITING) {
+      log.warn('fenêtre d’autorisation : trop de questions en attente, refusée', question.details.kind)
+      throw new CodedError('busy', 'Une confirmation attend déjà votre réponse.')
+    }
     return (await this.#ask(owner, question)) === accepting
   }
 

@@ -1,5 +1,6 @@
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { lstat, readdir, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 
 export interface WholeFileOptions {
   /** The rights that the file gets, whatever the process takes from new files. */
@@ -24,6 +25,31 @@ export function writeWhole(file: string, data: string | Uint8Array, options: Who
   } catch (error) {
     rmSync(beside, { force: true })
     throw error
+  }
+}
+
+/**
+ * Where a file's new content is written first, by a name that no other write has: `id` is 8 or 12 hexadecimal digits. Whoever
+ * ends the writing process early knows by it what to remove.
+ */
+export function besideOf(file: string, id: string): string {
+  return `${file}.kivo-${id}.tmp`
+}
+
+const BESIDE = /\.kivo-(?:[0-9a-f]{8}|[0-9a-f]{12})\.tmp$/
+/** A write takes moments; whatever is older belongs to a process that was killed on the way. */
+const LEFT_AFTER_MS = 600_000
+
+/** Removes what earlier writes of these files left beside them. */
+export async function sweepBeside(files: readonly string[]): Promise<void> {
+  const written = new Set(files)
+  for (const folder of new Set(files.map((file) => dirname(file)))) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      if (!BESIDE.test(name) || !written.has(join(folder, name.replace(BESIDE, '')))) continue
+      const left = join(folder, name)
+      const info = await lstat(left).catch(() => undefined)
+      if (info?.isFile() && Date.now() - info.mtimeMs > LEFT_AFTER_MS) await rm(left, { force: true }).catch(() => {})
+    }
   }
 }
 

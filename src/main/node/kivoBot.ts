@@ -63,6 +63,7 @@ export class KivoBotPc {
   #state: KivoBotState | undefined
   #timer: NodeJS.Timeout | undefined
   #pairs = false
+  #unlinking: Promise<boolean> | undefined
   /** What the tray last showed: the service reports more often than anything changes. */
   #shown = ''
 
@@ -207,7 +208,15 @@ export class KivoBotPc {
     return { started: true, nodeId }
   }
 
-  async unlink(owner: number | undefined): Promise<boolean> {
+  /** Whoever asks while the person is being asked gets the same answer. */
+  unlink(owner: number | undefined): Promise<boolean> {
+    this.#unlinking ??= this.#unlink(owner).finally(() => {
+      this.#unlinking = undefined
+    })
+    return this.#unlinking
+  }
+
+  async #unlink(owner: number | undefined): Promise<boolean> {
     if (owner === undefined || !(await this.#deps.approvals.pcUnlink({ owner }))) return false
     this.offers.forget()
     await this.#client.unlink()
@@ -221,7 +230,8 @@ export class KivoBotPc {
   async #unlinkFromMenu(): Promise<void> {
     const { owner, reveal } = this.#deps.offers
     reveal()
-    await this.unlink(owner())
+    // Where too many questions wait already, the window shows them.
+    await this.unlink(owner()).catch(() => {})
   }
 
   #openNext(): void {

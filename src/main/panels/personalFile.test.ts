@@ -10,6 +10,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -49,6 +50,25 @@ test('personal instructions are made, read and saved without losing what another
   assert.equal(readFileSync(path, 'utf8'), 'another program')
   assert.ok((await file.write('trois', 'utf8', saved.fingerprint, true)).ok)
   assert.deepEqual(readdirSync(join(temp, 'config/kivo')), ['AGENTS.md'], 'nothing is left beside the file')
+})
+
+test('what a killed save left beside the instructions goes with the next one, and nothing else does', async () => {
+  const folder = join(temp, 'left')
+  const file = new PersonalFile(join(folder, 'AGENTS.md'))
+  await file.write('un', 'utf8', undefined)
+  const old = Date.now() / 1000 - 601
+  const kept = [
+    ['AGENTS.md.kivo-0123456789ac.tmp', old + 60],
+    ['AGENTS.md.kivo-copie.tmp', old],
+    ['AGENTS.md.kivo-01234567.tmp.md', old],
+    ['NOTES.md.kivo-0123456789ab.tmp', old],
+  ] as const
+  for (const [name, at] of [['AGENTS.md.kivo-0123456789ab.tmp', old] as const, ...kept]) {
+    writeFileSync(join(folder, name), 'x')
+    utimesSync(join(folder, name), at, at)
+  }
+  await file.write('deux', 'utf8', undefined)
+  assert.deepEqual(readdirSync(folder).sort(), ['AGENTS.md', ...kept.map(([name]) => name)].sort())
 })
 
 test('a file that two programs make at once belongs to the first', async () => {

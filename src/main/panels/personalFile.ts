@@ -10,7 +10,7 @@ import {
   type WriteResult,
 } from '../../shared/panels/contract.ts'
 import { encodeText, fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
-import { writeWhole } from '../core/wholeFile.ts'
+import { besideOf, sweepBeside, writeWhole } from '../core/wholeFile.ts'
 import { readResult, readUpTo, saveConflict } from './workspace.ts'
 
 const TOO_BIG = 'Fichier de consignes trop gros (1 Mo au plus).'
@@ -62,8 +62,9 @@ export class PersonalFile {
     const info = await this.#info()
     // A file that came into being since is another program's: it falls to the exclusive creation below.
     if (current && info) {
-      const beside = `${this.abs}.kivo-${randomBytes(6).toString('hex')}.tmp`
+      const beside = besideOf(this.abs, randomBytes(6).toString('hex'))
       writeWhole(this.abs, bytes, { mode: info.mode & 0o7777, beside })
+      await sweepBeside([this.abs])
       return { ok: true, fingerprint: fingerprint(bytes) }
     }
     const file = await open(this.abs, 'wx').catch((error: NodeJS.ErrnoException) => {

@@ -10,16 +10,11 @@ import {
 } from '../../shared/panels/search.ts'
 import { decodeText, encodeText } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
-import { writeWhole } from '../core/wholeFile.ts'
+import { besideOf, writeWhole } from '../core/wholeFile.ts'
 import { diskProbe } from './diskProbe.ts'
 
 const windows = process.platform === 'win32'
 const pathRules = windows ? win32 : posix
-
-/** Where a file's new content is written before it takes its place. Whoever ended the run early knows what to remove. */
-export function besideOf(file: string, id: string): string {
-  return `${file}.kivo-${id}.tmp`
-}
 
 /** Where a file of the project really lies; nothing outside the folder, in `.git` or on the network. */
 export function placeOf(root: string, path: string): string | undefined {

@@ -11,7 +11,8 @@ import {
   type SearchQuery,
   type TextMatches,
 } from '../../shared/panels/search.ts'
-import { runReplace } from './replaceCore.ts'
+import { sweepBeside } from '../core/wholeFile.ts'
+import { placeOf, runReplace } from './replaceCore.ts'
 import { FileSearcher, type Reader, runSearch, type WalkedFile } from './searchCore.ts'
 
 /** The search worker: a process for one search, and the same script again in each of its reading threads. */
@@ -53,10 +54,16 @@ async function search(root: string, query: SearchQuery): Promise<object> {
   return { type: 'done', stats: await runSearch(root, query, readers, send) }
 }
 
-function replace(root: string, query: SearchQuery, { files, id }: Readonly<Record<string, unknown>>): object {
+async function replace(
+  root: string,
+  query: SearchQuery,
+  { files, id }: Readonly<Record<string, unknown>>,
+): Promise<object> {
   const matcher = buildMatcher(query)
   if ('error' in matcher) return { type: 'error', message: matcher.error }
-  return { type: 'replaced', outcome: runReplace(root, query, matcher, files as ReplaceFile[], String(id)) }
+  const outcome = runReplace(root, query, matcher, files as ReplaceFile[], String(id))
+  await sweepBeside(outcome.written.flatMap((path) => placeOf(root, path) ?? []))
+  return { type: 'replaced', outcome }
 }
 
 async function answer(job: Readonly<Record<string, unknown>>): Promise<void> {
@@ -71,7 +78,7 @@ async function answer(job: Readonly<Record<string, unknown>>): Promise<void> {
   }
   try {
     if (op === 'search') process.parentPort.postMessage(await search(root, query))
-    if (op === 'replace' && Array.isArray(job.files)) process.parentPort.postMessage(replace(root, query, job))
+    if (op === 'replace' && Array.isArray(job.files)) process.parentPort.postMessage(await replace(root, query, job))
   } catch (error) {
     process.parentPort.postMessage({ type: 'error', message: `La recherche a échoué : ${messageOf(error)}` })
   }

@@ -13,9 +13,10 @@ import {
   SEARCH_LIMITS,
   type SearchQuery,
 } from '../../shared/panels/search.ts'
+import { besideOf } from '../core/wholeFile.ts'
 import type { PanelConn, PanelHost, PanelView, WorkerProcess } from './host.ts'
 import type { OperationTable } from './operations.ts'
-import { besideOf, placeOf } from './replaceCore.ts'
+import { placeOf } from './replaceCore.ts'
 import type { Workspace } from './workspace.ts'
 
 const MAX_REPLACED_FILES = 5000
