@@ -180,14 +180,14 @@ test('a comparison with the index is written in and saved like the file', async 
   await kivo.press(item('a.txt'), { button: 'right' })
   await kivo.press({ role: 'menuitem', name: 'Voir les changements Git' })
   await kivo.find('Changements non indexés.')
-  // Beside the conversation there is room for one column; the person may still ask for two.
-  await kivo.press(button('Afficher côte à côte'))
-  await kivo.find(button('Afficher en une colonne'))
   await kivo.find('ligne 5')
   await kivo.press('cinquième')
   await kivo.type('?')
   await kivo.key('Ctrl+S')
   await soon('saved where it was written', () => /^cinq.*\?/m.test(text('a.txt')))
+  // Beside the conversation there is room for one column; the person may still ask for two.
+  await kivo.press(button('Afficher côte à côte'))
+  await kivo.find(button('Afficher en une colonne'))
   const saved = text('a.txt')
 
   git(dir, 'add', '.')

@@ -104,6 +104,20 @@ test('the review holds while the person writes and Kivo goes on', async (t) => {
   await kivo.gone(tab('a.txtKivo'))
   assert.equal(text('a.txt'), mine.replace('trois', 'ligne 3'), 'what the person wrote stays')
 
+  // What they wrote in a file of Kivo's would go with it: that is asked.
+  await change('neuf.txt', 'neuf')
+  await kivo.press(button('neuf.txtnouveau+1 −0'))
+  await kivo.find('Morceau 1 sur 1')
+  await settled()
+  await kivo.press('neuf')
+  await kivo.type('!')
+  await kivo.key('Ctrl+S')
+  await soon('saved', () => text('neuf.txt').includes('!'))
+  await kivo.press(button('Tout abandonner…'))
+  await kivo.find('« neuf.txt » part à la corbeille de l’ordinateur.')
+  await kivo.press(button('Abandonner les changements'))
+  await kivo.gone(tab('neuf.txtKivo'))
+
   await change('image.dat', 'après\0')
   await kivo.press(button('image.dat?'))
   await kivo.find('Fichier binaire : il ne s’ouvre pas dans l’éditeur.')

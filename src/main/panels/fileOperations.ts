@@ -63,11 +63,13 @@ export const fileOperations = {
   rename: {
     kinds: ['explorer'],
     gesture: true,
-    run: async ({ host, connections, reviews, conn, args }) => {
+    run: async ({ host, connections, reviews, states, unsaved, conn, args }) => {
       const from = conn.ws.rel(args.path)
       const to = await conn.ws.rename(from, args.name)
       reviews.changes.renamed(conn.folder, from, to)
       connections.renamed(conn.ws, from, to)
+      states.renamed(conn.folder, from, to)
+      unsaved.renamed(conn.folder, from, to)
       host.toEditorsOf(conn.ws, { type: 'renamed', from, to })
       return to
     },

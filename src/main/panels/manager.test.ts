@@ -77,6 +77,10 @@ test('every window that works on a folder follows a new name, and so does what w
   const tick = atTime(t)
   const host = testPanels({ 'a.ts': '' })
   const explorer = host.mount('explorer').page
+  const closed = host.mount('editor')
+  const state = { tabs: [{ path: 'a.ts' }], active: 'file:a.ts', dirty: { 'a.ts': 'A' }, bases: {} }
+  await ask(host, closed.page, 'setState', { state })
+  host.panels.unmount(OWNER, closed.panelId)
   host.panels.openFile(OWNER, connId('a'), 'a.ts', {})
   const other = host.mount('editor', { ...AREA, x: 400 }, connId('b')).page
   await ask(host, other, 'ready')
@@ -87,6 +91,8 @@ test('every window that works on a folder follows a new name, and so does what w
   const late = host.mount('editor', { ...AREA, x: 800 }).page
   await ask(host, late, 'ready')
   assert.deepEqual(late.events.at(-1), { type: 'open-file', path: 'b.ts' })
+  const init = (await ask(host, late, 'init')) as { state: unknown }
+  assert.deepEqual(init.state, { tabs: [{ path: 'b.ts' }], active: 'file:b.ts', dirty: { 'b.ts': 'A' }, bases: {} })
 })
 
 test('a page moves the keyboard into a panel only while the person is in its window', async () => {

@@ -1,5 +1,6 @@
 import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { PanelError } from '../../shared/panels/contract.ts'
+import { renamedPath } from '../../shared/panels/tabs.ts'
 import { folderKey, type PanelView } from './host.ts'
 
 const MAX_TEXTS = 64 * 1024 * 1024
@@ -38,6 +39,14 @@ export class UnsavedTexts {
       dirty: Object.assign({}, ...left.map(({ dirty }) => dirty)),
       bases: Object.assign({}, ...left.map(({ bases }) => bases)),
     }
+  }
+
+  /** A text belongs to its file under any name, also while no editor is open. */
+  renamed(folder: string, from: string, to: string): void {
+    const move = (texts: JsonRecord) =>
+      Object.fromEntries(Object.entries(texts).map(([path, text]) => [renamedPath(path, from, to), text]))
+    const moved = this.#of(folder).map((kept) => ({ ...kept, dirty: move(kept.dirty), bases: move(kept.bases) }))
+    if (moved.length > 0) this.#folders.set(folderKey(folder), moved)
   }
 
   #of(folder: string): readonly Kept[] {

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { PanelError, type PanelKind } from '../../shared/panels/contract.ts'
+import { renamedPath } from '../../shared/panels/tabs.ts'
 import { log } from '../core/log.ts'
 import { writeWhole } from '../core/wholeFile.ts'
 import { folderKey } from './host.ts'
@@ -39,6 +40,20 @@ export class ViewStates {
     }
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => this.save(), SAVE_AFTER_MS)
+  }
+
+  /** The next editor finds its files under their new names. */
+  renamed(folder: string, from: string, to: string): void {
+    const state = recordOf(this.get(folder, 'editor'))
+    const { tabs, active } = state
+    if (!Array.isArray(tabs)) return
+    const move = (path: unknown) => (typeof path === 'string' ? renamedPath(path, from, to) : path)
+    const [, kind = '', path] = /^(\w+:)(.*)$/s.exec(String(active)) ?? []
+    this.set(folder, 'editor', {
+      ...state,
+      tabs: tabs.filter(isRecord).map((tab) => ({ ...tab, path: move(tab.path) })),
+      ...(path !== undefined && { active: `${kind}${move(path)}` }),
+    })
   }
 
   save(): void {

@@ -136,6 +136,20 @@ export class AgentReview {
     this.#draw()
   }
 
+  /** Asks when something that the person wrote would go with Kivo's changes. */
+  async #mayAbandon(place: TabPlace): Promise<boolean> {
+    const tab = this.#bench.findTab(place)
+    const document = this.#bench.documents.get(place.path)
+    if (!tab || !document) return true
+    // A file that Kivo made goes to the trash whole.
+    const isTheirsToo = document.saves > 0 && this.#reviews.get(tab)?.note === 'created'
+    if (!isDirty(document) && !isTheirsToo) return true
+    const choice = { label: t('editor.revertButton'), value: 'revert', primary: true }
+    const name = baseName(place.path)
+    const text = t(isDirty(document) ? 'editor.revertDirty' : 'explorer.trashFile', { name })
+    return (await chooseDialog(t('editor.revertTitle'), text, [choice], t('common.keep'))) === 'revert'
+  }
+
   // One hunk
 
   /** The request for one hunk, which becomes the current one; nothing while the file has unsaved text. */
@@ -164,6 +178,7 @@ export class AgentReview {
   async #revertHunk(tab: EditorTab, index: number): Promise<void> {
     const choice = this.#choose(tab, index)
     if (!choice) return
+    if (!(await this.#mayAbandon(tab))) return
     const texts = armingTexts(t('editor.revertHunkButton'))
     const reply = await withErrorToast(() => actConfirmed('revertHunk', choice, texts))
     if (reply === CANCELLED) return
@@ -220,15 +235,7 @@ export class AgentReview {
     const { path } = tab
     const name = baseName(path)
     const document = this.#bench.documents.get(path)
-    const shown = this.#bench.findTab(tab)
-    const isCreated = shown && this.#reviews.get(shown)?.note === 'created'
-    // What the person saved in a file that Kivo made goes to the trash with it.
-    const isTheirsToo = isCreated && document && document.saves > 0
-    if (document && (isDirty(document) || isTheirsToo)) {
-      const choice = { label: t('editor.revertButton'), value: 'revert', primary: true }
-      const text = t(isDirty(document) ? 'editor.revertDirty' : 'explorer.trashFile', { name })
-      if ((await chooseDialog(t('editor.revertTitle'), text, [choice], t('common.keep'))) !== 'revert') return
-    }
+    if (!(await this.#mayAbandon(tab))) return
     const texts = armingTexts(t('editor.revertButton'))
     const reply = await withErrorToast(() => actConfirmed('revert', { path }, texts))
     if (!reply || reply === CANCELLED) return

@@ -51,6 +51,7 @@ const LIGHT: Colors = {
     'editorWidget.border': '#D8D9EA',
     'editorHoverWidget.border': '#D8D9EA',
     'editorSuggestWidget.selectedBackground': '#EEEEFF',
+    'editorSuggestWidget.focusHighlightForeground': '#3D3AFC',
     'quickInputList.focusBackground': '#EEEEFF',
     'quickInputList.focusForeground': '#171B36',
     'editor.rangeHighlightBackground': '#EEEEFF',
