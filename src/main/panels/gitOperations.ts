@@ -79,7 +79,9 @@ async function discard(call: OperationCall): Promise<void> {
   // Before git discards anything: a path that the folder refuses must not stop it half-way.
   const trashed = paths.filter((path) => untracked.has(path)).map((path) => conn.ws.rel(path))
   await reviews.byPerson(conn, paths, async () => {
+    for (const path of tracked) conn.ws.markOwnWrite(path)
     if (tracked.length > 0) await conn.git.discard(tracked)
+    for (const path of tracked) conn.ws.markWritten(path)
     for (const path of trashed) await conn.ws.trash(path)
   })
 }
