@@ -143,3 +143,22 @@ test('the tree goes on while the person is elsewhere, and the folder too', async
     return view.bounds.width > pageWidth * 1.2
   })
 })
+
+test('a clock that is set back holds up neither a question nor a panel', async (t) => {
+  const dir = project()
+  const kivo = await openProject(t, dir, { trust: 'kept', main: join(import.meta.dirname, 'panels/clock.ts') })
+  const setBack = () => kivo.call('setBack', 3_600_000)
+  await kivo.find(button('Faire confiance à ce dossier'))
+  await setBack()
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.gone('Ce dossier vient-il d’une source de confiance ?')
+
+  await kivo.press(button('Fichiers'))
+  await kivo.find(item('README.md'))
+  await settled()
+  await setBack()
+  await kivo.press(button('Nouveau fichier'))
+  await kivo.type('a.ts\n')
+  await kivo.find(item('a.ts'))
+  assert.ok(existsSync(join(dir, 'a.ts')))
+})

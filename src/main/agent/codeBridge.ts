@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { readWorkspaceId } from '../../shared/agent/codeBridge.ts'
 import { UNTRUSTED_MESSAGE } from '../../shared/agent/codeErrors.ts'
 import { hasEnded, killTree, signalRest } from '../core/killTree.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { AgentAccount } from './account.ts'
 import { Activity } from './activity.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
@@ -66,7 +67,7 @@ export class CodeBridge {
   }
 
   now(): number {
-    return this.deps.now?.() ?? Date.now()
+    return this.deps.now?.() ?? steadyNow()
   }
 
   /** Whether any agent process is left to end. */

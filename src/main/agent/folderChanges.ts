@@ -91,7 +91,7 @@ export class FolderChanges {
     // The dialog may have been open for long.
     this.#refuseBusy(old)
     const { deps } = this.#agent
-    const list = replaceFolder(deps.folders.list(), old, dir, this.#agent.now(), same)
+    const list = replaceFolder(deps.folders.list(), old, dir, Date.now(), same)
     if (!list) throw unknownFolder()
     if (!same(old, dir)) {
       this.stopFolder(old)

@@ -50,7 +50,7 @@ export class RecentFolders {
   remember(dir: string): void {
     const { folders, onFoldersChanged } = this.#agent.deps
     const before = folders.list()
-    const after = rememberFolder(before, dir, this.#agent.now(), same)
+    const after = rememberFolder(before, dir, Date.now(), same)
     folders.save(after)
     if (after.length !== before.length || after.some(({ path }, at) => path !== before[at]?.path)) onFoldersChanged()
   }

@@ -3,6 +3,7 @@ import { permissionNotice } from '../../shared/approvals/permission.ts'
 import { cutText } from '../../shared/approvals/visible.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { TurnEnd, WaitEvent } from './connections.ts'
 
 /** A page whose agent keeps asking is announced this often at most. */
@@ -43,7 +44,7 @@ export class AgentNotices {
   }
 
   #now(): number {
-    return this.#deps.now?.() ?? Date.now()
+    return this.#deps.now?.() ?? steadyNow()
   }
 
   #show(

@@ -3,6 +3,7 @@ import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import { confirmOptions } from '../core/native.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 /** A yes to the microphone or the camera stands in for the click that a page needs to show the screen. */
 const SHARE_AFTER_MIC_MS = 5000
@@ -34,7 +35,7 @@ export class DevicePermissions {
     if (this.#application.gestures.takePointer(page, 'share')) return true
     const at = this.#allowedAt.get(page)
     this.#allowedAt.delete(page)
-    return at !== undefined && Date.now() - at <= SHARE_AFTER_MIC_MS
+    return at !== undefined && steadyNow() - at <= SHARE_AFTER_MIC_MS
   }
 
   async #ask(key: string, devices: readonly MediaDevice[], page: number): Promise<boolean> {
@@ -52,7 +53,7 @@ export class DevicePermissions {
     const answers = Object.fromEntries(devices.map((device) => [device, allowed]))
     settings.set('sitePermissions', { ...settings.get().sitePermissions, ...answers }, { quiet: true })
     menus.refresh()
-    if (allowed) this.#allowedAt.set(page, Date.now())
+    if (allowed) this.#allowedAt.set(page, steadyNow())
     log.info('autorisation du site', key, allowed ? 'accordée' : 'refusée')
     return allowed
   }

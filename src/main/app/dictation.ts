@@ -1,5 +1,6 @@
 import { DictationGesture, isShortcutKeyUp } from '../../shared/app/dictation.ts'
 import type { Application } from '../application.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 /** The shortcut that the person holds while they dictate into the quick window. */
 export class Dictation {
@@ -12,7 +13,7 @@ export class Dictation {
 
   /** Only the shortcut is held, and let go again. */
   start(fromShortcut: boolean): void {
-    if (fromShortcut && this.#gesture.press(Date.now()) === 'repeat') return
+    if (fromShortcut && this.#gesture.press(steadyNow()) === 'repeat') return
     const { quickWindow } = this.#application
     if (quickWindow.ready) {
       quickWindow.show()

@@ -11,6 +11,7 @@ import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import { confirmOptions } from '../core/native.ts'
 import { RateLimit } from '../core/rateLimit.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 import { MeetingLight, type MeetingLightDeps } from './meetingLight.ts'
 
@@ -49,7 +50,7 @@ export class Meetings {
     const refuse = (code: string) => new CodedError(code, t(lang, 'meeting.refused'))
     if (!systemAudioSupported(this.#os)) throw refuse('unavailable')
     if (this.#asking.has(page)) throw refuse('refused')
-    if (!this.#policy.mayAsk(page, gestures.recent(page), gestures.lastAt(page), Date.now())) throw refuse('refused')
+    if (!this.#policy.mayAsk(page, gestures.recent(page), gestures.lastAt(page), steadyNow())) throw refuse('refused')
     const question = confirmOptions(
       t(lang, 'meeting.confirmTitle'),
       t(lang, 'meeting.confirmBody'),
@@ -59,15 +60,15 @@ export class Meetings {
     this.#asking.add(page)
     const answer = await platform.showQuestion(pages.windowFor(page), question).finally(() => this.#asking.delete(page))
     const accepted = answer === 0
-    this.#policy.answered(page, accepted, Date.now())
+    this.#policy.answered(page, accepted, steadyNow())
     if (!accepted) throw refuse('refused')
-    this.#gate.arm(page, Date.now())
+    this.#gate.arm(page, steadyNow())
     log.info('notes de réunion : son de l’ordinateur accepté par la personne')
   }
 
   /** True once after the person's yes, for the page that they said it to. */
   takeSound(page: number): boolean {
-    if (!this.#application.pages.isSite(page) || !this.#gate.take(page, Date.now())) return false
+    if (!this.#application.pages.isSite(page) || !this.#gate.take(page, steadyNow())) return false
     this.#refreshAfter(this.#board.grant(page))
     log.info('notes de réunion : son de l’ordinateur donné à la page')
     return true

@@ -26,6 +26,7 @@ import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import { confirmOptions } from '../core/native.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 const CALM_STEP_MS = 150
 
@@ -102,7 +103,7 @@ export class SettingsFlow {
     }
     if (this.#asking.has(page) || approvals.count(page) > 0) throw this.#refusal('busy', 'settings.busy')
     const { setting } = change
-    const verdict = this.#policy.verdict(page, setting, gestures.lastAt(page), Date.now())
+    const verdict = this.#policy.verdict(page, setting, gestures.lastAt(page), steadyNow())
     if (verdict !== 'ok') {
       log.warn('réglages : changement sensible refusé sans question', verdict)
       throw this.#refusal('refused', NOT_ASKED[verdict])
@@ -115,7 +116,7 @@ export class SettingsFlow {
       }
       this.#policy.asked(page)
       const accepted = await this.#ask(change, patch, page)
-      this.#policy.answered(page, setting, accepted, Date.now())
+      this.#policy.answered(page, setting, accepted, steadyNow())
       if (!accepted) throw this.#refusal('refused', 'settings.refused')
       log.info('réglages : changement sensible', setting, '(la page, confirmé dans l’appli)')
     } finally {
@@ -140,10 +141,10 @@ export class SettingsFlow {
   /** Waits until nobody types into the settings page. False when that does not come, or the page shows something else. */
   async #calm(page: number): Promise<boolean> {
     const { gestures, pages } = this.#application
-    const end = Date.now() + SETTING_QUESTION_WAIT_MS
+    const end = steadyNow() + SETTING_QUESTION_WAIT_MS
     for (;;) {
       if (!pages.showsSettings(page)) return false
-      const now = Date.now()
+      const now = steadyNow()
       if (calmForSettingQuestion(gestures.lastInputAt(page), now)) return true
       if (now >= end) return false
       await wait(CALM_STEP_MS)

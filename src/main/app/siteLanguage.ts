@@ -1,6 +1,7 @@
 import { SITE_LANG_STABLE_MS, SiteLangKeeper } from '../../shared/core/settingsGuard.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { Application } from '../application.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 /** Keeps the language of the site for the next start, once it has stayed the same for a while. */
 export class SiteLanguage {
@@ -13,7 +14,7 @@ export class SiteLanguage {
   }
 
   seen(lang: Lang): void {
-    this.#keeper.seen(lang, Date.now())
+    this.#keeper.seen(lang, steadyNow())
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => this.#settle(), SITE_LANG_STABLE_MS + 50)
     this.#timer.unref()
@@ -21,7 +22,7 @@ export class SiteLanguage {
 
   #settle(): void {
     const { settings } = this.#application.context
-    const lang = this.#keeper.settle(settings.get().siteLang, Date.now())
+    const lang = this.#keeper.settle(settings.get().siteLang, steadyNow())
     if (lang) settings.set('siteLang', lang, { quiet: true })
   }
 }

@@ -4,6 +4,7 @@ import { isCodePath } from '../../shared/site/urls.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import { RateLimit } from '../core/rateLimit.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 
 /** For so long after the person reloaded a page, its folders need no further question. */
@@ -73,14 +74,14 @@ export class SitePages {
   async reload(window: MainWindow, hard = false): Promise<void> {
     if (!(await this.#application.leave.confirmLeave('reload', window))) return
     const page = window.siteContentsId
-    if (page !== undefined) this.#reloadedAt.set(page, Date.now())
+    if (page !== undefined) this.#reloadedAt.set(page, steadyNow())
     window.reload(hard)
   }
 
   /** True once after the person reloaded the page: what it shows then, they wanted to see again. */
   takeReload(page: number): boolean {
     const at = this.#reloadedAt.get(page)
-    const isRecent = at !== undefined && Date.now() - at < RELOAD_INVITE_MS
+    const isRecent = at !== undefined && steadyNow() - at < RELOAD_INVITE_MS
     if (isRecent) this.#reloadedAt.delete(page)
     return isRecent
   }

@@ -35,7 +35,7 @@ type Act = keyof typeof ACTS
 function desk(t: TestContext, lang: 'fr' | 'en' = 'en') {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 })
   const windows = new Map([PAGE, OTHER_PAGE].map((owner) => [owner, [] as (ApprovalViewState | null)[]]))
-  const gestures = new Gestures(4000, Date.now)
+  const gestures = new Gestures()
   const views = new Map([SITE_VIEW, ...[PAGE, OTHER_PAGE].map(viewOf)].map((id) => [id, new View(id)]))
   for (const view of views.values()) {
     gestures.attach(view)

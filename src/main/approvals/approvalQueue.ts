@@ -13,6 +13,7 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Press } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import * as kinds from './kinds.ts'
 
 /** What the queue needs of the main window that holds a page. */
@@ -95,7 +96,7 @@ export class ApprovalQueue {
   }
 
   #now(): number {
-    return this.#deps.now?.() ?? Date.now()
+    return this.#deps.now?.() ?? steadyNow()
   }
 
   /** The questions of a page, or of all. */
@@ -409,7 +410,7 @@ export class ApprovalQueue {
   }
 
   async offer(request: kinds.OfferRequest): Promise<'pick' | 'launch' | 'repick' | 'refuse'> {
-    const chosen = await this.#ask(request.owner, kinds.offerQuestion(this.#deps.lang, request, this.#now()))
+    const chosen = await this.#ask(request.owner, kinds.offerQuestion(this.#deps.lang, request, Date.now()))
     return chosen === 'pick' || chosen === 'launch' || chosen === 'repick' ? chosen : 'refuse'
   }
 }

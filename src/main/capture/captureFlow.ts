@@ -17,6 +17,7 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { CaptureEditState, CaptureState, CaptureSuggestUpdate } from '../../shared/windows/localPage.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { captureLabels, editLabels } from './labels.ts'
 import { type PictureMaker, renderEdited, type ScreenPicture } from './renderEdited.ts'
 import {
@@ -147,7 +148,7 @@ export class CaptureFlow {
       showAppWindows = hideAppWindows()
       await new Promise((resolve) => setTimeout(resolve, HIDE_DELAY_MS))
       const taken = await this.#capture(mode, allowText)
-      if (!taken) this.#cancelledAt = Date.now()
+      if (!taken) this.#cancelledAt = steadyNow()
       return taken
     } finally {
       try {

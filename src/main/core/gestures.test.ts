@@ -124,3 +124,18 @@ test('a page without a gesture gets one opening in ten seconds, with one it gets
   limit.forget(1)
   assert(limit.allow(1, false))
 })
+
+test('a clock that is set back makes no click last longer and holds up no call', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 10_000_000 })
+  const gestures = new Gestures(4000)
+  const limit = new RateLimit({ withGesture: 1, withoutGesture: 1, windowMs: 4000 })
+  const view = new View()
+  gestures.attach(view)
+  view.input('mouseDown')
+  limit.allow(view.id, false)
+  t.mock.timers.setTime(1_000_000)
+  assert.equal(gestures.recent(view.id), true)
+  t.mock.timers.tick(4001)
+  assert.equal(gestures.recent(view.id), false)
+  assert.equal(limit.allow(view.id, false), true)
+})

@@ -1,4 +1,5 @@
 import { WRITING_PAUSE_MS, Writing } from '../../shared/approvals/writing.ts'
+import { steadyNow } from './steadyClock.ts'
 
 /** What the platform tells of any input that a view gets. */
 export interface ViewInput {
@@ -75,7 +76,7 @@ export class Gestures {
   /** Of the one keyboard, whatever page has it. */
   readonly writing = new Writing(WRITING_PAUSE_MS - PAUSE_TOLERANCE_MS)
 
-  constructor(windowMs = 4000, now: () => number = Date.now) {
+  constructor(windowMs = 4000, now: () => number = steadyNow) {
     this.#windowMs = windowMs
     this.#now = now
   }

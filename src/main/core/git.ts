@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { win32 } from 'node:path'
 import { alongPath, type Environment, isFile, searchPathName } from './findPrograms.ts'
+import { steadyNow } from './steadyClock.ts'
 
 /** Where the installer of git puts it on Windows. */
 export function windowsGitCandidates(env: Environment): string[] {
@@ -61,9 +62,9 @@ let located: { file: string | undefined; at: number } | undefined
 
 /** As `locateGit`, which it asks now and then. */
 export function findGit(env: NodeJS.ProcessEnv = process.env): string | undefined {
-  const age = Date.now() - (located?.at ?? 0)
+  const age = steadyNow() - (located?.at ?? 0)
   if (!located || age >= (located.file === undefined ? NOT_FOUND_MS : FOUND_MS)) {
-    located = { file: locateGit(env), at: Date.now() }
+    located = { file: locateGit(env), at: steadyNow() }
   }
   return located.file
 }

@@ -1,3 +1,5 @@
+import { steadyNow } from './steadyClock.ts'
+
 export interface RateLimits {
   /** How many calls pass within the window after the person acted in the view, and how many otherwise. */
   readonly withGesture: number
@@ -11,7 +13,7 @@ export class RateLimit {
   readonly #now: () => number
   readonly #calls = new Map<number, readonly number[]>()
 
-  constructor(limits: RateLimits, now: () => number = Date.now) {
+  constructor(limits: RateLimits, now: () => number = steadyNow) {
     this.#limits = limits
     this.#now = now
   }

@@ -12,6 +12,7 @@ import { isUnder, snapshotExcluded } from '../../shared/panels/snapshot.ts'
 import { renamedPath } from '../../shared/panels/tabs.ts'
 import { encodeText } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { isThere } from './diskProbe.ts'
 import { folderKey } from './host.ts'
 import { FULL_MARK, type ShadowDeps, ShadowRepo, type Snapshot, shadowEnv } from './shadowRepo.ts'
@@ -134,7 +135,7 @@ export class AgentChanges {
   }
 
   #now(): number {
-    return this.#deps.now?.() ?? Date.now()
+    return this.#deps.now?.() ?? steadyNow()
   }
 
   enable(connId: string, folder: string): void {

@@ -2,6 +2,7 @@ import { type FSWatcher, lstatSync, type Stats, watch } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { isGitName } from '../../shared/panels/paths.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 export interface FolderWatcher {
   close(): void
@@ -87,9 +88,9 @@ class FolderTree implements FolderWatcher {
   start(again = false): void {
     const top = this.#enter('')
     this.#top = top
-    const began = Date.now()
+    const began = steadyNow()
     void this.#explore(top, false).then(() => {
-      if (!top.gone && (again || Date.now() - began > QUICK_LOOK_MS)) this.#report(null)
+      if (!top.gone && (again || steadyNow() - began > QUICK_LOOK_MS)) this.#report(null)
     })
   }
 

@@ -28,6 +28,7 @@ import { childEnv } from '../core/childEnv.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { findGit } from '../core/git.ts'
 import { runProgram } from '../core/runProgram.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 // Running git
 
@@ -179,9 +180,9 @@ export class GitService {
     // Before anything is kept: git may be installed a moment from now.
     this.git()
     const known = this.#repo
-    if (!fresh && known && Date.now() - known.at < REPO_MS) return known.answer
+    if (!fresh && known && steadyNow() - known.at < REPO_MS) return known.answer
     const answer = this.#findRepo()
-    this.#repo = { answer, at: Date.now() }
+    this.#repo = { answer, at: steadyNow() }
     // The person may settle in a terminal what git complains about.
     answer.catch(() => {
       if (this.#repo?.answer === answer) this.#repo = undefined
@@ -257,12 +258,12 @@ export class GitService {
     let rest = (await toStage(paths)).map((path) => path.replace(/\/$/, ''))
     // With this character in place of bytes that are no text, a name leads nowhere: git takes that for a deletion.
     const left = rest.filter((path) => path.includes('\ufffd'))
-    const began = Date.now()
+    const began = steadyNow()
     for (let done = false; !done; ) {
       const input = rest.map((path) => `${path}\0`).join('')
       const { code, stdout, stderr } = await this.run(gitArgs.stage(), { input, timeoutMs: COMMIT_TIMEOUT_MS })
       done = code === 0
-      const goesOn = FILE_REFUSED.test(stderr) && !CANNOT_STORE.test(stderr) && Date.now() - began < COMMIT_TIMEOUT_MS
+      const goesOn = FILE_REFUSED.test(stderr) && !CANNOT_STORE.test(stderr) && steadyNow() - began < COMMIT_TIMEOUT_MS
       if (!done && !goesOn) throw new PanelError(gitErrorMessage(stderr))
       const taken = new Set(stagedPaths(stdout.toString(), rest))
       // One file makes git give up, and then it has staged none: the one behind the last that it took.

@@ -3,6 +3,7 @@ import { PanelError } from '../../shared/panels/contract.ts'
 import { type GitState, worktreeBranchName } from '../../shared/panels/git.ts'
 import { PR_REFUSED, type PrVerdict, prAvailability } from '../../shared/panels/pr.ts'
 import { cleanMultiline, readList } from '../../shared/panels/readers.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { pageText } from './host.ts'
 import type { OperationCall, OperationRow, OperationTable } from './operations.ts'
 
@@ -150,7 +151,7 @@ export const gitOperations = {
     trusted: true,
     gesture: true,
     run: ({ host, conn }) => {
-      conn.commitRequestAt = Date.now()
+      conn.commitRequestAt = steadyNow()
       host.toPage(conn, { type: 'commit-message-requested' })
       return null
     },

@@ -2,6 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import ignore, { type Ignore } from 'ignore'
 import { diskNetworkLink } from '../core/networkLinks.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 const HIDDEN_NAMES = ['.git', '.hg', '.svn', 'CVS', '.DS_Store', 'Thumbs.db']
 const HIDDEN_IN_ANY_CASE = ['.git', '.ds_store', 'thumbs.db']
@@ -189,7 +190,7 @@ export class IgnoreRules {
 
   #level(dir: string): Matcher | undefined {
     const known = this.#levels.get(dir)
-    const now = Date.now()
+    const now = steadyNow()
     if (known && now - known.checkedAt < RECHECK_MS) return known.matcher
 
     const paths = dir === '' ? ['.gitignore', '.git/info/exclude'] : [`${dir}/.gitignore`]

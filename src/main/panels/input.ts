@@ -10,6 +10,7 @@ import {
 } from '../../shared/panels/arming.ts'
 import { ConfirmNeeded, GESTURE_WINDOW_MS, PanelError } from '../../shared/panels/contract.ts'
 import type { ViewInput } from '../core/gestures.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { PanelHost, PanelView } from './host.ts'
 
 const KEYS = new Set(['rawKeyDown', 'keyDown'])
@@ -34,7 +35,7 @@ export class PanelInput {
 
   /** From now on, and for a moment, no input counts in that view. */
   arm(view: PanelView): void {
-    view.shownAt = Date.now()
+    view.shownAt = steadyNow()
     view.droppedAt = null
     view.confirm = null
     this.claim(view, false)
@@ -44,7 +45,7 @@ export class PanelInput {
   onInput(view: PanelView, input: ViewInput & { readonly y?: number }): void {
     const isPress = PRESSES.has(input.type)
     if (!isPress && !KEYS.has(input.type)) return
-    const now = Date.now()
+    const now = steadyNow()
     const isArmed = now >= view.shownAt + PANEL_ARM_MS
     if (!isArmed) view.droppedAt = now
     if (!isPress) return
@@ -83,7 +84,7 @@ export class PanelInput {
   take(view: PanelView, op: string, args: JsonRecord): void {
     const confirm = CONFIRM_OPS[op]
     const key = confirmKey(op, args)
-    const now = Date.now()
+    const now = steadyNow()
     const verdict = gestureVerdict({
       now,
       inputAt: this.#host.gestures.lastAt(view.page.id),
@@ -112,7 +113,7 @@ export class PanelInput {
   /** Whether the person types in the page or in one of its panels. */
   isTyping(owner: number): boolean {
     const keys = this.#host.viewsOf(owner).map((view) => this.#host.gestures.lastKeyAt(view.page.id))
-    return [this.#host.deps.siteKeyAt(owner), ...keys].some((at) => at !== null && Date.now() - at < FOCUS_TYPING_MS)
+    return [this.#host.deps.siteKeyAt(owner), ...keys].some((at) => at !== null && steadyNow() - at < FOCUS_TYPING_MS)
   }
 
   /** When the person last did anything in the page, whose own time is given, or in one of its panels. */

@@ -11,6 +11,7 @@ import {
 import type { PanelReply } from '../../shared/panels/events.ts'
 import { type MountRequest, type OpenFileOptions, type Rect, readCommitMessage } from '../../shared/panels/readers.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { PanelConnections } from './connections.ts'
 import { fileOperations } from './fileOperations.ts'
 import { gitOperations } from './gitOperations.ts'
@@ -96,7 +97,7 @@ export class CodePanels {
     const view = this.#viewOf(owner, panelId)
     if (!view?.bounds || view.kind === 'terminal') return
     if (!view.window.focused || view.window.approvalShown || this.#services.input.isTyping(owner)) return
-    view.pageFocusAt = Date.now()
+    view.pageFocusAt = steadyNow()
     this.#host.toView(view, { type: 'page-focus' })
     view.page.focus()
   }
@@ -134,7 +135,7 @@ export class CodePanels {
   /** Takes the message that the agent wrote, once, and only while somebody waits for it. */
   setCommitMessage(owner: number, connId: string, sent: unknown): void {
     const conn = this.#host.conns.get(connId)
-    if (conn?.owner !== owner || Date.now() - conn.commitRequestAt >= COMMIT_MESSAGE_WINDOW_MS) return
+    if (conn?.owner !== owner || steadyNow() - conn.commitRequestAt >= COMMIT_MESSAGE_WINDOW_MS) return
     const text = readCommitMessage(sent)
     if (!text) return
     conn.commitRequestAt = 0

@@ -1,6 +1,8 @@
 import { execFile } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 
+import { steadyNow } from '../core/steadyClock.ts'
+
 /** What a shell's terminal has to do with its end. */
 export interface EndingShell {
   readonly pid: number
@@ -49,8 +51,8 @@ export class ShellEnds {
       // A stopped program hears of it only when it goes on.
       signal(group, 'SIGCONT')
     }
-    for (const end = Date.now() + KILL_AFTER_MS; groups.some((group) => signal(group, 0)); await wait(LOOK_AGAIN_MS)) {
-      if (Date.now() < end) continue
+    for (const end = steadyNow() + KILL_AFTER_MS; groups.some((group) => signal(group, 0)); await wait(LOOK_AGAIN_MS)) {
+      if (steadyNow() < end) continue
       for (const group of groups) signal(group, 'SIGKILL')
       break
     }

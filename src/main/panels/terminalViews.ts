@@ -1,6 +1,7 @@
 import { isFiniteNumber } from '../../shared/core/payload.ts'
 import { isTerminalReport } from '../../shared/panels/readers.ts'
 import type { TerminalInfo, TerminalList } from '../../shared/panels/terminal.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { PanelHost, PanelView } from './host.ts'
 import { Terminals } from './terminals.ts'
 
@@ -58,12 +59,12 @@ export class PanelTerminals {
 
   #show(view: PanelView, id: string, undrawn: number): void {
     const showings = this.#showings.get(view) ?? new Map<string, Showing>()
-    this.#showings.set(view, showings.set(id, { undrawn, behind: false, movedAt: Date.now() }))
+    this.#showings.set(view, showings.set(id, { undrawn, behind: false, movedAt: steadyNow() }))
   }
 
   #send(view: PanelView, showing: Showing, id: string, data: string): void {
     if (showing.behind) return
-    if (showing.undrawn <= MAX_UNDRAWN) showing.movedAt = Date.now()
+    if (showing.undrawn <= MAX_UNDRAWN) showing.movedAt = steadyNow()
     showing.undrawn += data.length
     // Only so many events wait for a page that is not ready yet, but one can hold much.
     const at = view.ready ? -1 : view.outbox.findIndex((event) => event.type === 'pty-data' && event.id === id)
@@ -80,7 +81,7 @@ export class PanelTerminals {
     for (const [view, showing] of this.#viewsOf(connId, id)) {
       if (showing.behind || showing.undrawn <= limit) continue
       const isSeen = view.bounds !== null && view.window.shown
-      if (isSeen && Date.now() - showing.movedAt < STALLED_MS) isFull = true
+      if (isSeen && steadyNow() - showing.movedAt < STALLED_MS) isFull = true
       else if (showing.undrawn > MAX_UNDRAWN) showing.behind = true
     }
     const waits = isFull && this.#terminals.isRunning(connId, id)
@@ -100,7 +101,7 @@ export class PanelTerminals {
     const showing = typeof id === 'string' ? this.#showings.get(view)?.get(id) : undefined
     if (typeof id !== 'string' || !showing || !isFiniteNumber(length) || length <= 0) return
     showing.undrawn = Math.max(0, showing.undrawn - length)
-    showing.movedAt = Date.now()
+    showing.movedAt = steadyNow()
     if (showing.behind && showing.undrawn <= FEW_UNDRAWN) {
       const data = this.#terminals.replay(view.connId, id)
       showing.undrawn += data.length
@@ -132,8 +133,8 @@ export class PanelTerminals {
       this.#terminals.write(view.connId, id, data)
       return
     }
-    if (Date.now() - view.claimHintAt <= CLAIM_HINT_MS) return
-    view.claimHintAt = Date.now()
+    if (steadyNow() - view.claimHintAt <= CLAIM_HINT_MS) return
+    view.claimHintAt = steadyNow()
     this.#host.toView(view, { type: 'claim-needed' })
   }
 

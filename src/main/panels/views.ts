@@ -7,6 +7,7 @@ import { type MountRequest, panelShortcut, type Rect } from '../../shared/panels
 import type { KeyPress } from '../../shared/windows/keys.ts'
 import { cardSurface } from '../../shared/windows/palette.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { PanelConnections } from './connections.ts'
 import type { PanelConn, PanelHost, PanelView, PanelWindow } from './host.ts'
 import type { PanelInput } from './input.ts'
@@ -74,7 +75,7 @@ export class PanelViews {
       radius,
       shownRadius: 0,
       placedAt: 0,
-      shownAt: Date.now(),
+      shownAt: steadyNow(),
       droppedAt: null,
       keyClaim: false,
       lastClickAt: 0,

@@ -43,6 +43,7 @@ import {
 import { decodeText, encodeText, fingerprint, isOfSize, type TextEncoding } from '../../shared/panels/text.ts'
 import { log } from '../core/log.ts'
 import { diskNetworkLink, NETWORK_LINK_MESSAGE } from '../core/networkLinks.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { diskProbe, isThere } from './diskProbe.ts'
 import { type FolderWatcher, watchFolder } from './folderWatch.ts'
 import { IgnoreRules, isAlwaysHidden } from './ignoreRules.ts'
@@ -583,7 +584,7 @@ export class Workspace {
 
   /** What changes at this path now is the application's doing. `left` is the state in which it leaves the file. */
   markOwnWrite(rel: string, left?: string): void {
-    const now = Date.now()
+    const now = steadyNow()
     // The latest stands last: a replacement in thousands of files must not look through all of them for each.
     this.#ownWrites.delete(rel)
     this.#ownWrites.set(rel, { at: now, left })
@@ -600,7 +601,7 @@ export class Workspace {
 
   /** Whether the application itself just changed this path, or a folder around it as a whole. */
   wroteRecently(rel: string): boolean {
-    const now = Date.now()
+    const now = steadyNow()
     for (let end = rel.length; end > 0; end = rel.lastIndexOf('/', end - 1)) {
       const mark = this.#ownWrites.get(rel.slice(0, end))
       if (!mark || now - mark.at >= OWN_WRITE_MS) continue

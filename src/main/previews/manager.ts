@@ -26,6 +26,7 @@ import type { Rect } from '../../shared/site/desktop.ts'
 import type { PictureFile } from '../../shared/site/kivoAI.ts'
 import { log } from '../core/log.ts'
 import type { PageListeners } from '../core/previewPage.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { resolveFile, serve } from './files.ts'
 import { previewFolderKey } from './folderMap.ts'
 import { ElementPicker, type Guard, type PickerDeps, pictureFile } from './picker.ts'
@@ -194,7 +195,7 @@ export class PreviewManager {
       unlisten: window.onLayout(() => this.#place(preview)),
       device: 'desktop',
       placed: undefined,
-      movedAt: Date.now(),
+      movedAt: steadyNow(),
       failed: false,
       consoleCount: 0,
       refused: new Set(),
@@ -223,7 +224,7 @@ export class PreviewManager {
     this.#checkFolder(folder, target)
     await this.#openOrigin(owner, folder, target)
     const preview = this.#get(owner, previewId)
-    preview.movedAt = Date.now()
+    preview.movedAt = steadyNow()
     await preview.page.load(addressOf(preview.id, target)).catch(() => {})
   }
 
@@ -232,14 +233,14 @@ export class PreviewManager {
   }
 
   #reload(preview: Preview): void {
-    preview.movedAt = Date.now()
+    preview.movedAt = steadyNow()
     preview.page.reload()
   }
 
   back(owner: number, previewId: unknown): void {
     const preview = this.#get(owner, previewId)
     if (!preview.page.canGoBack()) return
-    preview.movedAt = Date.now()
+    preview.movedAt = steadyNow()
     preview.page.goBack()
   }
 
@@ -304,7 +305,7 @@ export class PreviewManager {
 
   /** What lay over that window's previews is gone, or moved: a click that was meant for it must not count in them. */
   rearmHost(win: object): void {
-    for (const preview of this.#in(win)) preview.movedAt = Date.now()
+    for (const preview of this.#in(win)) preview.movedAt = steadyNow()
   }
 
   closeConn(connId: string): void {
@@ -351,7 +352,7 @@ export class PreviewManager {
     const others = this.#in(window.win).flatMap((other) => (other.page === page ? [] : (other.page.bounds ?? [])))
     const above = window.closed ? [] : [...this.#deps.coveringRects(window.win), ...others]
     if (bounds && above.some((rect) => overlapping(bounds, rect))) return 'covered'
-    return Date.now() - movedAt < STILL_MS ? 'moving' : 'ok'
+    return steadyNow() - movedAt < STILL_MS ? 'moving' : 'ok'
   }
 
   /** All of it, as the person must see a page that a question is about. */
@@ -397,12 +398,12 @@ export class PreviewManager {
         }, undefined),
       onLeaving: () =>
         withPreview((preview) => {
-          preview.movedAt = Date.now()
+          preview.movedAt = steadyNow()
           this.#picker.end(preview)
         }, undefined),
       onNavigated: () =>
         withPreview((preview) => {
-          preview.movedAt = Date.now()
+          preview.movedAt = steadyNow()
           preview.failed = false
           // Only now: a page could otherwise begin anew by going where it may not.
           preview.consoleCount = 0

@@ -19,6 +19,7 @@ import { encodeCapture } from '../core/encodeCapture.ts'
 import type { ViewInput, ViewKey } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
 import type { MouseInput } from '../core/previewPage.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { type Preview, PreviewError } from './preview.ts'
 
 const PICK_TIMEOUT_MS = 120_000
@@ -97,7 +98,7 @@ export class ElementPicker {
     if (!this.#deps.takeGesture(preview.owner)) throw new PreviewError('gesture_required', NO_GESTURE)
     this.end(preview)
     const pick: PendingPick = {
-      startedAt: Date.now(),
+      startedAt: steadyNow(),
       downs: [],
       usedAt: 0,
       done: new AbortController(),
@@ -181,7 +182,7 @@ export class ElementPicker {
     const install = `((module) => {${this.#deps.script()}\nreturn module.exports.install(${PAGE_TIMEOUT_MS})})({ exports: {} })`
     const isReady = await this.#ask(preview, pick, install, READY_MS)
     if (isReady !== true) throw new PreviewError('refused', NOT_READY)
-    pick.startedAt = Date.now()
+    pick.startedAt = steadyNow()
     pick.downs.length = 0
     for (;;) {
       const answer = await this.#ask(preview, pick, ASK.next)
@@ -190,7 +191,7 @@ export class ElementPicker {
         return
       }
       const downAt = pick.downs.splice(0)[0]
-      const verdict: PickVerdict = pickVerdict({ ...pick, movedAt: preview.movedAt, now: Date.now(), downAt })
+      const verdict: PickVerdict = pickVerdict({ ...pick, movedAt: preview.movedAt, now: steadyNow(), downAt })
       if (verdict !== 'ok') {
         log.info('aperçu : clic ignoré pour désigner', verdict)
         continue
@@ -246,7 +247,7 @@ export class ElementPicker {
 }
 
 function notePress({ downs }: PendingPick): void {
-  downs.push(Date.now())
+  downs.push(steadyNow())
   if (downs.length > MAX_PRESSES) downs.splice(1, 1)
 }
 

@@ -1,15 +1,16 @@
 import { setTimeout as wait } from 'node:timers/promises'
 
 import { quietForQuestion } from '../../shared/previews/previewGuard.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 const LOOK_MS = 250
 const LONGEST_MS = 60_000
 
 /** Waits until the person's hands rest; false when they don't within a minute, or the page has gone. */
 export async function quietPage(lastInput: () => number | undefined, isThere: () => boolean): Promise<boolean> {
-  const end = Date.now() + LONGEST_MS
-  while (!quietForQuestion(lastInput(), Date.now())) {
-    if (Date.now() >= end || !isThere()) return false
+  const end = steadyNow() + LONGEST_MS
+  while (!quietForQuestion(lastInput(), steadyNow())) {
+    if (steadyNow() >= end || !isThere()) return false
     await wait(LOOK_MS, undefined, { ref: false })
   }
   return true

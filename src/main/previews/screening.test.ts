@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { mock, test } from 'node:test'
 import type { PreviewEvent } from '../../shared/previews/preview.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { Preview } from './preview.ts'
 import { quietPage } from './quiet.ts'
 import { type PortQuestion, Screening } from './screening.ts'
@@ -103,7 +104,7 @@ test('the person is asked seldom, and not again after a no', async (t) => {
 })
 
 test('a question waits until the hands rest, as long as its page is there', async () => {
-  const typedAt = Date.now() - 1300
+  const typedAt = steadyNow() - 1300
   assert.equal(
     await quietPage(
       () => typedAt,
@@ -111,8 +112,8 @@ test('a question waits until the hands rest, as long as its page is there', asyn
     ),
     true,
   )
-  assert.ok(Date.now() - typedAt >= 1500)
-  assert.equal(await quietPage(Date.now, () => false), false)
+  assert.ok(steadyNow() - typedAt >= 1500)
+  assert.equal(await quietPage(steadyNow, () => false), false)
   assert.equal(
     await quietPage(
       () => undefined,

@@ -19,6 +19,7 @@ import {
 } from '../../shared/previews/previewGuard.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { FolderMap } from './folderMap.ts'
 import type { Preview } from './preview.ts'
 
@@ -101,8 +102,8 @@ export class Screening {
   }
 
   #ownAddresses(): OwnAddresses {
-    if (Date.now() - this.#ownAt < OWN_ADDRESSES_MS) return this.#own
-    this.#ownAt = Date.now()
+    if (steadyNow() - this.#ownAt < OWN_ADDRESSES_MS) return this.#own
+    this.#ownAt = steadyNow()
     let found: readonly string[] = []
     try {
       found = (this.#deps.localAddresses ?? systemAddresses)()
@@ -184,7 +185,7 @@ export class Screening {
     const { folder, owner, connId, page } = preview
     const asked = this.#asked.get(folder) ?? { count: 0, refused: new Set() }
     const isEnough = asked.refused.has(question.key) || asked.count >= MAX_QUESTIONS
-    if (isEnough || Date.now() - this.#askedAt < QUESTION_GAP_MS) return
+    if (isEnough || steadyNow() - this.#askedAt < QUESTION_GAP_MS) return
     if (!this.#asked.get(folder)) this.#asked.set(folder, asked)
     asked.count += 1
     this.#asking = true
@@ -204,7 +205,7 @@ export class Screening {
       log.info('aperçu : question pas posée')
       return
     }
-    this.#askedAt = Date.now()
+    this.#askedAt = steadyNow()
     if (!answer) {
       if (asked.refused.size < MAX_REFUSED_KEYS) asked.refused.add(question.key)
       log.info('aperçu : service refusé')

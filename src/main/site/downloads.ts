@@ -12,6 +12,7 @@ import {
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { giveName, keepExportType, markFromInternet, removeRest } from './downloadedFile.ts'
 import { doneNotice, failedNotice } from './downloadNotice.ts'
 import { isBlank } from './guards.ts'
@@ -62,18 +63,18 @@ export class Downloads {
     const { lang, allowedOrigins, windowOf, getWindow, askWhereToSave } = this.#options
     const folder = app.getPath('downloads')
     mkdirSync(folder, { recursive: true })
-    const now = Date.now()
+    const begunAt = Date.now()
     const address = item.getURL()
     const filename = item.getFilename()
     const name = this.#freeName(folder, safeFilename(filename))
-    const exportType = this.#dialogs.allow(now)
+    const exportType = this.#dialogs.allow(steadyNow())
       ? codeExportDownload({ url: address, page: contents.getURL(), filename }, allowedOrigins)?.type
       : undefined
 
     const defaultPath = join(folder, name)
     let part: string | undefined
     if (exportType) {
-      this.#dialogs.opening(now)
+      this.#dialogs.opening(steadyNow())
       const filters = [CODE_EXPORT_FILTERS[exportType]]
       item.setSaveDialogOptions({ title: t(lang, 'download.exportTitle'), defaultPath, filters })
     } else if (askWhereToSave()) {
@@ -90,7 +91,7 @@ export class Downloads {
         BrowserWindow.fromWebContents(contents)?.close()
       }
     }
-    this.#follow(item, closeBlank, { name, address, begunAt: now, window, part, exportType, received: 0, total: 0 })
+    this.#follow(item, closeBlank, { name, address, begunAt, window, part, exportType, received: 0, total: 0 })
   }
 
   /** A running download has its name already, though no file has it yet. */
@@ -109,7 +110,7 @@ export class Downloads {
       item.cancel()
     }
     const placed = () => {
-      if (download.exportType) this.#dialogs.closed(Date.now())
+      if (download.exportType) this.#dialogs.closed(steadyNow())
       onPlaced()
     }
     item.on('updated', (_event, state) => {

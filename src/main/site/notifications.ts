@@ -2,6 +2,7 @@ import { PRODUCT_NAME } from '../../shared/config.ts'
 import type { NotifyPayload } from '../../shared/site/siteReaders.ts'
 import { log } from '../core/log.ts'
 import { RateLimit } from '../core/rateLimit.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 const MAX_LIVE = 50
 const MAX_PATHS = 50
@@ -95,7 +96,7 @@ export class NotificationCenter {
 
   constructor(deps: NotificationCenterDeps) {
     this.#deps = deps
-    this.#now = deps.now ?? Date.now
+    this.#now = deps.now ?? steadyNow
     this.#siteRate = new RateLimit(SITE_RATE, this.#now)
   }
 

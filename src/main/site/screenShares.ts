@@ -4,6 +4,7 @@ import { isAppUrl } from '../../shared/site/urls.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import { cutPage } from './cutPage.ts'
 import type { AppNotice } from './notifications.ts'
 import type { RequestFilter } from './requestFilter.ts'
@@ -95,7 +96,7 @@ export class ScreenShares {
 
   #grant(contents: WebContents, choice: ShareChoice | typeof MEETING_SOUND, answer: (granted: boolean) => void): void {
     const page = contents.id
-    const { number, displaced } = this.#grants.give(page, choice, Date.now())
+    const { number, displaced } = this.#grants.give(page, choice, steadyNow())
     if (displaced) {
       this.#cut(contents)
       answer(false)
@@ -113,7 +114,7 @@ export class ScreenShares {
   }
 
   #claim(page: number): ShareChoice | typeof MEETING_SOUND | undefined {
-    const choice = this.#grants.take(page, Date.now())
+    const choice = this.#grants.take(page, steadyNow())
     if (choice) this.#filter.release(page)
     return choice
   }

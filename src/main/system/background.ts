@@ -11,6 +11,7 @@ import {
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 /** A page that loses sight of a work for a moment has not finished it. */
 const FINISH_DELAY_MS = 1500
@@ -66,7 +67,7 @@ export class BackgroundWork {
 
   /** All that a page works on from now on. */
   update(page: number, items: readonly ActivityItem[]): void {
-    const now = Date.now()
+    const now = steadyNow()
     const finished = this.#board.update(page, items, now)
     if (this.#board.busy) this.#lastBusyAt = now
     for (const work of finished) {
@@ -77,7 +78,7 @@ export class BackgroundWork {
   }
 
   forget(page: number): void {
-    this.#board.forget(page, Date.now())
+    this.#board.forget(page, steadyNow())
     this.#showSoon()
   }
 
@@ -94,7 +95,7 @@ export class BackgroundWork {
   /** An update can be installed; the person learns of it at a quiet moment. */
   updateReady(version: string): void {
     if (version === this.#announced) return
-    this.#waitingUpdate = { version, readyAt: Date.now() }
+    this.#waitingUpdate = { version, readyAt: steadyNow() }
     this.#tick()
   }
 
@@ -122,7 +123,7 @@ export class BackgroundWork {
 
   #show(): void {
     this.#deps.showLine(this.line)
-    const now = Date.now()
+    const now = steadyNow()
     const { value, mode } = activityProgress(this.#board.busy, this.#board.oldestStart, now, this.#deps.platform)
     for (const window of this.#deps.windows()) {
       if (window.isDestroyed() || (this.#bars.get(window) ?? -1) === value) continue
@@ -140,7 +141,7 @@ export class BackgroundWork {
     if (this.#board.busy) this.#show()
     const update = this.#waitingUpdate
     if (!update) return
-    const now = Date.now()
+    const now = steadyNow()
     const busy = this.#board.busy || this.#deps.codeBusy()
     if (busy) this.#lastBusyAt = now
     if (!updateAnnounceDue({ ...update, lastBusyAt: this.#lastBusyAt, busy }, now)) return

@@ -1,6 +1,7 @@
 import { type KeepAwakeInput, keepAwakeReasons } from '../../shared/agent/codeActivity.ts'
 import { messageOf } from '../../shared/core/messageOf.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 /** A system that refuses is not asked again before. */
 const RETRY_MS = 60_000
@@ -51,13 +52,13 @@ export class KeepAwake {
   }
 
   #hold(reasons: string): void {
-    if (Date.now() < this.#retryAt) return
+    if (steadyNow() < this.#retryAt) return
     try {
       this.#id = this.#deps.blocker.start('prevent-app-suspension')
       this.#reasons = reasons
       log.info('veille retenue pendant que Kivo travaille :', reasons)
     } catch (error) {
-      this.#retryAt = Date.now() + RETRY_MS
+      this.#retryAt = steadyNow() + RETRY_MS
       log.warn('veille : blocage impossible', messageOf(error))
     }
   }

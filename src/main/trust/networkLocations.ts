@@ -5,6 +5,7 @@ import { messageOf } from '../../shared/core/messageOf.ts'
 import { onUnknownMacVolume, setNetworkMounts } from '../../shared/core/networkPath.ts'
 import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 
 const REFRESH_MS = 60_000
 /** Paths that name unknown volumes come in bursts: between the starts of two readings this much time passes. */
@@ -51,7 +52,7 @@ const diskSources: MountSources = {
 
 /** `read` reads the mounts now; `request` asks for a reading soon, however often it is called. */
 export function mountWatcher(sources: MountSources): { read(): Promise<void>; request(): void } {
-  const now = sources.now ?? Date.now
+  const now = sources.now ?? steadyNow
   const defer = sources.defer ?? ((task, delayMs) => void setTimeout(task, delayMs).unref())
   let reading = false
   let again = false

@@ -3,6 +3,7 @@ import { net, powerMonitor, type WebContents } from 'electron'
 import { SITE } from '../../shared/channels.ts'
 import { isAppUrl } from '../../shared/site/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { SiteOverlay } from './siteOverlay.ts'
 import { onErrorPage } from './siteView.ts'
 import type { ViewStack } from './viewStack.ts'
@@ -257,7 +258,7 @@ export class SiteLoader {
 
   #onCrash(): void {
     this.#awaited = false
-    const now = Date.now()
+    const now = steadyNow()
     this.#crashes = [...this.#crashes.filter((at) => now - at < CRASHES_WITHIN_MS), now]
     if (this.#crashes.length >= MAX_CRASHES) {
       this.#showProblem('crashed')
