@@ -129,7 +129,9 @@ test('a replacement is asked, stays in the folder, and always has an outcome', a
   done.worker?.tell({ type: 'replaced', outcome })
   done.worker?.end()
   assert.deepEqual(await done.reply, { ok: true, value: outcome })
-  assert.deepEqual(of(editor.events, 'fs-change'), [{ type: 'fs-change', paths: ['a.txt'], all: false }])
+  // With the clock put on, the first look at the folder seems slow, and is told as well.
+  const named = editor.events.filter(({ type, all }) => type === 'fs-change' && all === false)
+  assert.deepEqual(named, [{ type: 'fs-change', paths: ['a.txt'], all: false }])
 
   const late = await replace(['a.txt'])
   t.mock.timers.tick(SEARCH_LIMITS.timeoutMs)
