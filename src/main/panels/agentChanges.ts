@@ -43,8 +43,7 @@ const NOTHING: Earlier = { bytes: null }
 
 interface Since {
   readonly version: Earlier
-  readonly at: number
-  /** Of a file and the folders around it, what was learnt last holds. */
+  /** Counts what was learnt. Of a file and the folders around it, the latest holds. */
   readonly order: number
 }
 
@@ -61,6 +60,7 @@ interface ConnChanges {
   readonly since: Map<string, Since>
   /** A snapshot that nobody's turn asked for is on its way. */
   renewing: boolean
+  heardNews: boolean
   /** The requests that the agent works on. */
   readonly turns: Set<RpcId>
   endedAt: number
@@ -148,6 +148,7 @@ export class AgentChanges {
         snapshot: null,
         since: new Map(),
         renewing: false,
+        heardNews: false,
         turns: new Set(),
         endedAt: Number.NEGATIVE_INFINITY,
         active: new Set(),
@@ -174,19 +175,24 @@ export class AgentChanges {
 
   /** Records the folder. What changed since this was begun may be in the snapshot or not. */
   async #record(conn: ConnChanges): Promise<void> {
-    const begun = this.#now()
+    const begun = this.#order
     const snapshot = await conn.repo.take()
     if (!snapshot) return
     await setTimeout(HEARD_WITHIN_MS, undefined, { ref: false })
     conn.snapshot = snapshot
-    for (const [path, { at }] of conn.since) if (at < begun) conn.since.delete(path)
+    for (const [path, { order }] of conn.since) if (order <= begun) conn.since.delete(path)
   }
 
   /** The same soon, where much of what the last snapshot tells is no longer true. */
   async #renew(conn: ConnChanges): Promise<void> {
+    conn.heardNews = true
     if (conn.renewing) return
     conn.renewing = true
-    await setTimeout(HEARD_WITHIN_MS, undefined, { ref: false })
+    // Not in the middle of many changes: they may go on for minutes.
+    while (conn.heardNews) {
+      conn.heardNews = false
+      await setTimeout(HEARD_WITHIN_MS, undefined, { ref: false })
+    }
     conn.renewing = false
     if (this.#conns.get(conn.connId) === conn) await this.#record(conn)
   }
@@ -248,12 +254,15 @@ export class AgentChanges {
     if (!conn) return []
     const now = this.#now()
     const isWorking = isWork(conn, now) || (conn.turns.size === 0 && isWork(conn, now - HEARD_WITHIN_MS))
+    const isLate = !isWorking && now - conn.endedAt < HEARD_LATE_MS
+    const isUnclear = all && !isWorking
     const agents: string[] = []
     const others: string[] = []
     for (const path of paths) {
+      // Where nothing is certain any more, only the agent's own files are worth the look.
+      if (isUnclear && !conn.touched.has(path)) continue
       if (path === '' || hasGitSegment(path) || isOwn(path) || isIgnored(path)) continue
-      const age = isWorking ? 0 : changedAgo(conn.folder, path)
-      const isAgents = isWorking || (now - conn.endedAt < HEARD_LATE_MS && isWork(conn, now - age))
+      const isAgents = isWorking || (isLate && isWork(conn, now - changedAgo(conn.folder, path)))
       ;(isAgents ? agents : others).push(path)
     }
     this.#touch(conn, agents)
@@ -261,7 +270,7 @@ export class AgentChanges {
       if (conn.touched.has(path) || (tellsFiles && kindAt(conn.folder, path) === 'folder')) continue
       this.#learn(conn, path, UNKNOWN)
     }
-    if (all && !isWorking) {
+    if (isUnclear) {
       this.#learn(conn, '', UNKNOWN)
       void this.#renew(conn)
     }
@@ -322,9 +331,9 @@ export class AgentChanges {
     if (since.size >= MAX_SINCE && !since.has(path)) {
       void this.#renew(conn)
       since.clear()
-      since.set('', { version: UNKNOWN, at: this.#now(), order: ++this.#order })
+      since.set('', { version: UNKNOWN, order: ++this.#order })
     }
-    since.set(path, { version, at: this.#now(), order: ++this.#order })
+    since.set(path, { version, order: ++this.#order })
   }
 
   // What is known
@@ -382,18 +391,13 @@ export class AgentChanges {
       trees.set(snapshot.tree, [...(trees.get(snapshot.tree) ?? []), { path, old }])
     }
     for (const [tree, files] of trees) await this.#readFrom(conn, tree, files, mayRead, found)
-    // A file that is older than the snapshot without it was moved here, maybe from where nobody knows what there was.
-    const isLost = [...conn.touched].some(([path, version]) => isUnknown(version) && !kindAt(conn.folder, path))
-    for (const [path, version] of versions) {
-      if (
-        isLost &&
-        found.get(path) === null &&
-        isRecorded(version) &&
-        isOlder(conn.folder, path, version.snapshot.at)
-      ) {
-        found.delete(path)
-      }
-    }
+    // A file that is older than the snapshot without it was moved here: maybe from where nobody knows what there was.
+    const moved = versions.filter(
+      ([path, version]) =>
+        found.get(path) === null && isRecorded(version) && isOlder(conn.folder, path, version.snapshot.at),
+    )
+    const isLost = ([path, version]: [string, Earlier]) => isUnknown(version) && !kindAt(conn.folder, path)
+    if (moved.length > 0 && [...conn.touched].some(isLost)) for (const [path] of moved) found.delete(path)
     return found
   }
 

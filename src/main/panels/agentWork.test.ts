@@ -35,6 +35,8 @@ class Game {
   readonly #colleague: string
   /** The person's lines that must stand, by their names, each with the texts that it may have. */
   readonly #lines = new Map<string, string[]>()
+  /** Lines of the agent's that the person took out of a commit. */
+  readonly #adopted = new Set<string>()
   #count = 0
   #word = 0
   #trusted = true
@@ -149,6 +151,12 @@ class Game {
     return found
   }
 
+  /** The names of the agent's lines in a file. */
+  #agents(path: string): string[] {
+    const lines = this.#read(path).filter((line) => line.startsWith('A'))
+    return lines.map((line) => line.split(' ')[0] ?? '')
+  }
+
   #look(): void {
     for (const [name, { line }] of this.#standing()) this.#lines.set(name, [line])
   }
@@ -173,9 +181,13 @@ class Game {
   /** What the person does makes lines of theirs, changes them or ends them. */
   async #person(): Promise<void> {
     const [before, alive] = [this.#standing(), this.#alive(await this.#earlier())]
+    const agents = new Map(this.#files().map((path) => [path, this.#agents(path)]))
     const [name, run] = this.#one(Object.entries(this.#deeds)) ?? ['', async () => '']
     const what = await run()
     const after = this.#standing()
+    for (const path of /^(?:switches|discards)$/.test(name) ? this.#files() : []) {
+      for (const line of this.#agents(path)) if (!agents.get(path)?.includes(line)) this.#adopted.add(line)
+    }
     const earlier = await this.#earlier()
     const left = this.#alive(earlier)
     for (const key of alive) if (!left.has(key)) this.#lines.delete(key)
@@ -350,7 +362,7 @@ class Game {
       assert.ok(isLeft || texts.includes(line ?? ''), `${name} is ${line}, not ${texts.join(' or ')}`)
     }
     for (const path of this.#files()) {
-      const agents = this.#read(path).filter((line) => line.startsWith('A'))
+      const agents = this.#agents(path).filter((line) => !this.#adopted.has(line))
       assert.ok(refused.includes(path) || agents.length === 0, `${path} still has ${agents}`)
     }
     this.refused = refused.length

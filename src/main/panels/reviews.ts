@@ -121,11 +121,12 @@ export class Reviews {
     const conns = [...this.#host.conns.values()].filter((conn) => conn.ws === ws)
     const places = new Set(paths)
     const touched = conns.flatMap(({ connId }) => this.changes.touched(connId).filter((path) => isUnder(path, places)))
-    const before = await this.#contents(ws, touched)
+    const changed = [...new Set([...paths, ...touched])]
+    // Also of the others: the agent may come to them meanwhile.
+    const before = await this.#contents(ws, changed)
     try {
       return await run()
     } finally {
-      const changed = [...new Set([...paths, ...touched])]
       const after = await this.#contents(ws, changed)
       for (const { connId } of conns) await this.changes.changedByOthers(connId, changed, before, after)
     }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import { SEARCH_LIMITS } from '../../shared/panels/search.ts'
 import { connId, testPanels } from './fixture.ts'
@@ -102,8 +103,14 @@ test('a replacement is asked, stays in the folder, and always has an outcome', a
     assert.partialDeepStrictEqual(await panels.call(page.id, { op: 'replace', args }), { ok: false, confirm: 'always' })
     t.mock.timers.tick(1000)
     page.click()
+    const count = workers.length
+    let isOver = false
     const reply = panels.call(page.id, { op: 'replace', args: { ...args, confirmed: true } })
-    await Promise.resolve()
+    void reply.then(() => {
+      isOver = true
+    })
+    // What the files hold is read before the process starts.
+    while (!isOver && workers.length === count) await setImmediate()
     return { reply, worker: workers.at(-1) }
   }
 
@@ -122,7 +129,9 @@ test('a replacement is asked, stays in the folder, and always has an outcome', a
   done.worker?.tell({ type: 'replaced', outcome })
   done.worker?.end()
   assert.deepEqual(await done.reply, { ok: true, value: outcome })
-  assert.deepEqual(of(editor.events, 'fs-change'), [{ type: 'fs-change', paths: ['a.txt'], all: false }])
+  // With the clock put on, the first look at the folder seems slow, and is told as well.
+  const named = editor.events.filter(({ type, all }) => type === 'fs-change' && all === false)
+  assert.deepEqual(named, [{ type: 'fs-change', paths: ['a.txt'], all: false }])
 
   const late = await replace(['a.txt'])
   t.mock.timers.tick(SEARCH_LIMITS.timeoutMs)

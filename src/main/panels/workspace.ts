@@ -137,11 +137,12 @@ function stateOf(abs: string): string {
   }
 }
 
-function changedBefore(abs: string, time: number): boolean {
+/** How long ago the disk took the file's last change; for ever when it is gone. */
+function ageOf(abs: string): number {
   try {
-    return statSync(abs).ctimeMs <= time
+    return Date.now() - statSync(abs).ctimeMs
   } catch {
-    return true
+    return Number.POSITIVE_INFINITY
   }
 }
 
@@ -625,7 +626,7 @@ export class Workspace {
       if (mark.left === undefined) return true
       const abs = join(this.root, rel)
       // What lies in a folder that moved as a whole is as old as it was.
-      if (end < rel.length ? changedBefore(abs, mark.at) : mark.left === stateOf(abs)) return true
+      if (end < rel.length ? ageOf(abs) >= now - mark.at : mark.left === stateOf(abs)) return true
     }
     return false
   }
