@@ -17,7 +17,7 @@ import { checkForPeople, compileKeys, type KeyTables, releaseKeys } from './rele
 
 const root = join(import.meta.dirname, '..')
 /** Each root and the folder that it is served from: the welcome page is one of the application's own. */
-const PAGE_ROOTS = { renderer: 'renderer', onboarding: 'renderer', panels: 'panels', ocr: 'ocr' }
+const PAGE_ROOTS = { renderer: 'renderer', panels: 'panels', ocr: 'ocr' }
 /** Loaded from `node_modules` at run time: the platform itself, and packages with files of their own. */
 const EXTERNAL = ['electron', 'electron-updater', '@lydell/node-pty']
 

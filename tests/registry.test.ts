@@ -6,14 +6,14 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { addToWindowsUserPath, parseRegExport, readUserPath } from '../src/main/onboarding/kivoPath.ts'
 import { ExplorerMenu, regPort, regPortSync, runExplorerMenuSetup } from '../src/main/system/explorerMenu.ts'
-import { regExportText } from '../src/shared/core/regExport.ts'
-import { windowsSystemExe } from '../src/shared/core/systemPaths.ts'
 import {
   EXPLORER_BACKGROUND_KEY,
   EXPLORER_FILE_KEY,
   EXPLORER_FOLDER_KEY,
   EXPLORER_MENU_KEYS,
-} from '../src/shared/system/explorerMenu.ts'
+} from '../src/main/system/explorerMenuEntries.ts'
+import { regExportText } from '../src/shared/core/regExport.ts'
+import { windowsSystemExe } from '../src/shared/core/systemPaths.ts'
 
 /**
  * What the application does to a person's registry, on the one that Wine has where it is installed (Debian's package

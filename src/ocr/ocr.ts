@@ -2,9 +2,9 @@ import { createWorker, OEM, type Page, PSM, type RecognizeOptions, type Worker }
 
 import type { OcrLine, OcrResult } from '../shared/capture/ocr.ts'
 import type { KivoaiOcr } from '../shared/capture/ocrPage.ts'
-import { inReadingOrder } from '../shared/capture/readingOrder.ts'
-import { type Layout, type TextBlock, textBlocks } from '../shared/capture/textBlocks.ts'
 import { greyOf, type Piece, pieceOf } from './pieces.ts'
+import { inReadingOrder } from './readingOrder.ts'
+import { type Layout, type TextBlock, textBlocks } from './textBlocks.ts'
 
 /** Reads one picture after another with the engine's workers. Nothing leaves this page but what it answers. */
 

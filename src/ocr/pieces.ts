@@ -1,5 +1,5 @@
-import type { Grey, Span, TextBlock } from '../shared/capture/textBlocks.ts'
 import type { Rect } from '../shared/site/desktop.ts'
+import type { Grey, Span, TextBlock } from './textBlocks.ts'
 
 /** Lower letters are told apart much better at twice the size. */
 const LOW_LINE = 20

@@ -4,11 +4,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 import { CONTACT_EMAIL, HELP_URL, PRODUCT_NAME, WHATS_NEW_URL } from '../../shared/config.ts'
 import { platformName } from '../../shared/core/desktopSettings.ts'
-import { shortcutLines } from '../../shared/menus/shortcutLines.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import { noticeOptions } from '../core/native.ts'
+import { shortcutLines } from './shortcutLines.ts'
 
 /**
  * Licences that the platform ships, the browser's own first: beside the program, and on a Mac among its resources. In a

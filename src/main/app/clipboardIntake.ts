@@ -1,10 +1,10 @@
 import type { IntakeRefusal } from '../../shared/app/attachments.ts'
-import { pathFromFileNameW, pathsFromUriList } from '../../shared/app/fileUrls.ts'
 import { captureFileName, cleanText } from '../../shared/site/desktop.ts'
 import type { QuickPending } from '../../shared/site/kivoAI.ts'
 import { encodeCapture, type Picture } from '../core/encodeCapture.ts'
 import { log } from '../core/log.ts'
 import { type IntakeFiles, readFilesIntake } from './filesIntake.ts'
+import { pathFromFileNameW, pathsFromUriList } from './fileUrls.ts'
 
 /** The system's clipboard. A type is a MIME type, or a system's own format by the name that `rawFormat` gives it. */
 export interface IntakeClipboard {

@@ -1,6 +1,6 @@
-import { DictationGesture, isShortcutKeyUp } from '../../shared/app/dictation.ts'
 import type { Application } from '../application.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import { DictationGesture, isShortcutKeyUp } from './dictationGesture.ts'
 
 /** The shortcut that the person holds while they dictate into the quick window. */
 export class Dictation {

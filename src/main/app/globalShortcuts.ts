@@ -1,4 +1,3 @@
-import { REPEAT_GAP_MS } from '../../shared/app/dictation.ts'
 import { CodedError } from '../../shared/core/codedError.ts'
 import { type DesktopPatch, type ShortcutKey, sharesShortcut } from '../../shared/core/desktopSettings.ts'
 import { QUICK_SHORTCUT_FALLBACKS } from '../../shared/core/settings.ts'
@@ -8,6 +7,7 @@ import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import type { ShortcutSlot as Slot } from '../core/shortcutSlots.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import { REPEAT_GAP_MS } from './dictationGesture.ts'
 
 const SLOTS: readonly (readonly [Slot, ShortcutKey])[] = [
   ['quick', 'quickShortcut'],

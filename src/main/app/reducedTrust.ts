@@ -1,5 +1,5 @@
-import { reducedTrustNotice } from '../../shared/trust/reducedTrust.ts'
 import type { Application } from '../application.ts'
+import { reducedTrustNotice } from './reducedTrustNotice.ts'
 
 const NOTICE_AFTER_MS = 3000
 const NOTICE_MS = 60_000

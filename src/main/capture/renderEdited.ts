@@ -1,10 +1,10 @@
 import { masksHold, type PixelOrder } from '../../shared/capture/pixels.ts'
-import { pngIsBare, stripPngMetadata } from '../../shared/capture/png.ts'
 import { applyEdits, readEdits, scaledMaskInterior } from '../../shared/capture/redact.ts'
 import { CaptureRefused } from '../../shared/capture/refused.ts'
 import type { Rect, Size } from '../../shared/site/desktop.ts'
 import type { CapturedImage } from '../../shared/site/kivoAI.ts'
 import { encodeCapture } from '../core/encodeCapture.ts'
+import { pngIsBare, stripPngMetadata } from './png.ts'
 
 /** What a capture needs of the platform's picture. */
 export interface ScreenPicture {

@@ -1,9 +1,8 @@
 import { type ContextMenuParams, clipboard, Menu, type WebContents } from 'electron'
-
-import { buildContextMenu, type ContextItem } from '../../shared/menus/contextItems.ts'
 import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { log } from '../core/log.ts'
+import { buildContextMenu, type ContextItem } from './contextItems.ts'
 
 /** What the menu of a right click in a page of the site can do besides editing. */
 export interface ContextMenuOptions {

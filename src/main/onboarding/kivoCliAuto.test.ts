@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { kivoLayout } from '../../shared/onboarding/kivoCliAuto.ts'
 import { newFolder } from '../core/testFolder.ts'
 import { KivoCliAutoUpdate, type KivoCliAutoUpdateDeps, takeKivoUpdateLock } from './kivoCliAuto.ts'
+import { kivoLayout } from './kivoCliAutoPlan.ts'
 import type { InstallOutcome } from './kivoInstall.ts'
 
 const HOUR = 3_600_000

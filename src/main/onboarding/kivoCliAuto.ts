@@ -2,6 +2,10 @@ import { closeSync, mkdirSync, openSync, readFileSync, realpathSync, rmSync, sta
 import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { messageOf } from '../../shared/core/messageOf.ts'
+import type { KivoRunResult, LauncherCommand } from '../agent/kivoLauncher.ts'
+import type { Environment } from '../core/findPrograms.ts'
+import { log } from '../core/log.ts'
+import { writeWhole } from '../core/wholeFile.ts'
 import {
   decideKivoAutoUpdate,
   type FailedCopy,
@@ -24,11 +28,7 @@ import {
   UPDATE_LOCK_STALE_MS,
   upgradedTo,
   usableCopy,
-} from '../../shared/onboarding/kivoCliAuto.ts'
-import type { KivoRunResult, LauncherCommand } from '../agent/kivoLauncher.ts'
-import type { Environment } from '../core/findPrograms.ts'
-import { log } from '../core/log.ts'
-import { writeWhole } from '../core/wholeFile.ts'
+} from './kivoCliAutoPlan.ts'
 import type { InstallOutcome } from './kivoInstall.ts'
 
 export interface KivoCliAutoUpdateDeps {

@@ -1,6 +1,5 @@
 import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
 import type { Settings } from '../../shared/core/settings.ts'
-import type { InstallerChoices, StepMark } from '../../shared/onboarding/record.ts'
 import {
   type GestureId,
   STEP_IDS,
@@ -16,6 +15,7 @@ import type { GitDetection } from './git.ts'
 import type { InstallQueue } from './installQueue.ts'
 import type { InstallOutcome } from './kivoInstall.ts'
 import { OnboardingStore, readInstallerFile } from './onboardingStore.ts'
+import type { InstallerChoices, StepMark } from './record.ts'
 import { sweepDownloads, type WelcomeActionDeps, WelcomeActions } from './welcomeActions.ts'
 import {
   gestureList,

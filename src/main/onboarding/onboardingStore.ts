@@ -1,13 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import {
-  type InstallerChoices,
-  type OnboardingRecord,
-  readInstallerChoices,
-  sanitizeRecord,
-} from '../../shared/onboarding/record.ts'
 import { log } from '../core/log.ts'
 import { StateFile } from '../core/wholeFile.ts'
+import { type InstallerChoices, type OnboardingRecord, readInstallerChoices, sanitizeRecord } from './record.ts'
 
 /** What the welcome assistant remembers from one start to the next. */
 export class OnboardingStore {

@@ -2,7 +2,6 @@ import { MIN_PIN_FOLDER_VERSION } from '../../shared/agent/codeErrors.ts'
 import { versionAtLeast } from '../../shared/agent/kivoFacts.ts'
 import { PRODUCT_NAME } from '../../shared/config.ts'
 import type { Settings } from '../../shared/core/settings.ts'
-import type { OnboardingRecord } from '../../shared/onboarding/record.ts'
 import {
   type ActionId,
   type Fact,
@@ -22,6 +21,7 @@ import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import { type WelcomeKey, wt } from '../../shared/texts/welcome.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
 import type { GitDetection } from './git.ts'
+import type { OnboardingRecord } from './record.ts'
 
 /** What was last read of the computer. */
 export interface WelcomeFacts {

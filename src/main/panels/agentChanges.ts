@@ -7,15 +7,15 @@ import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import { carryEdits } from '../../shared/panels/hunks.ts'
 import { hasGitSegment, normalizeRel, toRelative } from '../../shared/panels/paths.ts'
-import { isSame, MAX_REVIEW_TOTAL, reviewText, shouldRead } from '../../shared/panels/reviewCount.ts'
-import { isUnder, snapshotExcluded } from '../../shared/panels/snapshot.ts'
 import { renamedPath } from '../../shared/panels/tabs.ts'
 import { encodeText } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import { isThere } from './diskProbe.ts'
 import { folderKey } from './host.ts'
+import { isSame, MAX_REVIEW_TOTAL, reviewText, shouldRead } from './reviewCount.ts'
 import { FULL_MARK, type ShadowDeps, ShadowRepo, type Snapshot, shadowEnv } from './shadowRepo.ts'
+import { isUnder, snapshotExcluded } from './snapshot.ts'
 
 export interface AgentChangesDeps extends ShadowDeps {
   /** The files that the agent of a connection changed are others now, or what they held before. */

@@ -1,6 +1,6 @@
 import { recordOf } from '../../shared/core/json.ts'
-import type { ReviewCount, ReviewItem } from '../../shared/panels/reviewCount.ts'
 import type { WorkerProcess } from './host.ts'
+import type { ReviewCount, ReviewItem } from './reviewCount.ts'
 
 const ANSWER_MS = 10_000
 const IDLE_MS = 60_000

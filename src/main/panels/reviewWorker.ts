@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/core/json.ts'
 import { readMembers } from '../../shared/core/payload.ts'
-import { countReview, type ReviewCount, UNKNOWN_COUNT } from '../../shared/panels/reviewCount.ts'
+import { countReview, type ReviewCount, UNKNOWN_COUNT } from './reviewCount.ts'
 
 /** The review worker: counts the changed lines of many files without holding up the application. */
 

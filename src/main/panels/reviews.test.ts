@@ -18,9 +18,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
 import type { ReviewedFile } from '../../shared/panels/events.ts'
 import type { ShownReview } from '../../shared/panels/operations.ts'
-import { countReview, type ReviewItem } from '../../shared/panels/reviewCount.ts'
 import { connId, OWNER, replacer, snapshotsCount, testPanels } from './fixture.ts'
 import type { WorkerProcess } from './host.ts'
+import { countReview, type ReviewItem } from './reviewCount.ts'
 
 const CONN = connId('a')
 const TEN = Array.from({ length: 10 }, (_, at) => `${at}\n`).join('')

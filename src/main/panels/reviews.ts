@@ -4,6 +4,12 @@ import { messageOf } from '../../shared/core/messageOf.ts'
 import { HUNK_CHANGED, PanelError } from '../../shared/panels/contract.ts'
 import type { ReviewedFile } from '../../shared/panels/events.ts'
 import { type ReviewHunk, reviewHunks } from '../../shared/panels/hunks.ts'
+import { fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
+import { findGit } from '../core/git.ts'
+import { log } from '../core/log.ts'
+import { AgentChanges, type Baseline, type Earlier, type Versions } from './agentChanges.ts'
+import { isThere } from './diskProbe.ts'
+import type { PanelConn, PanelHost } from './host.ts'
 import {
   MAX_REVIEW_BYTES,
   MAX_REVIEW_FILES,
@@ -11,15 +17,9 @@ import {
   type ReviewItem,
   reviewText,
   shouldRead,
-} from '../../shared/panels/reviewCount.ts'
-import { isUnder } from '../../shared/panels/snapshot.ts'
-import { fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
-import { findGit } from '../core/git.ts'
-import { log } from '../core/log.ts'
-import { AgentChanges, type Baseline, type Earlier, type Versions } from './agentChanges.ts'
-import { isThere } from './diskProbe.ts'
-import type { PanelConn, PanelHost } from './host.ts'
+} from './reviewCount.ts'
 import { ReviewCounter } from './reviewCounter.ts'
+import { isUnder } from './snapshot.ts'
 import type { FolderChange } from './workspace.ts'
 
 const LIST_DELAY_MS = 1000

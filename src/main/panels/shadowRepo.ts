@@ -5,6 +5,9 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '../../shared/core/messageOf.ts'
 import { pathRuns } from '../../shared/panels/git.ts'
+import { log } from '../core/log.ts'
+import { type GitRunOptions, type GitRunResult, gitEnv, runGit } from './git.ts'
+import { folderKey } from './host.ts'
 import {
   SHADOW_CONFIG,
   SNAPSHOT_ATTRIBUTES,
@@ -13,10 +16,7 @@ import {
   snapshotExcluded,
   snapshotExcludeFile,
   snapshotKeepOut,
-} from '../../shared/panels/snapshot.ts'
-import { log } from '../core/log.ts'
-import { type GitRunOptions, type GitRunResult, gitEnv, runGit } from './git.ts'
-import { folderKey } from './host.ts'
+} from './snapshot.ts'
 
 export interface ShadowDeps {
   /** The git program, if there is one. */

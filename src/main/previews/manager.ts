@@ -20,8 +20,6 @@ import {
   relativePreviewPath,
   shownUrl,
 } from '../../shared/previews/preview.ts'
-import { previewFailure } from '../../shared/previews/previewFailure.ts'
-import { originToConfirm } from '../../shared/previews/previewGuard.ts'
 import type { Rect } from '../../shared/site/desktop.ts'
 import type { PictureFile } from '../../shared/site/kivoAI.ts'
 import { log } from '../core/log.ts'
@@ -31,6 +29,8 @@ import { resolveFile, serve } from './files.ts'
 import { previewFolderKey } from './folderMap.ts'
 import { ElementPicker, type Guard, type PickerDeps, pictureFile } from './picker.ts'
 import { type Preview, PreviewError, type PreviewWindow } from './preview.ts'
+import { previewFailure } from './previewFailure.ts'
+import { originToConfirm } from './previewGuard.ts'
 import { startRelay } from './relay.ts'
 import { type ScreenedRequest, Screening, type ScreeningDeps } from './screening.ts'
 

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-
+import type { Point } from '../../bridge/picker/pickerPage.ts'
 import {
   isPickCancelKey,
   type PickResult,
@@ -10,7 +10,6 @@ import {
   pickVerdict,
   readPicked,
 } from '../../shared/previews/pick.ts'
-import type { Point } from '../../shared/previews/pickerPage.ts'
 import { capturable, consoleText, shownUrl } from '../../shared/previews/preview.ts'
 import { captureFileName, type Rect } from '../../shared/site/desktop.ts'
 import type { PictureFile } from '../../shared/site/kivoAI.ts'

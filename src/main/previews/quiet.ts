@@ -1,7 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
-
-import { quietForQuestion } from '../../shared/previews/previewGuard.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import { quietForQuestion } from './previewGuard.ts'
 
 const LOOK_MS = 250
 const LONGEST_MS = 60_000

@@ -1,6 +1,11 @@
 import { networkInterfaces } from 'node:os'
 
 import { consoleText, MAX_CONSOLE_EVENTS, type PreviewEvent } from '../../shared/previews/preview.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
+import { FolderMap } from './folderMap.ts'
+import type { Preview } from './preview.ts'
 import {
   addressesZone,
   blockedRequestNotice,
@@ -16,12 +21,7 @@ import {
   type Verdict,
   withOrigin,
   type Zone,
-} from '../../shared/previews/previewGuard.ts'
-import type { Lang } from '../../shared/texts/language.ts'
-import { log } from '../core/log.ts'
-import { steadyNow } from '../core/steadyClock.ts'
-import { FolderMap } from './folderMap.ts'
-import type { Preview } from './preview.ts'
+} from './previewGuard.ts'
 
 const OWN_ADDRESSES_MS = 10_000
 const MAX_REFUSED = 32

@@ -3,9 +3,9 @@ import { writeFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 
 import { QUARANTINE, quarantineValue, zoneIdentifier } from '../../shared/documents/files.ts'
-import { type CodeExportType, codeExportPath } from '../../shared/site/codeExport.ts'
 import { log } from '../core/log.ts'
 import { runProgram } from '../core/runProgram.ts'
+import { type CodeExportType, codeExportPath } from './codeExport.ts'
 
 /** What happens on the disk to a file that was downloaded. */
 

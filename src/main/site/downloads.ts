@@ -3,16 +3,11 @@ import { basename, dirname, join } from 'node:path'
 import { app, type BaseWindow, BrowserWindow, type DownloadItem, type Session, shell, type WebContents } from 'electron'
 
 import { safeFilename, uniqueName } from '../../shared/documents/files.ts'
-import {
-  CODE_EXPORT_FILTERS,
-  CodeExportDialogs,
-  type CodeExportType,
-  codeExportDownload,
-} from '../../shared/site/codeExport.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import { CODE_EXPORT_FILTERS, CodeExportDialogs, type CodeExportType, codeExportDownload } from './codeExport.ts'
 import { giveName, keepExportType, markFromInternet, removeRest } from './downloadedFile.ts'
 import { doneNotice, failedNotice } from './downloadNotice.ts'
 import { isBlank } from './guards.ts'

@@ -3,17 +3,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { regExportArgs, regExportText } from '../../shared/core/regExport.ts'
 import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import type { Environment } from '../core/findPrograms.ts'
+import { exportedKey, REG_TIMEOUT_MS, runReg } from '../core/registry.ts'
+import { runProgram } from '../core/runProgram.ts'
 import {
   EXPLORER_MENU_KEYS,
   type ExplorerMenuStatus,
   explorerMenuRemoveArgs,
   explorerMenuWriteArgs,
   statusFrom,
-} from '../../shared/system/explorerMenu.ts'
-import type { Lang } from '../../shared/texts/language.ts'
-import type { Environment } from '../core/findPrograms.ts'
-import { exportedKey, REG_TIMEOUT_MS, runReg } from '../core/registry.ts'
-import { runProgram } from '../core/runProgram.ts'
+} from './explorerMenuEntries.ts'
 
 /** With these codes the installer's switch for the entries ends. */
 export const EXPLORER_MENU_EXIT = { done: 0, skipped: 11, failed: 30 } as const

@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { readTrustData } from '../../shared/trust/folderTrust.ts'
-import { reducedTrustNotice } from '../../shared/trust/reducedTrust.ts'
+import { reducedTrustNotice } from '../app/reducedTrustNotice.ts'
 import { askTrustShown, FolderTrust, migrateRecentFolders, type TrustInspection } from './folderTrust.ts'
 
 /** A home folder with plain folders and repositories in it, and the store's data folder beside it. */

@@ -1,11 +1,11 @@
 import type { EventEmitter } from 'node:events'
 import type { AppUpdater } from 'electron-updater'
-import { UpdateReadiness } from '../../shared/updates/updateReadiness.ts'
 import type { UpdateKeys } from '../../shared/updates/updateSignature.ts'
 import { log } from '../core/log.ts'
 import { installInPlace } from './appImage.ts'
 import { type FeedParts, makeSignedProvider } from './signedProvider.ts'
 import { limitSilence } from './silence.ts'
+import { UpdateReadiness } from './updateReadiness.ts'
 
 const FIRST_CHECK_MS = 30_000
 

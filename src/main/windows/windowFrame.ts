@@ -4,9 +4,9 @@ import { PRODUCT_NAME, TITLE_BAR_HEIGHT } from '../../shared/config.ts'
 import { closeAction } from '../../shared/core/leave.ts'
 import type { Rect } from '../../shared/site/desktop.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
-import { cascadedFrom, MIN_SIZE, placeWindow } from '../../shared/windows/windowPlace.ts'
 import { windowIconPath } from '../core/paths.ts'
 import type { MainWindowOptions } from './options.ts'
+import { cascadedFrom, MIN_SIZE, placeWindow } from './windowPlace.ts'
 
 const SAVE_BOUNDS_MS = 600
 const STORE_BOUNDS_MS = 300

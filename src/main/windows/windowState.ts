@@ -1,9 +1,9 @@
 import type { BaseWindow, WebContents, WebContentsView } from 'electron'
 import type { ApprovalViewState } from '../../shared/approvals/kinds.ts'
 import type { SiteTheme } from '../../shared/site/siteReaders.ts'
-import type { HistoryDocs } from '../../shared/windows/historyDocs.ts'
 import type { OverlayMode } from '../../shared/windows/localPage.ts'
 import type { PageTitleBar } from '../../shared/windows/titleBar.ts'
+import type { HistoryDocs } from './historyDocs.ts'
 import type { MainWindowOptions } from './options.ts'
 
 /** Why the site cannot be seen. */

@@ -1,10 +1,10 @@
 import type { ReadResult } from '../../shared/panels/contract.ts'
-import { mergeWithDisk } from '../../shared/panels/merge.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { t } from '../common/texts.ts'
 import { type Changes, dirName } from '../common/tools.ts'
 import { compareWithDisk } from './diffs.ts'
 import { type EditorDocument, isDirty, markClean, replaceText, type TextOnDisk } from './documents.ts'
+import { mergeWithDisk } from './merge.ts'
 import type { Workbench } from './workbench.ts'
 
 /** Keeps the open documents in step with the disk. What the person wrote is replaced only when they say so. */

@@ -1,12 +1,12 @@
 import { editor, Uri } from 'monaco-editor/editor'
 import type { ReadResult } from '../../shared/panels/contract.ts'
-import { changedLines, lineEndOf } from '../../shared/panels/merge.ts'
 import { renamedPath } from '../../shared/panels/tabs.ts'
 import type { TextEncoding } from '../../shared/panels/text.ts'
-import { type Unsaved, withCommon } from '../../shared/panels/unsaved.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { t } from '../common/texts.ts'
 import { languageForPath } from './component.ts'
+import { changedLines, lineEndOf } from './merge.ts'
+import { type Unsaved, withCommon } from './unsaved.ts'
 
 /** A file as the page has it; one for each path, whatever shows it. */
 export interface EditorDocument {

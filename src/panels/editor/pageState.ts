@@ -1,9 +1,9 @@
 import { isRecord, recordOf } from '../../shared/core/json.ts'
 import { tabKey } from '../../shared/panels/tabs.ts'
-import { type EditorPageState, readUnsaved, type UnsavedBase, withoutCommon } from '../../shared/panels/unsaved.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { openDiffTab } from './diffs.ts'
 import { isDirty } from './documents.ts'
+import { type EditorPageState, readUnsaved, type UnsavedBase, withoutCommon } from './unsaved.ts'
 import type { Workbench } from './workbench.ts'
 
 const SAVE_MS = 700

@@ -1,7 +1,7 @@
-import { foldEmptyLines } from '../../shared/approvals/emptyLines.ts'
 import type { ApprovalLabels } from '../../shared/approvals/kinds.ts'
 import { fillText } from '../../shared/texts/language.ts'
 import { inOrder } from '../common/page.ts'
+import { foldEmptyLines } from './emptyLines.ts'
 
 /** What questions are made of. Texts go in as text: nothing that an agent or a page wrote becomes an element. */
 

@@ -1,4 +1,4 @@
-import type { DocBlock, Rows } from '../../shared/documents/model.ts'
+import type { DocBlock, Rows } from './model.ts'
 
 const INDENT_PX = 18
 

@@ -1,10 +1,10 @@
 import { imageType } from '../../shared/documents/kinds.ts'
-import type { DocModel, DocSheet } from '../../shared/documents/model.ts'
-import { readDocument } from '../../shared/documents/readDocument.ts'
 import { fillText } from '../../shared/texts/language.ts'
 import type { DocState } from '../../shared/windows/localPage.ts'
 import { applyColors, byId, setText, shellApi } from '../common/page.ts'
 import { drawBlocks } from './blocks.ts'
+import type { DocModel, DocSheet } from './model.ts'
+import { readDocument } from './readDocument.ts'
 import { drawSheet, loadGridFont } from './sheet.ts'
 import { drawText } from './text.ts'
 

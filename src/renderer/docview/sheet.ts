@@ -1,4 +1,4 @@
-import type { Rows } from '../../shared/documents/model.ts'
+import type { Rows } from './model.ts'
 
 /**
  * The grid of a sheet. A table of 2,000 rows and 60 columns takes the browser seconds to lay out, and stutters when it is

@@ -2,16 +2,6 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { pickCrop, pickPageUrl, pickText, pickVerdict, readPicked } from './pick.ts'
 import {
-  type Budget,
-  type ChainStyle,
-  chainStep,
-  colorHidden,
-  filterEffect,
-  svgTextPainted,
-  textHiddenReason,
-  visibleChars,
-} from './pickTextRules.ts'
-import {
   consoleText,
   fileAddress,
   loopbackUrl,
@@ -22,18 +12,6 @@ import {
   relativePreviewPath,
   shownUrl,
 } from './preview.ts'
-import { previewFailure } from './previewFailure.ts'
-import {
-  addressesZone,
-  addressZone,
-  canonicalAddress,
-  requestTarget,
-  requestVerdict,
-  serviceQuestion,
-  subframeRefused,
-  targetZone,
-  withOrigin,
-} from './previewGuard.ts'
 
 const ID = `v_${'0a'.repeat(12)}`
 const FOLDER = `f_${'1b'.repeat(12)}`
@@ -125,88 +103,6 @@ test('a page goes on in its preview, outside of it, or nowhere', () => {
   assert.equal(consoleText('a\0b\r\tc', 3), 'ab\t')
 })
 
-test('every address has its zone', () => {
-  const own = new Set(['203.0.113.7', canonicalAddress('2001:db8::7') ?? ''])
-  const zones = {
-    local: ['127.9.9.9', '0.0.0.0', '::', '::1', '::ffff:127.0.0.1', '::127.0.0.1', '203.0.113.7', '2001:DB8:0::7'],
-    private: [
-      ...['10.0.0.1', '172.31.0.1', '192.168.1.1', '100.64.0.1', '169.254.1.1', '198.19.255.255', '192.0.0.8'],
-      ...['255.255.255.255', '::ffff:192.168.1.10', '2002:c0a8:0101::1', '64:ff9b:1::1', 'fd00::1', 'fe80::1%eth0'],
-      ...['fec0::1', '64:ff9b::127.0.0.1'],
-    ],
-    public: ['8.8.8.8', '172.32.0.1', '192.0.2.1', '224.0.0.1', '64:ff9b::8.8.8.8', '::5', '2606:4700::1111'],
-    none: ['a.b.c.d', '1.2.3', '256.1.1.1', '1::2::3', '1:2:3:4:5:6:7::8', '1:2:3', ''],
-  }
-  for (const [zone, addresses] of Object.entries(zones)) {
-    for (const address of addresses) assert.equal(addressZone(address, own) ?? 'none', zone, address)
-  }
-  assert.equal(addressesZone(['8.8.8.8', '10.0.0.1'], own), 'private')
-  assert.equal(addressesZone(['10.0.0.1', '::1'], own), 'local')
-  assert.equal(addressesZone(['8.8.8.8', 'x'], own), 'unresolved')
-  assert.equal(addressesZone([], own), 'unresolved')
-})
-
-test('what was opened may be asked, and nothing beside it', () => {
-  const own = new Set<string>()
-  const services = ['http://192.168.1.2:80']
-  const origins = ['http://localhost:3000', 'http://127.0.0.1']
-  for (const [address, verdict] of [
-    ['http://127.0.0.1:3000/', 'allow'],
-    ['ws://app.localhost.:3000/', 'allow'],
-    ['http://[::1]/', 'allow'],
-    ['https://localhost:3000/', 'local'],
-    ['http://localhost:3001/', 'local'],
-    ['http://192.168.1.2/', 'allow'],
-    ['https://192.168.1.2/', 'private'],
-    ['wss://8.8.8.8/', 'allow'],
-    ['http://name.test/', 'unresolved'],
-  ] as const) {
-    const target = requestTarget(address)
-    assert.ok(target)
-    assert.equal(requestVerdict(target, targetZone(target, own), origins, services), verdict, address)
-  }
-  assert.equal(requestTarget('data:text/plain,a'), undefined)
-  // A frame is never shown what only requests may reach; names are judged when they are looked up.
-  assert.equal(subframeRefused('http://192.168.1.2/', origins, own), true)
-  assert.equal(subframeRefused('http://name.test/', origins, own), false)
-  const many = Array.from({ length: 33 }, (_, port) => `http://localhost:${port}`)
-  assert.deepEqual(many.reduce(withOrigin, [] as string[]), many.slice(1))
-  assert.equal(withOrigin(['a', 'b'], 'a').join(), 'b,a')
-
-  const questionOf = (address: string, kind: 'local' | 'private') => {
-    const target = requestTarget(address)
-    return target && serviceQuestion(target, kind)
-  }
-  assert.deepEqual(questionOf('http://[::1]:8080/', 'local'), {
-    ...{ kind: 'local', address: '[::1]:8080', grant: 'http://[::1]:8080', key: 'local:8080' },
-  })
-  assert.equal(questionOf('http://a.localhost:8080/', 'local'), undefined)
-  assert.equal(questionOf('https://localhost:8080/', 'local'), undefined)
-  assert.equal(questionOf('https://10.0.0.1/', 'private')?.address, 'https://10.0.0.1:443')
-})
-
-test('a failed load says why', () => {
-  for (const [code, reason] of [
-    [-102, 'refused'],
-    [-120, 'refused'],
-    [-118, 'timeout'],
-    [-105, 'unreachable'],
-    [-20, 'blocked'],
-    [-300, 'other'],
-    [undefined, 'crashed'],
-  ] as const) {
-    assert.equal(previewFailure(code, '', 'en').reason, reason)
-  }
-  for (const [code, name] of [
-    [-102, 'ERR_CONNECTION_REFUSED'],
-    [-120, 'ERR_SOCKS_CONNECTION_FAILED'],
-  ] as const) {
-    const { message, detail } = previewFailure(code, name, 'fr')
-    assert.equal(detail, 'ERR_CONNECTION_REFUSED (-102)')
-    assert.match(message, /lancé\u00a0\?$/)
-  }
-})
-
 test('what a page says of an element is brought into bounds', () => {
   const frame = { x: 0.1, y: 0, width: 1, height: 1 }
   const picked = readPicked({ tag: 'BUTTON', role: 'Button', path: 'div > a b', text: ' a\u200b\n b\ud800 ', frame })
@@ -252,64 +148,4 @@ test('a press chooses when it is fresh, new, and made in a page that stood still
   ] as const) {
     assert.equal(pickVerdict({ ...times, ...change }), verdict, JSON.stringify(change))
   }
-})
-
-const PLAIN: ChainStyle = {
-  ...{ opacity: '1', filter: 'none', transform: 'none', scale: 'none', rotate: 'none', translate: 'none' },
-  ...{ zoom: '1', perspective: 'none', inline: false },
-}
-const LINE = { fontSize: '12px', color: 'rgb(0, 0, 0)', fillColor: '', security: 'none' }
-
-test('text counts only as far as it can be read', () => {
-  const cases: [reason: string | undefined, styles: Partial<ChainStyle>[], text?: Partial<typeof LINE>][] = [
-    [undefined, [{}]],
-    ['opacity', [{ opacity: '0.5' }, { opacity: '0.19' }]],
-    [undefined, [{ opacity: '0.5' }, { opacity: '0.2' }]],
-    [undefined, [{ filter: 'blur(2px)' }]],
-    ['blur', [{ filter: 'blur(2.5px)' }]],
-    ['blur', [{ filter: 'url("#a")' }]],
-    ['tint', [{ filter: 'brightness(0)' }]],
-    ['tint', [{ filter: 'invert(50%)' }]],
-    [undefined, [{ filter: 'invert()' }]],
-    [undefined, [{ scale: '0.5' }]],
-    ['size', [{ scale: '0.49' }]],
-    [undefined, [{ scale: '0.25' }, { zoom: '2' }]],
-    [undefined, [{ rotate: '45deg' }]],
-    [undefined, [{ rotate: 'x 60deg' }], { fontSize: '12.01px' }],
-    ['transform', [{ perspective: '500px' }, { rotate: 'x 60deg' }]],
-    [undefined, [{ perspective: '500px', rotate: 'x 10deg' }]],
-    ['transform', [{ transform: 'matrix3d(1,0,0,0.1,0,1,0,0,0,0,1,0,0,0,0,1)' }]],
-    [undefined, [{ transform: 'perspective(1px)', inline: true }]],
-    ['security', [{}], { security: 'disc' }],
-    ['colour', [{}], { color: 'rgba(0, 0, 0, 0.05)' }],
-    ['colour', [{}], { fillColor: 'transparent' }],
-    [undefined, [{}], { color: 'rgb(0 0 0 / 50%)' }],
-    ['size', [{}], { fontSize: '5.9px' }],
-  ]
-  for (const [reason, styles, text] of cases) {
-    const start = undefined as ReturnType<typeof chainStep> | undefined
-    const chain = styles.reduce((around, style) => chainStep(around, { ...PLAIN, ...style }), start)
-    assert.ok(chain)
-    assert.equal(textHiddenReason({ ...LINE, ...text, chain }), reason, JSON.stringify([styles, text]))
-  }
-  assert.equal(colorHidden('red'), true)
-  assert.equal(filterEffect('opacity(50%) opacity(0.5)').opacity, 0.25)
-  const gradient = { color: 'rgb(0,0,0)', fill: 'url(#a)', fillOpacity: '1', stroke: 'rgb(0,0,0)', strokeOpacity: '1' }
-  assert.equal(svgTextPainted({ ...gradient, strokeWidth: '0.4px' }), false)
-  assert.equal(svgTextPainted({ ...gradient, strokeWidth: '0.5px' }), true)
-})
-
-test('hidden letters leave one space, and measuring ends with its budget', () => {
-  const clip = { left: 0, top: 0, right: 100, bottom: 20 }
-  // Each letter is 10 wide; the one at 30 is too low.
-  const rectOf = (from: number) => ({ left: from * 10, top: 0, right: from * 10 + 10, bottom: from === 3 ? 5 : 12 })
-  const read = (text: string, budget: Budget = { rects: 99, probes: 99 }) =>
-    visibleChars(text, rectOf, (x) => x !== 15, clip, 'h', budget)
-  assert.equal(read('abcdef'), 'a c ef')
-  assert.equal(read('ab'), 'a ')
-  assert.equal(read('a\u200bc'), 'ac')
-  assert.equal(read('aaaaaaaaaaaa'), 'a a aaaaaa ')
-  const spent = { rects: 1, probes: 9 } as Budget
-  assert.equal(read('a ccc', spent), 'a ')
-  assert.equal(spent.out, true)
 })

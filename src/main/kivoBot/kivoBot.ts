@@ -1,0 +1,286 @@
+import { isRecord } from '../../shared/core/json.ts'
+import type { KivoBotState } from '../../shared/site/desktop.ts'
+import type { Lang } from '../../shared/texts/language.ts'
+import { type MessageKey, t } from '../../shared/texts/messages.ts'
+import { log } from '../core/log.ts'
+import { type KeychainVault, NodeKeyStore } from './kivoBotKeys.ts'
+import { KivoBotNodeClient, type LinkStatus, type NodeClientDeps } from './kivoBotNode.ts'
+import { KivoBotOffers, type KivoBotOffersDeps, type OfferSurroundings } from './kivoBotOffers.ts'
+import { OfferRunner, type OfferRunnerDeps } from './kivoBotRun.ts'
+import { cleanComputerName, isUuid, type NodeFrame, nodeUrl, pairStartUrl } from './nodeMessages.ts'
+
+export interface KivoBotPcDeps {
+  readonly lang: Lang
+  readonly origin: string
+  readonly appVersion: string
+  /** Where this computer's key is kept. */
+  readonly file: string
+  readonly vault: KeychainVault
+  readonly openSocket: NodeClientDeps['openSocket']
+  postJson(url: string, body: unknown): Promise<{ status: number; json: unknown }>
+  hostname(): string
+  readonly system: 'windows' | 'macos' | 'linux'
+  readonly approvals: KivoBotOffersDeps['approvals'] & {
+    pcLink(request: { owner: number }): Promise<boolean>
+    pcUnlink(request: { owner: number }): Promise<boolean>
+    pcCode(request: { owner: number; code: string }): Promise<void>
+  }
+  readonly offers: OfferSurroundings
+  readonly runner: Omit<OfferRunnerDeps, 'onProgress'>
+  notice(text: string): void
+  openPage(path: string): void
+  /** What the tray shows changed. */
+  onChange(): void
+}
+
+export interface PairResult {
+  readonly started: boolean
+  readonly nodeId: string | null
+  readonly error?: 'cancelled' | 'unavailable' | 'keychain' | 'refused' | 'failed'
+}
+
+/** An entry of the tray's menu. */
+export interface BotItem {
+  readonly label?: string
+  readonly type?: 'separator'
+  readonly enabled?: boolean
+  click?(): void
+  readonly submenu?: BotItem[]
+}
+
+const PROGRESS_EVERY_MS = 30_000
+const BOT_PAGE = '/agents/kivo-bot'
+const SNOOZE_PATH = '/api/v1/kivo-bot/watch/snooze'
+const CODE = /^[A-Z2-9]{6}$/
+
+/** The tasks that the service hands to this computer: the pairing, the link, the offers and the agent that does them. */
+export class KivoBotPc {
+  readonly offers: KivoBotOffers
+  readonly #deps: KivoBotPcDeps
+  readonly #keys: NodeKeyStore
+  readonly #client: KivoBotNodeClient
+  readonly #runner: OfferRunner
+  #state: KivoBotState | undefined
+  #timer: NodeJS.Timeout | undefined
+  #pairs = false
+  #unlinking: Promise<boolean> | undefined
+  /** What the tray last showed: the service reports more often than anything changes. */
+  #shown = ''
+
+  constructor(deps: KivoBotPcDeps) {
+    this.#deps = deps
+    this.#keys = new NodeKeyStore(deps.file, deps.vault)
+    const onChange = () => this.#onChange()
+    this.#runner = new OfferRunner({
+      ...deps.runner,
+      onProgress: () => this.sayProgress(),
+    })
+    this.offers = new KivoBotOffers({
+      ...deps.offers,
+      approvals: deps.approvals,
+      runner: this.#runner,
+      send: (frame: NodeFrame) => this.#client.send(frame),
+      onChange,
+    })
+    const { offers } = this
+    this.#client = new KivoBotNodeClient({
+      origin: deps.origin,
+      appVersion: deps.appVersion,
+      keys: this.#keys,
+      openSocket: deps.openSocket,
+      events: {
+        onOffer: (offer) => offers.onOffer(offer),
+        onCancel: (offerId) => offers.onCancel(offerId),
+        onGo: (offerId) => offers.onGo(offerId),
+        onReady: () => {
+          offers.onReady()
+          this.sayProgress()
+        },
+        onStopped: () => offers.forget(),
+        onHeard: () => offers.onHeard(),
+        onChange,
+        onUnlinked: (code) => {
+          log.info('PC relié : le serveur ne connaît plus ce PC', code)
+          offers.forget()
+        },
+      },
+    })
+  }
+
+  #onChange(): void {
+    const shows = JSON.stringify(this.trayItems())
+    if (shows === this.#shown) return
+    this.#shown = shows
+    this.#deps.onChange()
+  }
+
+  start(): void {
+    this.#client.start()
+    this.#timer ??= setInterval(() => this.sayProgress(), PROGRESS_EVERY_MS).unref()
+  }
+
+  /** Tells how far the running task is. The service answers when it no longer wants it. */
+  sayProgress(): void {
+    const { active } = this.offers
+    if (active !== undefined) this.#client.send({ t: 'progress', offer_id: active, state: this.#runner.state })
+  }
+
+  shutdown(): void {
+    this.offers.shutdown()
+    clearInterval(this.#timer)
+    this.#timer = undefined
+    this.#client.stop()
+  }
+
+  /** A task goes on only in a folder that the person still trusts. */
+  checkTrust(isTrusted: (folder: string) => boolean): void {
+    const { folder } = this.offers
+    if (folder !== undefined && !isTrusted(folder)) this.offers.stopActive()
+  }
+
+  killNow(): void {
+    this.#runner.killNow()
+  }
+
+  setBot(state: KivoBotState): void {
+    this.#state = state
+    this.#onChange()
+  }
+
+  /** For the page that shows the link, which gets a new chance with that. */
+  status(): LinkStatus {
+    // Not in the last moments of the application.
+    if (this.#timer) this.#client.nudge()
+    return this.#client.status()
+  }
+
+  get taskRuns(): boolean {
+    return this.offers.active !== undefined
+  }
+
+  #notice(key: MessageKey): void {
+    this.#deps.notice(t(this.#deps.lang, key))
+  }
+
+  async pair(owner: number): Promise<PairResult> {
+    const failed = (error: NonNullable<PairResult['error']>) => ({ started: false, nodeId: null, error }) as const
+    const { origin } = this.#deps
+    const url = pairStartUrl(origin)
+    if (this.#pairs) return failed('cancelled')
+    if (!url || !nodeUrl(origin)) return failed('unavailable')
+    this.#pairs = true
+    try {
+      if (!(await this.#keys.available())) {
+        this.#notice('kivobot.keychain')
+        return failed('keychain')
+      }
+      const linked = this.#client.linked()
+      if (linked) return { started: true, nodeId: linked.nodeId }
+      if (!(await this.#deps.approvals.pcLink({ owner }))) return failed('cancelled')
+      return await this.#pairAt(url, owner, failed)
+    } finally {
+      this.#pairs = false
+    }
+  }
+
+  async #pairAt(url: string, owner: number, failed: (error: 'refused' | 'failed') => PairResult): Promise<PairResult> {
+    const { appVersion, approvals, hostname, origin, postJson, system } = this.#deps
+    const key = this.#keys.generate()
+    const name = cleanComputerName(hostname())
+    const body = { public_key: key.publicKey, name, os: system, app_version: appVersion }
+    const answer = await postJson(url, body).catch((error) => {
+      log.warn('PC relié : la demande de liaison n’a pas abouti', error)
+      return undefined
+    })
+    if (answer?.status === 401 || answer?.status === 403) {
+      this.#notice('kivobot.linkRefused')
+      return failed('refused')
+    }
+    const { node_id: nodeId, code } = answer?.status === 200 && isRecord(answer.json) ? answer.json : {}
+    if (!isUuid(nodeId) || typeof code !== 'string' || !CODE.test(code)) {
+      this.#notice('kivobot.linkFailed')
+      return failed('failed')
+    }
+    await this.#keys.save(key, { nodeId, name, origin })
+    this.#client.start()
+    void approvals.pcCode({ owner, code })
+    this.#onChange()
+    return { started: true, nodeId }
+  }
+
+  /** Whoever asks while the person is being asked gets the same answer. */
+  unlink(owner: number | undefined): Promise<boolean> {
+    this.#unlinking ??= this.#unlink(owner).finally(() => {
+      this.#unlinking = undefined
+    })
+    return this.#unlinking
+  }
+
+  async #unlink(owner: number | undefined): Promise<boolean> {
+    if (owner === undefined || !(await this.#deps.approvals.pcUnlink({ owner }))) return false
+    this.offers.forget()
+    await this.#client.unlink()
+    // What came until the service had heard it.
+    this.offers.forget()
+    this.#onChange()
+    return true
+  }
+
+  /** The question stands in the window, which may be hidden. */
+  async #unlinkFromMenu(): Promise<void> {
+    const { owner, reveal } = this.#deps.offers
+    reveal()
+    // Where too many questions wait already, the window shows them.
+    await this.unlink(owner()).catch(() => {})
+  }
+
+  #openNext(): void {
+    this.#deps.offers.reveal()
+    void this.offers.openNext()
+  }
+
+  #snooze(): void {
+    const { origin, postJson } = this.#deps
+    postJson(new URL(SNOOZE_PATH, origin).href, {}).catch((error) => {
+      log.warn('Kivo Bot : pause de la veille refusée', error)
+    })
+  }
+
+  /** The bot's part of the tray's menu; nothing as long as the person has nothing to do with it. */
+  trayItems(): BotItem[] {
+    const { lang, openPage } = this.#deps
+    const { state: link, connected } = this.#client.status()
+    const bot = this.#state
+    if (!bot && link === 'unlinked') return []
+    const { server } = this.#client
+    const n = this.offers.count
+    const paused = (server?.bot ?? bot?.status) === 'paused'
+    const unread = bot?.unread ?? server?.unread ?? 0
+    const text = (key: MessageKey, values?: { n: number }) => t(lang, key, values as never)
+    const note = (label: string): BotItem => ({ label, enabled: false })
+    const openBot = () => openPage(BOT_PAGE)
+    const pc = {
+      unlinked: 'kivobot.pcUnlinked',
+      pairing: 'kivobot.pcPairing',
+      linked: connected ? 'kivobot.pcLinked' : 'kivobot.pcOffline',
+    } as const
+    const submenu: (BotItem | false)[] = [
+      note(text(paused ? 'kivobot.state.paused' : 'kivobot.state.active')),
+      unread > 0 && note(text('kivobot.unread', { n: unread })),
+      { type: 'separator' },
+      n > 0
+        ? { label: text('kivobot.pending', { n }), click: () => this.#openNext() }
+        : { label: text('kivobot.pendingNone'), click: openBot },
+      { label: text('kivobot.write'), click: openBot },
+      { label: text('kivobot.pauseWatch'), enabled: !paused, click: () => this.#snooze() },
+      { type: 'separator' },
+      this.taskRuns && note(text('kivobot.taskRunning')),
+      this.taskRuns && { label: text('kivobot.taskStop'), click: () => this.offers.stopActive() },
+      note(text(pc[link])),
+      link === 'unlinked' && bot?.pc === true && { label: text('kivobot.link'), click: openBot },
+      link !== 'unlinked' && { label: text('kivobot.unlink'), click: () => void this.#unlinkFromMenu() },
+    ]
+    const title = text('kivobot.title')
+    return [{ label: n > 0 ? `${title} (${n})` : title, submenu: submenu.filter((item) => item !== false) }]
+  }
+}

@@ -1,0 +1,133 @@
+import { createHash, createPrivateKey, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
+import { readFileSync, rmSync } from 'node:fs'
+import { isRecord } from '../../shared/core/json.ts'
+import { log } from '../core/log.ts'
+import { writeWhole } from '../core/wholeFile.ts'
+import type { NodeOffer } from './nodeMessages.ts'
+
+/** What the service signs an offer with: exactly these bytes. */
+export function offerHash({
+  offerId,
+  workspaceId,
+  origin,
+  mode,
+  expiresAt,
+  title,
+  prompt,
+}: Omit<NodeOffer, 'sha256' | 'account'>) {
+  // A number as text would have an exponent from a certain size on.
+  const expires = BigInt(Math.trunc(expiresAt)).toString()
+  const sized = (text: string) => `${Buffer.byteLength(text)}:${text}`
+  const lines = [offerId, workspaceId, origin, mode, expires, sized(title), sized(prompt)]
+  return createHash('sha256')
+    .update(`kivobot-offer|v2|${lines.join('\n')}`)
+    .digest('hex')
+}
+
+export function accountHash(userId: string): string {
+  return createHash('sha256').update(`kivobot-account|${userId}`).digest('hex')
+}
+
+/** The system's own store for secrets. */
+export interface KeychainVault {
+  available(): Promise<boolean>
+  encrypt(text: string): Promise<Uint8Array>
+  decrypt(bytes: Uint8Array): Promise<string>
+}
+
+/** Who this computer is for the service. */
+export interface LinkedNode {
+  readonly nodeId: string
+  readonly name: string
+  /** The site that it was paired with; it is nobody for another one. */
+  readonly origin: string
+  readonly publicKey: string
+}
+
+/** A key pair that no file has yet. */
+export interface PendingKey {
+  readonly publicKey: string
+  /** To be encrypted at once. */
+  exportPrivate(): string
+}
+
+const RAW_KEY_BYTES = 32
+
+/** Keeps this computer's key, its private half encrypted by the system; without that nothing is kept. */
+export class NodeKeyStore {
+  readonly #file: string
+  readonly #vault: KeychainVault
+
+  constructor(file: string, vault: KeychainVault) {
+    this.#file = file
+    this.#vault = vault
+  }
+
+  available(): Promise<boolean> {
+    return this.#vault.available()
+  }
+
+  generate(): PendingKey {
+    const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+    const raw = publicKey.export({ type: 'spki', format: 'der' }).subarray(-RAW_KEY_BYTES)
+    return {
+      publicKey: raw.toString('base64'),
+      exportPrivate: () => privateKey.export({ type: 'pkcs8', format: 'der' }).toString('base64'),
+    }
+  }
+
+  async save(pending: PendingKey, { nodeId, name, origin }: Omit<LinkedNode, 'publicKey'>): Promise<void> {
+    if (!(await this.available())) throw new Error('keychain_unavailable')
+    const privateEnc = Buffer.from(await this.#vault.encrypt(pending.exportPrivate())).toString('base64')
+    // One that a kill left behind would keep its own rights.
+    rmSync(`${this.#file}.tmp`, { force: true })
+    const record = { v: 1, nodeId, name, origin, publicKey: pending.publicKey, privateEnc }
+    writeWhole(this.#file, JSON.stringify(record), { mode: 0o600 })
+  }
+
+  #read(): (LinkedNode & { privateEnc: string }) | undefined {
+    try {
+      const record: unknown = JSON.parse(readFileSync(this.#file, 'utf8'))
+      if (!isRecord(record) || record.v !== 1) return undefined
+      const { nodeId, name, origin, publicKey, privateEnc } = record
+      if (typeof nodeId !== 'string' || typeof publicKey !== 'string' || typeof privateEnc !== 'string')
+        return undefined
+      const textOr = (value: unknown) => (typeof value === 'string' ? value : '')
+      return { nodeId, name: textOr(name), origin: textOr(origin), publicKey, privateEnc }
+    } catch {
+      return undefined
+    }
+  }
+
+  load(): LinkedNode | undefined {
+    const record = this.#read()
+    if (!record) return undefined
+    const { privateEnc: _, ...node } = record
+    return node
+  }
+
+  /** The signature of a text, or nothing when the key can't be had. */
+  async sign(text: string): Promise<string | undefined> {
+    const record = this.#read()
+    if (!record || !(await this.available())) return undefined
+    try {
+      return sign(null, Buffer.from(text), await this.#privateKey(record.privateEnc)).toString('base64')
+    } catch {
+      log.warn('PC relié : la clé n’a pas pu être lue')
+      return undefined
+    }
+  }
+
+  async #privateKey(privateEnc: string): Promise<KeyObject> {
+    const encoded = await this.#vault.decrypt(Buffer.from(privateEnc, 'base64'))
+    return createPrivateKey({ key: Buffer.from(encoded, 'base64'), format: 'der', type: 'pkcs8' })
+  }
+
+  clear(): void {
+    try {
+      rmSync(this.#file, { force: true })
+    } catch (error) {
+      log.warn('PC relié : la clé n’a pas pu être effacée', error)
+    }
+  }
+}

@@ -1,0 +1,293 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { log } from '../core/log.ts'
+import type { LinkedNode, NodeKeyStore } from './kivoBotKeys.ts'
+import {
+  asksForPatience,
+  backoffMs,
+  challengeText,
+  forgetsKey,
+  HANDSHAKE_MS,
+  HEARTBEAT_MS,
+  helloMessage,
+  isFatalClose,
+  type NodeFrame,
+  type NodeOffer,
+  type NodeServerState,
+  nodeUrl,
+  readServerMessage,
+  type ServerFrame,
+  SILENT_MS,
+} from './nodeMessages.ts'
+
+/** A connection to the service. Its close is told soon after our own, whether or not the other side answers. */
+export interface NodeSocket {
+  readonly isOpen: boolean
+  send(text: string): void
+  close(code: number, reason: string): void
+}
+
+export interface SocketListeners {
+  onOpen(): void
+  onMessage(data: unknown): void
+  /** Once. */
+  onClose(code: number | undefined): void
+}
+
+export interface NodeClientEvents {
+  onOffer(offer: NodeOffer): void
+  onCancel(offerId: string): void
+  onGo(offerId: string): void
+  onReady(): void
+  /** No offer can be served any more. */
+  onStopped(): void
+  /** It has read all that it was sent up to a moment ago. */
+  onHeard(): void
+  onChange(): void
+  /** The service no longer knows this computer. */
+  onUnlinked(code: string): void
+}
+
+export interface NodeClientDeps {
+  readonly origin: string
+  readonly appVersion: string
+  readonly keys: Pick<NodeKeyStore, 'load' | 'sign' | 'clear'>
+  readonly events: NodeClientEvents
+  /** Throws when no connection can even be tried. */
+  openSocket(url: string, listeners: SocketListeners): NodeSocket
+  now?(): number
+  random?(): number
+}
+
+export interface LinkStatus {
+  readonly state: 'unlinked' | 'pairing' | 'linked'
+  readonly nodeId: string | null
+  readonly connected: boolean
+}
+
+const GOING = { code: 1000, reason: '' }
+/** Time for the last message to be sent before the connection is closed. */
+const UNLINK_MS = 150
+
+/** Keeps this computer linked to the service for as long as it is paired: one connection, and never two. */
+export class KivoBotNodeClient {
+  readonly #deps: NodeClientDeps
+  #socket: NodeSocket | undefined
+  #ready = false
+  #stopped = true
+  #attempt = 0
+  #lastHeard = 0
+  /** The service asked for patience. */
+  #mustWait = false
+  #reconnect: NodeJS.Timeout | undefined
+  #handshake: NodeJS.Timeout | undefined
+  #heartbeat: NodeJS.Timeout | undefined
+  #server: NodeServerState | undefined
+  #status: 'pending' | 'active' | undefined
+
+  constructor(deps: NodeClientDeps) {
+    this.#deps = deps
+  }
+
+  #now(): number {
+    return this.#deps.now?.() ?? Date.now()
+  }
+
+  linked(): LinkedNode | undefined {
+    const node = this.#deps.keys.load()
+    return node?.origin === this.#deps.origin ? node : undefined
+  }
+
+  get server(): NodeServerState | undefined {
+    return this.#server
+  }
+
+  status(): LinkStatus {
+    const node = this.linked()
+    if (!node) return { state: 'unlinked', nodeId: null, connected: false }
+    const state = this.#status === 'pending' ? 'pairing' : 'linked'
+    return { state, nodeId: node.nodeId, connected: this.#ready }
+  }
+
+  /** Somebody looks at the link: one that was given up, or that would be tried later, is tried now. */
+  nudge(): void {
+    // Whoever asks often must not keep cutting off the connection that is being made.
+    if (!this.#socket && !this.#mustWait) this.start()
+  }
+
+  start(): void {
+    if (!this.linked() || !nodeUrl(this.#deps.origin)) return
+    this.#drop()
+    this.#stopped = false
+    this.#attempt = 0
+    this.#connect()
+  }
+
+  stop(): void {
+    this.#stopped = true
+    this.#drop()
+    this.#deps.events.onChange()
+  }
+
+  /** Forgets the connection. Whatever it still tells is nobody's any more. */
+  #drop(): void {
+    this.#clearTimers()
+    const socket = this.#socket
+    this.#socket = undefined
+    this.#ready = false
+    this.#mustWait = false
+    if (socket) closeQuietly(socket, GOING)
+  }
+
+  #clearTimers(): void {
+    clearTimeout(this.#reconnect)
+    clearTimeout(this.#handshake)
+    clearInterval(this.#heartbeat)
+  }
+
+  send(frame: NodeFrame): boolean {
+    const socket = this.#socket
+    return this.#ready && socket !== undefined && write(socket, frame)
+  }
+
+  async unlink(): Promise<void> {
+    this.send({ t: 'unlink' })
+    await wait(UNLINK_MS)
+    this.stop()
+    this.#forget()
+    this.#deps.events.onChange()
+  }
+
+  #forget(): void {
+    this.#deps.keys.clear()
+    this.#status = undefined
+    this.#server = undefined
+  }
+
+  #connect(): void {
+    const url = nodeUrl(this.#deps.origin)
+    if (this.#stopped || !url || !this.linked()) return
+    this.#ready = false
+    this.#mustWait = false
+    let socket: NodeSocket
+    const isCurrent = () => this.#socket === socket
+    try {
+      socket = this.#deps.openSocket(url, {
+        onOpen: () => {
+          if (!isCurrent()) return
+          this.#lastHeard = this.#now()
+          this.#deps.events.onChange()
+        },
+        onMessage: (data) => {
+          if (!isCurrent()) return
+          this.#lastHeard = this.#now()
+          const frame = readServerMessage(data)
+          if (frame) this.#hear(socket, frame)
+        },
+        onClose: (code) => {
+          if (isCurrent()) this.#onClose(code)
+        },
+      })
+    } catch (error) {
+      log.warn('PC relié : connexion impossible', error)
+      this.#connectLater()
+      return
+    }
+    this.#socket = socket
+    this.#handshake = setTimeout(() => closeQuietly(socket, { code: 4408, reason: 'handshake' }), HANDSHAKE_MS).unref()
+  }
+
+  #hear(socket: NodeSocket, frame: ServerFrame): void {
+    const { events } = this.#deps
+    if (!this.#ready) {
+      if (frame.t === 'challenge') void this.#answerChallenge(socket, frame.nonce)
+      if (frame.t === 'ready') this.#onReady(socket, frame)
+      return
+    }
+    if (frame.t === 'state') {
+      this.#server = frame.state
+      this.#status = frame.state.node
+      events.onChange()
+    }
+    if (frame.t === 'pong') events.onHeard()
+    if (frame.t === 'offer' && this.#status === 'active') events.onOffer(frame.offer)
+    if (frame.t === 'cancel') events.onCancel(frame.offerId)
+    if (frame.t === 'go') events.onGo(frame.offerId)
+  }
+
+  async #answerChallenge(socket: NodeSocket, nonce: string): Promise<void> {
+    const { appVersion, keys } = this.#deps
+    const node = this.linked()
+    if (!node) return
+    const sig = await keys.sign(challengeText(node.nodeId, nonce))
+    if (this.#socket !== socket) return
+    if (sig === undefined || !write(socket, helloMessage(node.nodeId, appVersion, sig))) closeQuietly(socket, GOING)
+  }
+
+  #onReady(socket: NodeSocket, { nodeId, status }: Extract<ServerFrame, { t: 'ready' }>): void {
+    if (nodeId !== this.linked()?.nodeId) {
+      closeQuietly(socket, { code: 4400, reason: 'node' })
+      return
+    }
+    this.#ready = true
+    this.#attempt = 0
+    this.#status = status
+    clearTimeout(this.#handshake)
+    clearInterval(this.#heartbeat)
+    this.#heartbeat = setInterval(() => this.#beat(socket), HEARTBEAT_MS).unref()
+    this.#deps.events.onChange()
+    this.#deps.events.onReady()
+  }
+
+  #beat(socket: NodeSocket): void {
+    // The clock was set back: what it said before would hide a silence.
+    this.#lastHeard = Math.min(this.#lastHeard, this.#now())
+    if (this.#now() - this.#lastHeard > SILENT_MS) closeQuietly(socket, { code: 4408, reason: 'silent' })
+    else write(socket, { t: 'ping' })
+  }
+
+  #onClose(code: number | undefined): void {
+    const { events } = this.#deps
+    this.#clearTimers()
+    this.#socket = undefined
+    this.#ready = false
+    if (forgetsKey(code)) {
+      this.#stopped = true
+      this.#forget()
+      events.onUnlinked(String(code))
+      events.onStopped()
+      events.onChange()
+      return
+    }
+    events.onChange()
+    if (this.#stopped || isFatalClose(code)) {
+      this.#stopped = true
+      events.onStopped()
+    } else this.#connectLater(code)
+  }
+
+  #connectLater(code?: number): void {
+    if (this.#stopped) return
+    const ms = backoffMs(this.#attempt, this.#deps.random?.() ?? Math.random(), code)
+    this.#attempt += 1
+    this.#mustWait = asksForPatience(code)
+    clearTimeout(this.#reconnect)
+    this.#reconnect = setTimeout(() => this.#connect(), ms).unref()
+  }
+}
+
+function write(socket: NodeSocket, frame: object): boolean {
+  // A connection that is closing throws away what it gets, without a word.
+  if (!socket.isOpen) return false
+  try {
+    socket.send(JSON.stringify(frame))
+    return true
+  } catch {
+    return false
+  }
+}
+
+function closeQuietly(socket: NodeSocket, { code, reason }: typeof GOING): void {
+  try {
+    socket.close(code, reason)
+  } catch {}
+}

@@ -1,0 +1,356 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
+import { WORKSPACE_ID } from '../../shared/agent/codeBridge.ts'
+import { readPermissionStatus } from '../../shared/agent/codeSettings.ts'
+import { confineToFolder } from '../../shared/agent/confine.ts'
+import {
+  type KivoAccountStatus,
+  MIN_ACP_WORKSPACE_VERSION,
+  needsLogin,
+  versionAtLeast,
+} from '../../shared/agent/kivoFacts.ts'
+import { encodeLine, LineDecoder } from '../../shared/agent/lines.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
+import type { LauncherCommand } from '../agent/kivoLauncher.ts'
+import { onGone, signalRest } from '../core/killTree.ts'
+import { log } from '../core/log.ts'
+import { accountHash } from './kivoBotKeys.ts'
+import { baseName, capResult, type FailureCode, type TaskState } from './nodeMessages.ts'
+
+export interface RunRequest {
+  readonly offerId: string
+  /** The page whose window shows the agent's questions. */
+  readonly owner: number
+  readonly folder: string
+  readonly prompt: string
+  /** The agent asks before every step, whatever the folder's mode. */
+  readonly askOnly: boolean
+  readonly workspaceId: string
+  readonly account: string
+}
+
+export type RunOutcome =
+  | { readonly ok: true; readonly text: string; readonly files: readonly string[] }
+  | { readonly ok: false; readonly code: FailureCode }
+
+interface Permission {
+  readonly owner: number
+  readonly connId: string
+  readonly requestId: string | number
+  readonly folder: string
+  readonly params: unknown
+}
+
+export interface OfferRunnerDeps {
+  findKivo(): LauncherCommand | null | undefined
+  readVersion(cmd: LauncherCommand): Promise<string | null>
+  readStatus(cmd: LauncherCommand, version: string): Promise<KivoAccountStatus>
+  canPinFolder(cmd: LauncherCommand, version: string): Promise<boolean>
+  spawnAgent(cmd: LauncherCommand, folder: string, workspaceId: string): ChildProcessWithoutNullStreams
+  killTree(child: ChildProcessWithoutNullStreams, sync?: boolean): void
+  /** `withdrawn` when the question ended without an answer. */
+  requestApproval(
+    question: Permission,
+    answer: (optionId: string, offered: readonly string[]) => void,
+    withdrawn: () => void,
+  ): void
+  dropApprovals(connId: string): void
+  onProgress?(): void
+  readonly timeoutMs?: number
+}
+
+const DEFAULT_TIMEOUT_MS = 30 * 60_000
+const FILE_KINDS = ['edit', 'delete', 'move']
+const KEEP_TEXT = 32_000
+const KEEP_FILES = 200
+const KILL_AFTER_CANCEL_MS = 3000
+const KILL_AFTER_END_MS = 1500
+const MAX_UNFINISHED = 4096
+
+const connIdOf = (offerId: string) => `kivobot-run:${offerId}`
+
+/** Runs the tasks that the person accepted, one at a time, each with an agent of its own. */
+export class OfferRunner {
+  readonly #deps: OfferRunnerDeps
+  /** Until they have ended, beyond the end of their task. */
+  readonly #children = new Set<ChildProcessWithoutNullStreams>()
+  #request: RunRequest | undefined
+  #state: TaskState = 'running'
+  #run: TaskRun | undefined
+  #cancelled = false
+
+  constructor(deps: OfferRunnerDeps) {
+    this.#deps = deps
+  }
+
+  get busy(): boolean {
+    return this.#request !== undefined
+  }
+
+  /** How far the running task is. */
+  get state(): TaskState {
+    return this.#state
+  }
+
+  async run(request: RunRequest): Promise<RunOutcome> {
+    if (this.busy) return { ok: false, code: 'busy' }
+    this.#request = request
+    this.#state = 'running'
+    this.#cancelled = false
+    const connId = connIdOf(request.offerId)
+    try {
+      return await this.#perform(request, connId)
+    } catch (error) {
+      log.warn('PC relié : une tâche a échoué', error)
+      return { ok: false, code: 'error' }
+    } finally {
+      this.#run = undefined
+      this.#request = undefined
+      this.#deps.dropApprovals(connId)
+    }
+  }
+
+  cancel(offerId: string): void {
+    if (offerId !== this.#request?.offerId) return
+    this.#cancelled = true
+    this.#run?.cancel()
+    // Nothing of a task that was taken back is to be allowed any more.
+    this.#deps.dropApprovals(connIdOf(offerId))
+  }
+
+  /** For the last moments of the application. */
+  killNow(): void {
+    this.#cancelled = true
+    for (const child of this.#children) {
+      try {
+        // At once: nobody is left to see whether it obeys.
+        if (!signalRest(child, 'SIGKILL')) this.#deps.killTree(child, true)
+      } catch {}
+    }
+  }
+
+  async #perform(request: RunRequest, connId: string): Promise<RunOutcome> {
+    const { findKivo, spawnAgent, timeoutMs = DEFAULT_TIMEOUT_MS } = this.#deps
+    const cmd = findKivo()
+    const refusal = cmd ? await this.#check(cmd, request) : 'kivo_cli_missing'
+    if (!cmd || refusal) return { ok: false, code: refusal ?? 'kivo_cli_missing' }
+    if (this.#cancelled) return { ok: false, code: 'cancelled' }
+    const child = spawnAgent(cmd, request.folder, request.workspaceId)
+    this.#children.add(child)
+    const onProgress = (state: TaskState) => {
+      this.#state = state
+      this.#deps.onProgress?.()
+    }
+    const run = new TaskRun(child, request, connId, { ...this.#deps, onProgress })
+    this.#run = run
+    const gone = () => {
+      this.#children.delete(child)
+      run.ended()
+    }
+    onGone(child, gone)
+    // A process that runs reports here what could not be done to it.
+    child.on('error', () => {
+      if (child.pid === undefined) gone()
+    })
+    return run.finish(timeoutMs)
+  }
+
+  /** Why the agent of this computer can't take that task. */
+  async #check(cmd: LauncherCommand, { workspaceId, account }: RunRequest): Promise<FailureCode | undefined> {
+    const { canPinFolder, readStatus, readVersion } = this.#deps
+    const version = await readVersion(cmd)
+    // What is no plain name could be an option on the agent's command line.
+    const isUsable = version !== null && WORKSPACE_ID.test(workspaceId)
+    if (!isUsable || !versionAtLeast(version, MIN_ACP_WORKSPACE_VERSION)) return 'kivo_cli_missing'
+    const status = await readStatus(cmd, version)
+    if (status.state === 'signed-out') return 'needs_login'
+    if (status.state === 'error') return 'error'
+    if (status.state !== 'ready') return 'kivo_cli_missing'
+    if (!status.userId || accountHash(status.userId) !== account) return 'wrong_account'
+    return (await canPinFolder(cmd, version)) ? undefined : 'kivo_cli_missing'
+  }
+}
+
+type TaskRunDeps = Pick<OfferRunnerDeps, 'killTree' | 'requestApproval'> & { onProgress(state: TaskState): void }
+
+class StepFailed extends Error {
+  readonly code: FailureCode
+
+  constructor(code: FailureCode = 'error') {
+    super(code)
+    this.code = code
+  }
+}
+
+/** One agent at work on one task. */
+class TaskRun {
+  readonly #child: ChildProcessWithoutNullStreams
+  readonly #request: RunRequest
+  readonly #connId: string
+  readonly #deps: TaskRunDeps
+  readonly #replies = new Map<string, (reply: JsonRecord) => void>()
+  readonly #files = new Set<string>()
+  #text = ''
+  #lastId = 0
+  #sessionId: string | undefined
+  #ended = false
+  /** Its outcome is known. */
+  #over = false
+  #killed = false
+  #cancelled = false
+  #timedOut = false
+  #asksForLogin = false
+
+  constructor(child: ChildProcessWithoutNullStreams, request: RunRequest, connId: string, deps: TaskRunDeps) {
+    this.#child = child
+    this.#request = request
+    this.#connId = connId
+    this.#deps = deps
+    this.#listen()
+  }
+
+  #listen(): void {
+    const child = this.#child
+    const lines = new LineDecoder()
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      for (const message of lines.push(text)) this.#hear(message)
+    })
+    let unfinished = ''
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      // A line may come in two pieces.
+      unfinished += text
+      this.#asksForLogin ||= needsLogin(unfinished)
+      unfinished = unfinished.slice(unfinished.lastIndexOf('\n') + 1).slice(-MAX_UNFINISHED)
+    })
+    child.stdin.on('error', () => {})
+  }
+
+  /** The process is gone, and its last output was read. */
+  ended(): void {
+    this.#ended = true
+    const failed = { error: { code: -32000, message: 'exit' } }
+    for (const settle of [...this.#replies.values()]) settle(failed)
+  }
+
+  #write(message: object): void {
+    if (!this.#ended && this.#child.stdin.writable) this.#child.stdin.write(encodeLine(message))
+  }
+
+  #kill(): void {
+    if (this.#ended) return
+    this.#killed = true
+    this.#deps.killTree(this.#child)
+  }
+
+  cancel(): void {
+    this.#cancelled = true
+    const params = this.#sessionId === undefined ? {} : { sessionId: this.#sessionId }
+    this.#write({ jsonrpc: '2.0', method: 'session/cancel', params })
+    setTimeout(() => this.#kill(), KILL_AFTER_CANCEL_MS).unref()
+  }
+
+  async finish(timeoutMs: number): Promise<RunOutcome> {
+    const limit = setTimeout(() => {
+      this.#timedOut = true
+      this.#kill()
+    }, timeoutMs).unref()
+    try {
+      await this.#work()
+      return { ok: true, ...capResult(this.#text, [...this.#files]) }
+    } catch (error) {
+      if (!(error instanceof StepFailed)) throw error
+      return { ok: false, code: this.#failure(error.code) }
+    } finally {
+      this.#over = true
+      clearTimeout(limit)
+      if (!this.#killed && !this.#ended) {
+        // It may still save its conversation.
+        this.#child.stdin.end()
+        setTimeout(() => this.#kill(), KILL_AFTER_END_MS).unref()
+      }
+      log.info('PC relié : une offre est terminée')
+    }
+  }
+
+  #failure(code: FailureCode): FailureCode {
+    if (this.#timedOut) return 'timeout'
+    if (this.#cancelled) return 'cancelled'
+    return this.#asksForLogin ? 'needs_login' : code
+  }
+
+  async #work(): Promise<void> {
+    const { askOnly, folder, prompt } = this.#request
+    await this.#ask('initialize', { protocolVersion: 1, clientCapabilities: {} })
+    const { sessionId } = await this.#ask('session/new', { cwd: folder, mcpServers: [] })
+    if (typeof sessionId !== 'string') throw new StepFailed()
+    this.#sessionId = sessionId
+    if (askOnly) {
+      await this.#ask('session/set_config_option', { sessionId, configId: 'permission_mode', value: 'ask' })
+      const result = await this.#ask('_kivo/permission/status', { sessionId })
+      // An agent that only says that it asks would do the task on its own.
+      if (result.mode !== 'ask' || readPermissionStatus({ result })?.mode !== 'ask') throw new StepFailed()
+    }
+    if (this.#cancelled) throw new StepFailed()
+    this.#deps.onProgress('running')
+    const { stopReason } = await this.#ask('session/prompt', { sessionId, prompt: [{ type: 'text', text: prompt }] })
+    if (this.#cancelled || this.#timedOut || stopReason === 'cancelled') throw new StepFailed('cancelled')
+  }
+
+  async #ask(method: string, params: JsonRecord): Promise<JsonRecord> {
+    const id = ++this.#lastId
+    const confined = confineToFolder({ jsonrpc: '2.0', id, method, params }, this.#request.folder)
+    if (!confined.ok || this.#ended) throw new StepFailed()
+    const reply = await new Promise<JsonRecord>((resolve) => {
+      this.#replies.set(String(id), resolve)
+      this.#write(confined.message)
+    })
+    this.#replies.delete(String(id))
+    if (reply.error !== undefined) throw new StepFailed()
+    return recordOf(reply.result)
+  }
+
+  #hear(message: JsonRecord): void {
+    const { id, method } = message
+    const isId = typeof id === 'string' || typeof id === 'number'
+    if (typeof method !== 'string') {
+      if (isId) this.#replies.get(String(id))?.(message)
+    } else if (method === 'session/update') this.#onUpdate(recordOf(message.params).update)
+    else if (isId && method === 'session/request_permission') this.#onPermission(id, message.params)
+    else if (isId) this.#write({ jsonrpc: '2.0', id, error: { code: -32601, message: 'Method not found' } })
+  }
+
+  #onUpdate(update: unknown): void {
+    if (!isRecord(update)) return
+    const { sessionUpdate, kind, locations } = update
+    if (sessionUpdate === 'agent_message_chunk') {
+      const { type, text } = recordOf(update.content)
+      if (type === 'text' && typeof text === 'string') this.#text += text.slice(0, KEEP_TEXT - this.#text.length)
+    }
+    const isCall = sessionUpdate === 'tool_call' || sessionUpdate === 'tool_call_update'
+    if (!isCall || typeof kind !== 'string' || !FILE_KINDS.includes(kind) || !Array.isArray(locations)) return
+    for (const location of locations) {
+      const { path } = recordOf(location)
+      const name = typeof path === 'string' ? baseName(path) : ''
+      if (name !== '' && this.#files.size < KEEP_FILES) this.#files.add(name)
+    }
+  }
+
+  #onPermission(id: string | number, params: unknown): void {
+    const { folder, owner } = this.#request
+    const answer = (outcome: object) => {
+      this.#write({ jsonrpc: '2.0', id, result: { outcome } })
+      if (!this.#over && !this.#cancelled) this.#deps.onProgress('running')
+    }
+    if (this.#cancelled) {
+      answer({ outcome: 'cancelled' })
+      return
+    }
+    this.#deps.onProgress('waiting_permission')
+    this.#deps.requestApproval(
+      { owner, connId: this.#connId, requestId: id, folder, params },
+      (optionId, offered) =>
+        answer(offered.includes(optionId) ? { outcome: 'selected', optionId } : { outcome: 'cancelled' }),
+      // The page was loaded anew, say. Nobody else could answer the agent, which would wait for ever.
+      () => answer({ outcome: 'cancelled' }),
+    )
+  }
+}

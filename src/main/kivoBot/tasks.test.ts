@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict'
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, type TestContext, test } from 'node:test'
+import { CHILD_OPTIONS, killTree } from '../core/killTree.ts'
+import { accountHash, offerHash } from './kivoBotKeys.ts'
+import { KivoBotOffers } from './kivoBotOffers.ts'
+import { OfferRunner } from './kivoBotRun.ts'
+import type { NodeFrame, NodeOffer } from './nodeMessages.ts'
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-tasks-')))
+after(() => rmSync(home, { recursive: true, force: true }))
+
+const AGENT = join(import.meta.dirname, '../../../dev/agent/kivo')
+
+function offerOf(prompt: string): NodeOffer {
+  const offer: Omit<NodeOffer, 'account' | 'sha256'> = {
+    offerId: crypto.randomUUID(),
+    title: 'Une tâche',
+    prompt,
+    origin: 'fil',
+    mode: 'ask',
+    workspaceId: 'w_dev',
+    expiresAt: Date.now() / 1000 + 600,
+  }
+  return { ...offer, account: accountHash('u_1'), sha256: offerHash(offer) }
+}
+
+/** The way of a task with the development agent; a person who launches all, and a service whose answers the test gives. */
+function desk(t: TestContext, ...words: string[]) {
+  const folder = mkdtempSync(join(home, 'projet-'))
+  const sent: NodeFrame[] = []
+  const link = { isThere: true }
+  const children: ChildProcessWithoutNullStreams[] = []
+  /** The agent's questions that stand on the screen. */
+  const questions = new Map<string, { allow(): void; withdraw(): void }>()
+  const dropApprovals = (connId: string) => questions.get(connId)?.withdraw()
+  const runner = new OfferRunner({
+    findKivo: () => ({ file: AGENT, args: [] }),
+    readVersion: async () => '0.7.0',
+    readStatus: async () => ({ state: 'ready', userId: 'u_1', version: '0.7.0', workspace: '', access: '' }),
+    canPinFolder: async () => true,
+    spawnAgent: ({ file }, cwd, workspace) => {
+      const args = ['quick', ...words].map((word) => `--with=${word}`)
+      const env = { ...process.env, KIVO_DATA_DIR: join(home, 'data'), LANGUAGE: 'fr' }
+      const child = spawn(file, [...args, 'acp', '--pin-folder', '--workspace', workspace], {
+        ...{ ...CHILD_OPTIONS, cwd, env, stdio: 'pipe' },
+      })
+      children.push(child)
+      return child
+    },
+    killTree,
+    requestApproval: ({ connId, params }, answer, withdrawn) => {
+      const offered = (params as { options: { optionId: string; kind: string }[] }).options
+      const once = offered.find(({ kind }) => kind === 'allow_once')?.optionId ?? ''
+      const settle = (act: () => void) => () => {
+        if (questions.delete(connId)) act()
+      }
+      const ids = offered.map(({ optionId }) => optionId)
+      questions.set(connId, { allow: settle(() => answer(once, ids)), withdraw: settle(withdrawn) })
+    },
+    dropApprovals,
+  })
+  t.after(() => runner.killNow())
+  const offers = new KivoBotOffers({
+    owner: () => 1,
+    reveal: () => {},
+    windowFocused: () => true,
+    pickFolder: async () => folder,
+    checkFolder: async (path) => path,
+    ensureTrust: async () => true,
+    notify: () => {},
+    approvals: { offer: async (request) => (request.folder ? 'launch' : 'pick'), dropConn: () => {} },
+    runner,
+    send: (frame) => link.isThere && sent.push(frame) > 0,
+    onChange: () => {},
+  })
+  const last = () => sent.map((frame) => ('code' in frame ? `${frame.t} ${frame.code}` : frame.t)).at(-1)
+  const soon = (isSo: () => boolean) => t.waitFor(() => assert.ok(isSo()), { timeout: 15_000 })
+  const accepted = () => soon(() => last() === 'accepted')
+  const asked = () => soon(() => questions.size > 0)
+  const over = () => soon(() => offers.active === undefined)
+  const allow = () => [...questions.values()][0]?.allow()
+  return { folder, sent, link, children, questions, runner, offers, last, accepted, asked, allow, over }
+}
+
+test('a task that the person took back before the service let it begin never begins', async (t) => {
+  const { accepted, children, folder, last, offers, over } = desk(t)
+  const offer = offerOf('écris a.md a')
+  offers.onOffer(offer)
+  await accepted()
+  assert.equal(offers.folder, folder, 'its trust can be taken back already')
+  offers.stopActive()
+  offers.onGo(offer.offerId)
+  await over()
+  assert.deepEqual([last(), children.length], ['failed cancelled', 0])
+})
+
+test('what a task achieved is told again until the service has surely heard it', async (t) => {
+  const { accepted, allow, asked, link, offers, over, sent } = desk(t)
+  const offer = offerOf('écris a.md a')
+  offers.onOffer(offer)
+  await accepted()
+  offers.onGo(offer.offerId)
+  await asked()
+  allow()
+  await over()
+  // The connection took it and was dead; the next one has no time for it either.
+  link.isThere = false
+  offers.onReady()
+  offers.onHeard()
+  link.isThere = true
+  offers.onReady()
+  offers.onHeard()
+  offers.onReady()
+  assert.deepEqual(
+    sent.map((frame) => ('files' in frame ? frame.files : frame.t)),
+    ['accepted', ['a.md'], ['a.md']],
+  )
+})
+
+/** The streams close when the last process that holds them has gone. */
+async function allGone([child]: readonly ChildProcessWithoutNullStreams[]): Promise<void> {
+  assert.ok(child)
+  if (!child.stdout.closed) await once(child, 'close')
+}
+
+test('a cancelled task is allowed nothing more, and nothing that it started stays', async (t) => {
+  const { accepted, allow, asked, children, folder, last, offers, over, questions } = desk(t, 'grandchild')
+  const offer = offerOf('écris a.md a')
+  offers.onOffer(offer)
+  await accepted()
+  offers.onGo(offer.offerId)
+  await asked()
+  offers.onCancel(offer.offerId)
+  assert.equal(questions.size, 0, 'the question goes at once')
+  allow()
+  await over()
+  assert.deepEqual([last(), existsSync(join(folder, 'a.md'))], ['failed cancelled', false])
+  await allGone(children)
+})
+
+test('the end of the application is the end of a task that obeys nobody', async (t) => {
+  const { accepted, asked, children, offers, runner } = desk(t, 'grandchild', 'ignore-signals')
+  const offer = offerOf('écris a.md a')
+  offers.onOffer(offer)
+  await accepted()
+  offers.onGo(offer.offerId)
+  await asked()
+  offers.shutdown()
+  runner.killNow()
+  await allGone(children)
+  assert.equal(children[0]?.signalCode, 'SIGKILL')
+})

@@ -1,0 +1,82 @@
+import { diffOps } from '../../shared/core/lineDiff.ts'
+
+/** Lines `start` to `end` of a text, and what stands in their place in another version of it. */
+export interface Change {
+  readonly start: number
+  readonly end: number
+  readonly lines: readonly string[]
+}
+
+export function changedLines(before: readonly string[], after: readonly string[]): Change[] {
+  const changes: Change[] = []
+  let open: { start: number; end: number; lines: string[] } | undefined
+  for (const { type, a, b } of diffOps(before, after)) {
+    if (type === 'same') {
+      open = undefined
+      continue
+    }
+    if (!open) {
+      open = { start: a, end: a, lines: [] }
+      changes.push(open)
+    }
+    if (type === 'del') open.end = a + 1
+    else open.lines.push(after[b] ?? '')
+  }
+  return changes
+}
+
+/** The lines of a text; its last one is empty when the text ends with a line break. */
+export const linesOf = (text: string) => text.split(/\r?\n/)
+
+/** How a text ends its lines: with both characters as soon as one line does. */
+export const lineEndOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n')
+
+/**
+ * Brings two changed versions of a text together. Nothing when both changed the same lines, or lines that touch, each in its
+ * own way: then the person chooses.
+ */
+export function mergeWithDisk(base: string, mine: string, theirs: string): string | undefined {
+  const old = linesOf(base)
+  const changes = [mine, theirs].flatMap((text, side) =>
+    changedLines(old, linesOf(text)).map((change) => ({ ...change, side })),
+  )
+  changes.sort((a, b) => a.start - b.start || a.end - b.end)
+
+  const parts: (readonly string[])[] = []
+  let at = 0
+  for (let next = 0; next < changes.length; ) {
+    const first = next
+    const start = changes[first]?.start ?? 0
+    let end = start
+    // All that touch are settled together.
+    for (; next < changes.length && (next === first || (changes[next]?.start ?? 0) <= end); next++) {
+      end = Math.max(end, changes[next]?.end ?? 0)
+    }
+    const group = changes.slice(first, next)
+    const versions = [0, 1].flatMap((side) => {
+      const own = group.filter((change) => change.side === side)
+      return own.length > 0 ? [applied(old, start, end, own)] : []
+    })
+    const [version = [], other] = versions
+    if (other && !sameLines(version, other)) return undefined
+    parts.push(old.slice(at, start), version)
+    at = end
+  }
+  parts.push(old.slice(at))
+  return parts.flat().join(lineEndOf(mine))
+}
+
+/** Lines `start` to `end` with these changes in them. */
+function applied(old: readonly string[], start: number, end: number, changes: readonly Change[]): readonly string[] {
+  const parts: (readonly string[])[] = []
+  let at = start
+  for (const change of changes) {
+    parts.push(old.slice(at, change.start), change.lines)
+    at = change.end
+  }
+  return [...parts, old.slice(at, end)].flat()
+}
+
+function sameLines(a: readonly string[], b: readonly string[]): boolean {
+  return a.length === b.length && a.every((line, at) => line === b[at])
+}
