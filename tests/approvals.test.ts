@@ -248,7 +248,8 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
 
 test('further requests leave the one in sight alone, and refusals do not pile up', async (t) => {
   const { kivo, ask, permission } = await startAsking(t)
-  const newText = Array.from({ length: 300 }, (_, i) => `line ${i + 1}`).join('\n')
+  // Long enough to be laid out in pieces, of which the last can be scrolled to.
+  const newText = Array.from({ length: 300 }, (_, i) => `line ${i + 1} ${'-'.repeat(40)}`).join('\n')
   const answered = permission({ kind: 'edit', content: [{ type: 'diff', path: 'long.txt', newText }] })
   await kivo.scroll('line 300')
   await soon('a question that can be answered', async () => (await kivo.find(ALLOW)).enabled)

@@ -48,6 +48,7 @@ test('a folder opens in the person’s other programs, whatever it is called', a
   await kivo.press('Ouvrir un terminal')
   await kivo.find('Aucun terminal trouvé sur cet ordinateur.')
 
+  await kivo.call('rest')
   for (const name of ['code', 'cursor', 'xterm', 'kitty']) program(join(programs, 'usr/bin', name))
   assert.deepEqual((await opens('Ouvrir dans l’éditeur', 'code')).slice(1), [dir])
   assert.deepEqual(await opens('Ouvrir un terminal', 'kitty'), [dir, '--directory', dir])

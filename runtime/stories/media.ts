@@ -63,8 +63,12 @@ async function story(): Promise<void> {
     )
   }
   // A page that has come may not have been drawn yet.
-  while ((await colours())[1]?.[4] === 255) await sleep(50)
-  assert.deepEqual((await colours()).slice(1, 3), [
+  let seen = (await colours()).slice(1, 3)
+  while (seen.some(([, , , , blue]) => blue === 255)) {
+    await sleep(50)
+    seen = (await colours()).slice(1, 3)
+  }
+  assert.deepEqual(seen, [
     ['Screen 2', 1600, 0, 255, 0],
     ['Own', 1600, 0, 255, 0],
   ])

@@ -9,8 +9,8 @@ import { start } from '../../src/main/start.ts'
 launch((launched) => {
   const application = start(launched)
   Object.defineProperty(application.codeBridge, 'busy', { value: true })
+  application.codeBridge.activity.workingFor = () => 1
   Object.assign(application.codeBridge, {
-    workingFor: () => 1,
     stopOwner: () => console.log('agents: page gone'),
     shutdown: async (waitMs: number) => {
       console.log('agents: ending within', waitMs)

@@ -10,6 +10,14 @@ import { openersDeps } from '../../src/main/wiring/openers.ts'
 
 const root = process.env.STORY_PROGRAMS ?? ''
 
+let laterMs = 0
+const { now } = Date
+Date.now = () => now() + laterMs
+/** A page opens few programs one after the other, however often the person clicks. */
+export const rest = () => {
+  laterMs += 10_000
+}
+
 launch((launched) => {
   const { context, openers, platform }: Application = start(launched)
   const here = new Openers({
