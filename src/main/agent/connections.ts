@@ -5,11 +5,12 @@ import { encodeLine, type LineDecoder } from '../../shared/agent/lines.ts'
 import type { AgentMode, RemoteOutcome } from '../../shared/approvals/kinds.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
-import type { EditorName, TerminalKind } from '../../shared/system/openers.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
 import type { PermissionQuestion } from '../approvals/approvalQueue.ts'
+import type { Gestures } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
+import type { Openers } from '../system/openers.ts'
 import type { LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 
 /** The page that something belongs to: the id of its contents. */
@@ -50,8 +51,7 @@ export interface CodeBridgeDeps {
 
   trust: { isTrusted(dir: string): boolean }
   askTrust(question: OfConnection): Promise<boolean>
-  recentGesture(owner: Owner): boolean
-  takeGesture(owner: Owner, purpose: string): boolean
+  readonly gestures: Pick<Gestures, 'recent' | 'take'>
 
   pickFolder(owner: Owner): Promise<string | null | undefined>
   folders: { list(): readonly CodeFolder[]; save(list: readonly CodeFolder[]): void }
@@ -59,10 +59,7 @@ export interface CodeBridgeDeps {
   statFolder(path: string): Promise<{ isDirectory(): boolean }>
   isNetworkFolder(path: string): boolean
   onFoldersChanged(): void
-  /** The person's other programs. */
-  revealFolder(dir: string): void
-  openInEditor(dir: string): Promise<EditorName | 'files'>
-  openTerminal(dir: string): Promise<TerminalKind | null>
+  readonly openers: Pick<Openers, 'revealFolder' | 'openInEditor' | 'openTerminal'>
 
   /** Pushes a message to a page; dropped without a word when the page is gone or shows something else. */
   send(owner: Owner, channel: string, payload: unknown): void

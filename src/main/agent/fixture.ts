@@ -77,8 +77,7 @@ export class Desk {
       unrestrictedCleanup: { pending: () => false, done: note('cleanup done') },
       trust: { isTrusted: (dir) => this.trusted.has(dir) },
       askTrust: async () => false,
-      recentGesture: () => true,
-      takeGesture: () => true,
+      gestures: { recent: () => true, take: () => true },
       pickFolder: async () => null,
       folders: {
         list: () => this.#folders,
@@ -90,9 +89,11 @@ export class Desk {
       statFolder: stat,
       isNetworkFolder: () => false,
       onFoldersChanged: note('onFoldersChanged'),
-      revealFolder: note('revealFolder'),
-      openInEditor: async () => 'files',
-      openTerminal: async () => null,
+      openers: {
+        revealFolder: async () => note('revealFolder')(),
+        openInEditor: async () => 'files',
+        openTerminal: async () => null,
+      },
       send: (owner, channel, payload) => {
         this.pushed.push({ owner, channel, payload: structuredClone(payload) })
         this.#stir()

@@ -168,7 +168,7 @@ test('an agent starts only where the person sent the page', async (t) => {
   const desk = new Desk({
     ...puppet,
     now: () => time,
-    recentGesture: () => false,
+    gestures: { recent: () => false, take: () => true },
     confirmFolder: async () => {
       asked++
       return answers.shift() === true

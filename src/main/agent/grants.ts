@@ -90,7 +90,7 @@ export class Grants {
   ): Promise<'trusted' | 'later' | 'not_asked'> {
     const { deps } = this.#agent
     const id = this.#agent.folders.folderId(folder)
-    if (needGesture && !this.#designated(owner, id) && !deps.recentGesture(owner)) return 'not_asked'
+    if (needGesture && !this.#designated(owner, id) && !deps.gestures.recent(owner)) return 'not_asked'
     const page = this.#agent.pages.presence(owner)
     const yes = await askOnce(this.#trusting, id, () => deps.askTrust({ owner, connId, folder }))
     // After a reload the answer was given to another document, which designated nothing.

@@ -95,7 +95,7 @@ test('after a refusal a page asks for less at once, and for as much or more only
     ...deps,
     now: () => time,
     unrestrictedUnlocked: () => true,
-    takeGesture,
+    gestures: { recent: () => true, take: takeGesture },
   })
   t.after(() => desk.close())
   assert.equal(outcome(await setMode(page, session, 'auto')), 'declined')

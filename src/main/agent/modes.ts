@@ -124,13 +124,13 @@ export class ModeChanges {
     const isResting = (refused: AgentMode) => this.#isCooling(this.#coolingKey(refused, conn))
     if (mode === 'unrestricted' && isResting('unrestricted')) return true
     const upToIt = ASKED_MODES.slice(0, ASKED_MODES.indexOf(mode) + 1)
-    return upToIt.some(isResting) && !this.#agent.deps.takeGesture(conn.owner, MODE_CLICK)
+    return upToIt.some(isResting) && !this.#agent.deps.gestures.take(conn.owner, MODE_CLICK)
   }
 
   #noteRefusal(conn: AgentConnection, mode: AgentMode): void {
     this.#refusedAt.set(this.#coolingKey(mode, conn), this.#agent.now())
     // Clicks from before the refusal do not ask again.
-    this.#agent.deps.takeGesture(conn.owner, MODE_CLICK)
+    this.#agent.deps.gestures.take(conn.owner, MODE_CLICK)
   }
 
   #hasPassed(deadline: number): boolean {

@@ -27,19 +27,19 @@ export class OutsidePrograms {
   }
 
   async revealFolder(folderId: unknown): Promise<void> {
-    this.#agent.deps.revealFolder(await this.#existingFolder(folderId))
+    void this.#agent.deps.openers.revealFolder(await this.#existingFolder(folderId))
   }
 
   async openInEditor(folderId: unknown): Promise<{ opened: EditorName | 'files' }> {
     const dir = await this.#existingFolder(folderId)
     this.#requireTrust(dir)
-    return { opened: await this.#agent.deps.openInEditor(dir) }
+    return { opened: await this.#agent.deps.openers.openInEditor(dir) }
   }
 
   async openTerminal(folderId: unknown): Promise<{ opened: TerminalKind }> {
     const dir = await this.#existingFolder(folderId)
     this.#requireTrust(dir)
-    const opened = await this.#agent.deps.openTerminal(dir)
+    const opened = await this.#agent.deps.openers.openTerminal(dir)
     if (opened === null) throw new CodeBridgeError('not_installed', 'Aucun terminal trouvé sur cet ordinateur.')
     return { opened }
   }

@@ -5,7 +5,10 @@ import { after, test } from 'node:test'
 import { Desk, puppet } from './fixture.ts'
 
 const gestures: string[] = []
-const desk = new Desk({ ...puppet, takeGesture: (_, purpose) => gestures.splice(0).includes(purpose) })
+const desk = new Desk({
+  ...puppet,
+  gestures: { recent: () => true, take: (_, purpose) => gestures.splice(0).includes(purpose) },
+})
 after(() => desk.close())
 const { dir, folderId } = desk.folder('shop')
 

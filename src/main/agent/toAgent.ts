@@ -114,7 +114,7 @@ export class ToAgent {
     // Before anything is decided: these marks are the application's word that the person agreed.
     const message = withoutAppConfirm(confined.message)
 
-    if (method === '_kivo/trash/restore' && !this.#agent.deps.takeGesture(conn.owner, 'trash-restore')) {
+    if (method === '_kivo/trash/restore' && !this.#agent.deps.gestures.take(conn.owner, 'trash-restore')) {
       this.#agent.connections.refuse(conn, id, RPC.restoreGesture, 'Restaurez d’un clic.', 'gesture_required')
       return false
     }

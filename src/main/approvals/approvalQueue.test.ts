@@ -47,12 +47,7 @@ function desk(t: TestContext, lang: 'fr' | 'en' = 'en') {
       const states = windows.get(owner)
       return states && { showApproval: (state) => states.push(state), isApprovalContents: (id) => id === viewOf(owner) }
     },
-    lastGesture: (id) => gestures.lastAt(id),
-    lastMove: (id) => gestures.lastMoveAt(id),
-    lastKey: (id) => gestures.lastKeyAt(id),
-    lastTab: (id) => gestures.lastTabAt(id),
-    lastPress: (id) => gestures.lastPress(id),
-    writing: gestures.writing,
+    gestures,
   })
   const shown = (owner = PAGE) => windows.get(owner)?.at(-1)
   const act = (name: Act, view = viewOf(PAGE)) => {

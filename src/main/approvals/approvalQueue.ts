@@ -8,11 +8,10 @@ import {
   type RemoteOutcome,
 } from '../../shared/approvals/kinds.ts'
 import { readPermissionRequest, type Unrestricted } from '../../shared/approvals/permission.ts'
-import type { Writing } from '../../shared/approvals/writing.ts'
 import { CodedError } from '../../shared/core/codedError.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
-import type { Press } from '../core/gestures.ts'
+import type { Gestures } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import * as kinds from './kinds.ts'
@@ -24,18 +23,11 @@ export interface ApprovalHost {
   isApprovalContents(viewId: number): boolean
 }
 
-type Time = number | null | undefined
-
 export interface ApprovalQueueDeps {
   readonly lang: Lang
   hostOf(owner: number): ApprovalHost | null | undefined
-  /** When the person last did each in a view; on the same clock as `now`. */
-  lastGesture(viewId: number): Time
-  lastMove(viewId: number): Time
-  lastKey(viewId: number): Time
-  lastTab(viewId: number): Time
-  lastPress(viewId: number): Press | undefined
-  readonly writing: Writing
+  /** On the same clock as `now`. */
+  readonly gestures: Pick<Gestures, 'lastAt' | 'lastMoveAt' | 'lastKeyAt' | 'lastTabAt' | 'lastPress' | 'writing'>
   now?(): number
 }
 
@@ -163,7 +155,7 @@ export class ApprovalQueue {
     }
     const shown = this.#shown.get(owner)
     const { showing } = shown?.key === head.key ? shown : this.#appear(owner, head.key)
-    const { writing } = this.#deps
+    const { writing } = this.#deps.gestures
     host.showApproval({
       kind: 'approval',
       lang: this.#deps.lang,
@@ -181,7 +173,7 @@ export class ApprovalQueue {
 
   #appear(owner: number, key: string, since = this.#now()): Shown {
     const armedAt = this.#now()
-    this.#deps.writing.questionAppears(armedAt)
+    this.#deps.gestures.writing.questionAppears(armedAt)
     this.#showings += 1
     const shown = { key, since, armedAt, showing: this.#showings }
     this.#shown.set(owner, shown)
@@ -224,21 +216,21 @@ export class ApprovalQueue {
 
   /** Why what the person did in the view does not make this answer theirs. */
   #objection(viewId: number, { details }: ApprovalItem, accepts: boolean, shown: Shown): string | undefined {
-    const deps = this.#deps
-    const at = deps.lastGesture(viewId)
+    const { gestures } = this.#deps
+    const at = gestures.lastAt(viewId)
     if (at == null || this.#now() - at > GESTURE_MS) {
       return 'réponse refusée (aucun geste de la personne dans la vue)'
     }
-    if (deps.writing.hasLast) return 'réponse refusée (la personne écrivait)'
+    if (gestures.writing.hasLast) return 'réponse refusée (la personne écrivait)'
     if (!accepts) return undefined
     const armed = shown.armedAt + APPROVAL_ARM_MS - ARM_TOLERANCE_MS
-    const press = deps.lastPress(viewId)
-    const byKeyboard = !press || (deps.lastKey(viewId) ?? 0) > press.at
+    const press = gestures.lastPress(viewId)
+    const byKeyboard = !press || (gestures.lastKeyAt(viewId) ?? 0) > press.at
     if ((byKeyboard ? at : press.restedAt) < armed) return 'acceptation refusée (geste d’avant l’armement)'
     if (!mustBeComeTo(details)) return undefined
     const came = byKeyboard
-      ? (deps.lastTab(viewId) ?? 0) >= armed
-      : press.byFinger || (deps.lastMove(viewId) ?? 0) >= shown.since
+      ? (gestures.lastTabAt(viewId) ?? 0) >= armed
+      : press.byFinger || (gestures.lastMoveAt(viewId) ?? 0) >= shown.since
     return came ? undefined : 'acceptation refusée (pointeur immobile depuis la question)'
   }
 

@@ -32,7 +32,7 @@ function desk() {
         },
       }
     },
-    takeGesture: (page) => clicked.delete(page),
+    gestures: { take: (page) => clicked.delete(page) },
     showItemInFolder: (path) => shown.push(path),
   })
   return {

@@ -5,6 +5,7 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { DocState } from '../../shared/windows/localPage.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
+import type { Gestures } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
 import { type DocFile, type DocRefusal, type FolderDisk, readDocFile } from './docFile.ts'
 import type { PdfFiles } from './pdfFiles.ts'
@@ -39,7 +40,7 @@ export interface DocPreviewsDeps {
   readonly pdfs: PdfFiles
   readonly disk: FolderDisk
   /** True once after the person clicked in that page. */
-  takeGesture(page: number, purpose: string): boolean
+  readonly gestures: Pick<Gestures, 'take'>
   showItemInFolder(path: string): void
 }
 
@@ -125,13 +126,13 @@ export class DocPreviews {
 
   /** What the bar of a preview asks for. */
   action(sender: number, payload: unknown): void {
-    const { takeGesture, showItemInFolder } = this.#deps
+    const { gestures, showItemInFolder } = this.#deps
     const preview = [...this.#open].find(({ window }) => window.isPage(sender))
     const action = readMembers(payload)?.action
     if (!preview) return
     if (action === 'close') this.#close(preview)
     if (action !== 'reveal') return
-    if (takeGesture(sender, 'doc-reveal')) showItemInFolder(preview.abs)
+    if (gestures.take(sender, 'doc-reveal')) showItemInFolder(preview.abs)
     else log.warn('aperçu : « Afficher dans le dossier » sans geste, refusé')
   }
 }

@@ -14,7 +14,7 @@ import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
 import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import { wt } from '../../shared/texts/welcome.ts'
-import type { MenuContext } from '../core/menuContext.ts'
+import type { MenuContext } from './menuContext.ts'
 
 type Item = MenuItemConstructorOptions
 

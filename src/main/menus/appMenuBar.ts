@@ -1,6 +1,6 @@
 import { type BaseWindow, Menu } from 'electron'
-import type { MenuContext } from '../core/menuContext.ts'
 import { buildAppMenu } from './appMenu.ts'
+import type { MenuContext } from './menuContext.ts'
 
 /** The application's menu in the places where the platform shows it. */
 export const appMenu = {

@@ -5,8 +5,8 @@ import { menuLabel } from '../../shared/menus/menuLabel.ts'
 import { type PinnedChat, pinnedEntries, pinnedLink, samePinned } from '../../shared/system/pinned.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
-import type { MenuContext } from '../core/menuContext.ts'
 import { entry } from './appMenu.ts'
+import type { MenuContext } from './menuContext.ts'
 
 export interface IconMenuDeps {
   /** The system keeps the list for the installed application alone. */

@@ -3,8 +3,8 @@ import { test } from 'node:test'
 import type { MenuItemConstructorOptions } from 'electron'
 
 import { defaultSettings } from '../../shared/core/settings.ts'
-import type { MenuActions, MenuContext } from '../core/menuContext.ts'
 import { buildAppMenu, codeFolderItems, settingsItems, shortcutChoices, startItems } from './appMenu.ts'
+import type { MenuActions, MenuContext } from './menuContext.ts'
 import { type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
 
 function context(changes: Partial<MenuContext> = {}): MenuContext {

@@ -4,7 +4,7 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { RecordingLight } from '../../shared/windows/localPage.ts'
 import { log } from '../core/log.ts'
-import type { MenuContext } from '../core/menuContext.ts'
+import type { MenuContext } from './menuContext.ts'
 import { type TrayRemote, type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
 
 export interface AppTrayDeps {

@@ -3,8 +3,8 @@ import type { MenuItemConstructorOptions } from 'electron'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { RecordingLight } from '../../shared/windows/localPage.ts'
-import type { MenuContext } from '../core/menuContext.ts'
 import { codeFolderItems, entry, grouped, settingsItems, startItems } from './appMenu.ts'
+import type { MenuContext } from './menuContext.ts'
 
 type Item = MenuItemConstructorOptions
 

@@ -2,7 +2,7 @@ import { appendFileSync, closeSync, existsSync, fstatSync, ftruncateSync, openSy
 import { join, posix } from 'node:path'
 import { regLines, regString, regValueLine } from '../../shared/core/regExport.ts'
 import type { Environment } from '../core/findPrograms.ts'
-import { exportedKey, runReg } from '../core/registry.ts'
+import { exportedKey, runReg } from '../core/regExe.ts'
 import { writeAtomic } from './kivoInstall.ts'
 
 /** Makes `kivo` a command of every new terminal, once. Nothing that the person has there is ever removed or rewritten. */

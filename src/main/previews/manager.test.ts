@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Rect, Size } from '../../shared/site/desktop.ts'
-import type { PageListeners } from '../core/previewPage.ts'
 import { PreviewManager, type SessionRules } from './manager.ts'
 import type { PreviewPage, PreviewWindow } from './preview.ts'
+import type { PageListeners } from './previewPage.ts'
 
 const OWNER = 1
 const FOLDER = '/work/shop'
@@ -56,7 +56,7 @@ function setUp(t: TestContext) {
     send: (_, { event }) => told.push(event.type === 'failed' ? event.reason : event.type),
     ...{ openExternal: (address) => opened.push(address), openPath: (file) => opened.push(file) },
     ...{ allowOpen: () => true, hearKeys: () => () => {}, focusSite: () => {}, askPort: async () => undefined },
-    takeGesture: () => state.clicked,
+    gestures: { take: () => state.clicked },
     askOrigin: async ({ origin }) => {
       questions.push(origin)
       return state.accepts

@@ -22,8 +22,8 @@ import {
 } from '../../shared/previews/preview.ts'
 import type { Rect } from '../../shared/site/desktop.ts'
 import type { PictureFile } from '../../shared/site/kivoAI.ts'
+import type { Gestures } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
-import type { PageListeners } from '../core/previewPage.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import { resolveFile, serve } from './files.ts'
 import { previewFolderKey } from './folderMap.ts'
@@ -31,6 +31,7 @@ import { ElementPicker, type Guard, type PickerDeps, pictureFile } from './picke
 import { type Preview, PreviewError, type PreviewWindow } from './preview.ts'
 import { previewFailure } from './previewFailure.ts'
 import { originToConfirm } from './previewGuard.ts'
+import type { PageListeners } from './previewPage.ts'
 import { startRelay } from './relay.ts'
 import { type ScreenedRequest, Screening, type ScreeningDeps } from './screening.ts'
 
@@ -62,7 +63,7 @@ export interface PreviewManagerDeps
   /** Whether that preview's page may make something open now. */
   allowOpen(page: number): boolean
   /** True once for each purpose after the person clicked in the Code page. */
-  takeGesture(owner: number, purpose: 'preview' | 'pick'): boolean
+  readonly gestures: Pick<Gestures, 'take'>
   /** Asks the person whether previews of the folder may show that server. */
   askOrigin(question: { owner: number; folder: string; origin: string }): Promise<boolean>
   coveringRects(win: object): readonly Rect[]
@@ -117,7 +118,7 @@ export class PreviewManager {
       ...deps,
       script: deps.pickerScript,
       guard: (preview) => this.#guard(preview),
-      takeGesture: (owner) => deps.takeGesture(owner, 'pick'),
+      takeGesture: (owner) => deps.gestures.take(owner, 'pick'),
     })
   }
 
@@ -159,7 +160,7 @@ export class PreviewManager {
   async #openOrigin(owner: number, folder: string, target: PreviewTarget): Promise<void> {
     const origin = originToConfirm(target, this.#screening.opened(folder))
     if (!origin) return
-    if (!this.#deps.takeGesture(owner, 'preview')) throw new PreviewError('gesture_required', NO_GESTURE)
+    if (!this.#deps.gestures.take(owner, 'preview')) throw new PreviewError('gesture_required', NO_GESTURE)
     const accepted = await this.#deps.askOrigin({ owner, folder, origin })
     if (!accepted) throw new PreviewError('refused', 'Adresse non ouverte dans l’aperçu.')
     this.#screening.open(folder, origin)
@@ -261,7 +262,7 @@ export class PreviewManager {
     const preview = this.#get(owner, previewId)
     const verdict = this.#guard(preview)
     if (verdict !== 'ok') throw new PreviewError('refused', verdict === 'covered' ? COVERED : MOVING)
-    if (!this.#deps.takeGesture(owner, 'preview')) {
+    if (!this.#deps.gestures.take(owner, 'preview')) {
       throw new PreviewError('gesture_required', 'Joignez la capture de l’aperçu d’un clic.')
     }
     const { bounds } = preview.page

@@ -17,9 +17,9 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { encodeCapture } from '../core/encodeCapture.ts'
 import type { ViewInput, ViewKey } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
-import type { MouseInput } from '../core/previewPage.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import { type Preview, PreviewError } from './preview.ts'
+import type { MouseInput } from './previewPage.ts'
 
 const PICK_TIMEOUT_MS = 120_000
 /** The page's part ends by itself a little later, should nobody tell it. */

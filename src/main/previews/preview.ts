@@ -2,8 +2,8 @@ import { CodedError } from '../../shared/core/codedError.ts'
 import type { Device } from '../../shared/previews/preview.ts'
 import type { Rect, Size } from '../../shared/site/desktop.ts'
 import type { Picture } from '../core/encodeCapture.ts'
-import type { PageListeners } from '../core/previewPage.ts'
 import type { PendingPick } from './picker.ts'
+import type { PageListeners } from './previewPage.ts'
 
 export type PreviewErrorCode = 'unknown' | 'refused' | 'invalid' | 'no_connection' | 'gesture_required'
 

@@ -5,7 +5,7 @@ import { regExportArgs, regExportText } from '../../shared/core/regExport.ts'
 import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { Environment } from '../core/findPrograms.ts'
-import { exportedKey, REG_TIMEOUT_MS, runReg } from '../core/registry.ts'
+import { exportedKey, REG_TIMEOUT_MS, runReg } from '../core/regExe.ts'
 import { runProgram } from '../core/runProgram.ts'
 import {
   EXPLORER_MENU_KEYS,

@@ -4,7 +4,7 @@ import { type Session, type WebContents, WebContentsView } from 'electron'
 
 import type { Rect, Size } from '../../shared/site/desktop.ts'
 import { log } from '../core/log.ts'
-import type { PageListeners } from '../core/previewPage.ts'
+import type { PageListeners } from '../previews/previewPage.ts'
 import type { PreviewHost } from './options.ts'
 import { PAGE_RIGHTS } from './pageRights.ts'
 import { pageOf } from './windowState.ts'

@@ -7,12 +7,7 @@ export function approvalQueueDeps({ context, gestures, windows }: Application): 
   return {
     lang: context.lang,
     hostOf: (owner) => windows.windowOf(owner),
-    lastGesture: (view) => gestures.lastAt(view),
-    lastMove: (view) => gestures.lastMoveAt(view),
-    lastKey: (view) => gestures.lastKeyAt(view),
-    lastTab: (view) => gestures.lastTabAt(view),
-    lastPress: (view) => gestures.lastPress(view),
-    writing: gestures.writing,
+    gestures,
   }
 }
 

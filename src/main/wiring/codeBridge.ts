@@ -50,8 +50,7 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
           broad: folderTrust.onlyItself(shown.folder),
         }),
       ),
-    recentGesture: (owner) => gestures.recent(owner),
-    takeGesture: (owner, purpose) => gestures.take(owner, purpose),
+    gestures,
 
     pickFolder: (owner) =>
       platform.chooseFolder(pages.windowFor(owner), {
@@ -85,9 +84,7 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
         if (owner !== undefined) platform.send(owner, CODE_IPC.foldersChanged, undefined, showsCode)
       }
     },
-    revealFolder: (dir) => void openers.revealFolder(dir),
-    openInEditor: (dir) => openers.openInEditor(dir),
-    openTerminal: (dir) => openers.openTerminal(dir),
+    openers,
 
     send: (owner, channel, payload) => {
       if (pages.isSite(owner)) {

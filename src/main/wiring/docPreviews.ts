@@ -51,7 +51,7 @@ export function docPreviewsDeps({ context, gestures, windows }: Application): Do
         onTrustedView: (contents) => gestures.attach(contents),
       })
     },
-    takeGesture: (page, purpose) => gestures.take(page, purpose),
+    gestures,
     showItemInFolder: (path) => shell.showItemInFolder(path),
   }
 }

@@ -57,7 +57,7 @@ export function previewManagerDeps(application: Application): PreviewManagerDeps
     },
     allowOpen: (page) => pages.mayOpen(page),
 
-    takeGesture: (owner, purpose) => gestures.take(owner, purpose),
+    gestures,
     hearKeys: (owner, listener) => {
       const contents = sitePage(owner)
       const onKey = (event: Event, press: Input) => {

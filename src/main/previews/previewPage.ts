@@ -1,4 +1,4 @@
-import type { ViewInput, ViewKey } from './gestures.ts'
+import type { ViewInput, ViewKey } from '../core/gestures.ts'
 
 /** What the mouse does over a page, before the page has it. */
 export interface MouseInput extends ViewInput {
