@@ -130,7 +130,7 @@ export class Application extends Settled {
   readonly shortcutSlots = new ShortcutSlots(platform.globalShortcut)
   readonly applyBadge = applyBadge
   readonly stopReload = stopReload
-  readonly login = { set: setLaunchAtLogin, read: readLaunchAtLogin, followLauncher }
+  readonly loginItem = { set: setLaunchAtLogin, read: readLaunchAtLogin, followLauncher }
 
   readonly lifecycle = new Lifecycle(this)
   readonly pages = new SitePages(this)

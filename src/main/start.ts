@@ -119,14 +119,14 @@ function takeOverTrust({ context: { settings }, folderTrust }: Application): voi
 }
 
 /** On two systems the person can change the start at login in the system's own settings. */
-function readLoginItem({ context: { installed, settings }, login }: Application): void {
+function readLoginItem({ context: { installed, settings }, loginItem }: Application): void {
   if (!installed) return
   try {
     if (process.platform === 'linux') {
-      login.followLauncher()
+      loginItem.followLauncher()
       return
     }
-    const on = login.read()
+    const on = loginItem.read()
     if (on !== settings.get().launchAtLogin) settings.set('launchAtLogin', on, { quiet: true })
   } catch {}
 }

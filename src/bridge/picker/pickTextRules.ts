@@ -4,7 +4,7 @@
  */
 
 /** A linear map: x' = a·x + c·y, y' = b·x + d·y. */
-export type Linear = readonly [a: number, b: number, c: number, d: number]
+type Linear = readonly [a: number, b: number, c: number, d: number]
 
 /** What an element has from itself and from all around it. */
 export interface ChainState {
@@ -41,7 +41,7 @@ export interface SvgPaint {
   readonly strokeWidth: string
 }
 
-export interface TextStyle {
+interface TextStyle {
   readonly chain: ChainState
   readonly fontSize: string
   readonly color: string
@@ -66,11 +66,11 @@ export interface Budget {
   out?: boolean
 }
 
-export type HiddenReason = 'transform' | 'opacity' | 'blur' | 'tint' | 'security' | 'size' | 'colour' | 'paint'
+type HiddenReason = 'transform' | 'opacity' | 'blur' | 'tint' | 'security' | 'size' | 'colour' | 'paint'
 
 export const MIN_ALPHA = 0.1
-export const MIN_TEXT_PX = 6
-export const MAX_BLUR_PX = 2
+const MIN_TEXT_PX = 6
+const MAX_BLUR_PX = 2
 
 const IDENTITY: Linear = [1, 0, 0, 1]
 const START: ChainState = { opacity: 1, blur: 0, contrast: 1, linear: IDENTITY, zoom: 1, perspective: false }
@@ -114,7 +114,7 @@ function product(p: Linear, q: Linear): Linear {
 }
 
 /** How opaque a computed colour is; NaN when it cannot be read. */
-export function colorAlpha(text: string, current?: string): number {
+function colorAlpha(text: string, current?: string): number {
   const color = text.trim().toLowerCase()
   if (color === 'transparent') return 0
   if (color === 'currentcolor') return current === undefined ? Number.NaN : colorAlpha(current)

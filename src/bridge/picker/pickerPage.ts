@@ -25,7 +25,7 @@ export interface Point {
 }
 
 /** What the main process may ask. Places are fractions of what the view shows of the page. */
-export interface Picker {
+interface Picker {
   /** The pointer is there now, or left. */
   point(place: Point | null): void
   /** The person pressed there. */
@@ -38,7 +38,7 @@ export interface Picker {
   stop(): true
 }
 
-export interface PickDescription {
+interface PickDescription {
   tag: string
   role: string
   text: string

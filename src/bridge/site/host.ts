@@ -11,7 +11,7 @@ export interface Line {
   on(channel: string, listener: (event: unknown, payload: unknown) => void): unknown
 }
 
-export interface Host {
+interface Host {
   /** The globals as the page's world builds them: constants, and members by their number. */
   readonly plan: string
   readonly callBridge: CallBridge

@@ -17,19 +17,19 @@ export interface Request<Answer = unknown> extends Omit<PageMember, 'member'> {
   readonly answer?: Answer
 }
 
-export interface Telling extends Omit<PageMember, 'member'> {
+interface Telling extends Omit<PageMember, 'member'> {
   readonly way: 'tell'
   readonly channel: string
   readonly payload: Payload
 }
 
-export interface Local extends Omit<PageMember, 'member'> {
+interface Local extends Omit<PageMember, 'member'> {
   readonly way: 'tell'
   /** Answers the page at once. */
   readonly run: (...args: unknown[]) => string | undefined
 }
 
-export interface Hearing extends Omit<PageMember, 'member'> {
+interface Hearing extends Omit<PageMember, 'member'> {
   readonly way: 'hear' | 'hearSilently' | 'follow'
   readonly channel: string
   /** What the listeners are called with, or nothing for a message of the wrong form. */

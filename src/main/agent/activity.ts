@@ -5,7 +5,7 @@ import type { CodeBridge } from './codeBridge.ts'
 import { type AgentConnection, isLive } from './connections.ts'
 
 /** A folder and session in which the agent works for a page. */
-export interface CodePlace {
+interface CodePlace {
   readonly folderId: string
   readonly name: string
   readonly state: 'waiting' | 'working'

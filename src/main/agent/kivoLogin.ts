@@ -12,7 +12,7 @@ const MAX_ERRORS = 4_000
 /** A whole line, its line feed included: an address that is still being written must not be opened. */
 const LOGIN_URL_LINE = /^KIVO_LOGIN_URL[ \t]+(\S+)[ \t]*\r?\n/m
 
-export interface KivoLoginHandlers {
+interface KivoLoginHandlers {
   /** The address of the sign-in page; called once at most. */
   onAuthorizeUrl(address: string): void
 }

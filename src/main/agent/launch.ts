@@ -21,7 +21,7 @@ export function cancelledStart(): CodeBridgeError {
   return new CodeBridgeError('refused', 'Ouverture du dossier annulée.')
 }
 
-export interface LaunchOrder {
+interface LaunchOrder {
   owner: number
   dir: string
   workspace: string | undefined

@@ -14,7 +14,7 @@ export const NOT_STARTED = 'Kivo CLI n’a pas pu démarrer.' satisfies RefusalT
 const STOP_GRACE_MS = 3000
 
 /** What became of the process: an exit code, null for a signal, or the error that kept it from starting. */
-export type ProcessEnd = { code: number | null } | { error: Error }
+type ProcessEnd = { code: number | null } | { error: Error }
 
 function exitInfo({ reason, endMessage, stderr }: AgentConnection, how: ProcessEnd): CodeExitInfo {
   const code = 'error' in how ? null : how.code

@@ -20,7 +20,7 @@ interface ConnectorCall {
  * The call of one of the service's connectors that this option would allow: the service must know of the consent before
  * the agent does. Nothing for other tools and for refusals.
  */
-export function connectorCall(params: unknown, optionId: string): ConnectorCall | 'invalid' | undefined {
+function connectorCall(params: unknown, optionId: string): ConnectorCall | 'invalid' | undefined {
   if (!isRecord(params) || !isRecord(params.toolCall)) return undefined
   const { title, rawInput } = params.toolCall
   const tool = typeof title === 'string' ? title.trim() : ''

@@ -38,7 +38,7 @@ export function askAgent(
   return promise
 }
 
-export function rememberSession({ sessions }: AgentConnection, id: unknown, title: unknown): void {
+function rememberSession({ sessions }: AgentConnection, id: unknown, title: unknown): void {
   if (typeof id !== 'string' || id === '' || id.length > MAX_ID) return
   if (!sessions.has(id) && sessions.size >= MAX_SESSIONS) return
   const given = typeof title === 'string' && title.trim() !== '' ? title.slice(0, MAX_TITLE) : undefined

@@ -7,7 +7,7 @@ import { type IntakeFiles, readFilesIntake } from './filesIntake.ts'
 import { pathFromFileNameW, pathsFromUriList } from './fileUrls.ts'
 
 /** The system's clipboard. A type is a MIME type, or a system's own format by the name that `rawFormat` gives it. */
-export interface IntakeClipboard {
+interface IntakeClipboard {
   has(type: string): Promise<boolean>
   read(): Promise<readonly ClipboardEntry[]>
   readText(): Promise<string>
@@ -86,7 +86,7 @@ async function copiedPaths(
   return pathsFromUriList(await textOf(await read(rawFormat('public.file-url'))), platform)
 }
 
-export interface ClipboardIntakeDeps {
+interface ClipboardIntakeDeps {
   readonly clipboard: IntakeClipboard
   readonly platform: string
   /** An empty picture when the bytes are none. */

@@ -55,7 +55,7 @@ const KEY_CODES: Readonly<Record<string, readonly string[]>> = {
 }
 
 /** Where the main key of a shortcut lies on the keyboard. */
-export function codeOf(key: string): readonly string[] {
+function codeOf(key: string): readonly string[] {
   if (/^[A-Z]$/.test(key)) return [`Key${key}`]
   if (/^\d$/.test(key)) return [`Digit${key}`, `Numpad${key}`]
   if (/^F\d{1,2}$/.test(key)) return [key]

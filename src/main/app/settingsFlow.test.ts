@@ -34,7 +34,7 @@ function desk(answers: boolean[] = []) {
     gestures: { lastAt: () => page.gestureAt, lastInputAt: () => page.inputAt },
     menus: { refresh: () => {} },
     onboarding: { push: () => {} },
-    login: { set: (on: boolean) => seen.push(`login ${on}`) },
+    loginItem: { set: (on: boolean) => seen.push(`login ${on}`) },
     openers: { availableEditors: () => [] },
     pages: { isInMainWindow: (id: number) => id === 1, showsSettings: () => page.shown },
     platform: {

@@ -154,7 +154,7 @@ export class SettingsFlow {
   /** What else a setting does, besides being stored. */
   readonly #effects: { readonly [Key in SettingKey]?: (value: Settings[Key]) => void } = {
     pinnedTitles: () => this.#application.iconMenu.apply(),
-    launchAtLogin: (on) => this.#application.login.set(on),
+    launchAtLogin: (on) => this.#application.loginItem.set(on),
     quickAlwaysOnTop: (on) => this.#application.quickWindow.setAlwaysOnTop(on),
     notifications: () => this.#tellNotifications(),
     autoUpdate: (on) => this.#application.updater.setEnabled(on),

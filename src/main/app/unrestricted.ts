@@ -6,7 +6,7 @@ import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import { confirmOptions, type NativeQuestion, noticeOptions } from '../core/native.ts'
 
-export function unrestrictedDialog(lang: Lang): NativeQuestion {
+function unrestrictedDialog(lang: Lang): NativeQuestion {
   const [title, body] = [t(lang, 'confirm.unrestrictedTitle'), t(lang, 'confirm.unrestrictedBody')]
   const question = confirmOptions(title, body, t(lang, 'confirm.unrestrictedOk'), t(lang, 'approval.modeCancel'))
   return { ...question, type: 'warning' }
@@ -20,7 +20,7 @@ const FAILURES = {
 } as const
 
 /** What the person must know when it did not go as they wanted. */
-export function unrestrictedFailure(outcome: ToggleOutcome, lang: Lang): NativeQuestion | undefined {
+function unrestrictedFailure(outcome: ToggleOutcome, lang: Lang): NativeQuestion | undefined {
   if (outcome === 'unchanged' || outcome === 'locked' || outcome === 'unlocked') return undefined
   const [title, body] = FAILURES[outcome]
   return noticeOptions(t(lang, title), t(lang, body, { version: MIN_UNRESTRICTED_VERSION }), t(lang, 'common.ok'))

@@ -35,7 +35,7 @@ const IDLE_TIMEOUT_MS = 2 * 60_000
 const EDIT_TIMEOUT_MS = 10 * 60_000
 
 /** A window that covers one display. */
-export interface CaptureOverlay {
+interface CaptureOverlay {
   readonly page: number
   readonly isAlive: boolean
   readonly isVisible: boolean

@@ -2,13 +2,13 @@
 
 export const PNG_SIGNATURE: readonly number[] = [137, 80, 78, 71, 13, 10, 26, 10]
 
-export const KEPT_CHUNKS: ReadonlySet<string> = new Set(['IHDR', 'PLTE', 'tRNS', 'IDAT', 'IEND'])
+const KEPT_CHUNKS: ReadonlySet<string> = new Set(['IHDR', 'PLTE', 'tRNS', 'IDAT', 'IEND'])
 
 /** What a chunk has besides its data: length, type and checksum. */
 const FRAME_BYTES = 12
 const MAX_LENGTH = 2 ** 31 - 1
 
-export interface PngChunk {
+interface PngChunk {
   readonly type: string
   /** Where its length stands. */
   readonly start: number

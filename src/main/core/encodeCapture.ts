@@ -11,7 +11,7 @@ export interface Picture {
   toPNG(): Buffer
 }
 
-export interface EncodedPicture extends Size {
+interface EncodedPicture extends Size {
   readonly name: string
   readonly type: 'image/png'
   readonly dataBase64: string

@@ -47,13 +47,13 @@ const isPlainEnter = (key: ViewKey) =>
 type Kind = 'gesture' | 'input' | 'key' | 'move' | 'activation' | 'pointer' | 'tab'
 
 /** A press after less rest than that belongs to the presses before it. */
-export const REST_MS = 550
+const REST_MS = 550
 /** A finger is told when it comes down and again when it was a tap. */
 const TAP_MS = 1000
 /** A page that hears of the same keys may hear of each a little earlier or later. */
 const PAUSE_TOLERANCE_MS = 150
 
-export interface Press {
+interface Press {
   readonly at: number
   readonly byFinger: boolean
   /** The last press after a rest: this one, or one shortly before it. */

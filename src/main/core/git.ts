@@ -5,7 +5,7 @@ import { alongPath, type Environment, isFile, searchPathName } from './findProgr
 import { steadyNow } from './steadyClock.ts'
 
 /** Where the installer of git puts it on Windows. */
-export function windowsGitCandidates(env: Environment): string[] {
+function windowsGitCandidates(env: Environment): string[] {
   const { ProgramW6432, ProgramFiles, LOCALAPPDATA } = env
   return [ProgramW6432, ProgramFiles, LOCALAPPDATA && win32.join(LOCALAPPDATA, 'Programs')].flatMap((folder) =>
     folder ? [win32.join(folder, 'Git', 'cmd', 'git.exe')] : [],

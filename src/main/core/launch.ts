@@ -7,7 +7,7 @@ import { ICON_TASK_ARG, type LaunchTask, readTaskData, TASK_SWITCH, taskArg } fr
 import type { Site } from '../../shared/site/site.ts'
 
 /** What a launch asks for on its command line. */
-export interface LaunchWishes {
+interface LaunchWishes {
   readonly link: string | undefined
   readonly folder: string | undefined
   readonly files: readonly string[]
@@ -21,7 +21,7 @@ export function readWishes(argv: readonly string[]): LaunchWishes {
   return { link, folder: openFolderArg(argv), files: attachArgs(argv), task: taskArg(argv) }
 }
 
-export interface InstanceData {
+interface InstanceData {
   openFolder?: string
   attach?: readonly string[]
   task?: LaunchTask

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 
 import { type ContentTypes, resolveShellFile } from '../../shared/core/shellFiles.ts'
 
-export interface PageFiles {
+interface PageFiles {
   readonly scheme: string
   readonly host?: string
   readonly folder: string

@@ -1,6 +1,6 @@
 import { steadyNow } from './steadyClock.ts'
 
-export interface RateLimits {
+interface RateLimits {
   /** How many calls pass within the window after the person acted in the view, and how many otherwise. */
   readonly withGesture: number
   readonly withoutGesture: number

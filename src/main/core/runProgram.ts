@@ -3,7 +3,7 @@ import { messageOf } from '../../shared/core/messageOf.ts'
 import { withoutAppImage } from './childEnv.ts'
 import { CHILD_OPTIONS, killTree } from './killTree.ts'
 
-export interface ProgramOptions {
+interface ProgramOptions {
   cwd?: string | undefined
   env?: NodeJS.ProcessEnv | undefined
   timeoutMs: number
@@ -15,7 +15,7 @@ export interface ProgramOptions {
   kill?(child: ChildProcess): void
 }
 
-export interface ProgramResult {
+interface ProgramResult {
   /** Null when the program could not start, was ended at a limit, or ended by a signal. */
   code: number | null
   stdout: Buffer

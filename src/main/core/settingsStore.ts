@@ -9,7 +9,7 @@ import {
 import { log } from './log.ts'
 import { StateFile } from './wholeFile.ts'
 
-export interface SetOptions {
+interface SetOptions {
   /** How long the file may wait. There is one timer: the last change decides for all that are not yet written. */
   readonly delayMs?: number
   /** The listeners are not told. */

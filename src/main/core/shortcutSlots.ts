@@ -1,10 +1,10 @@
 import { log } from './log.ts'
 
-export const SHORTCUT_SLOTS = ['quick', 'capture', 'clipboard', 'dictate'] as const
+const SHORTCUT_SLOTS = ['quick', 'capture', 'clipboard', 'dictate'] as const
 export type ShortcutSlot = (typeof SHORTCUT_SLOTS)[number]
 
 /** The system's side: false when another program, or another slot, has the combination. */
-export interface SystemShortcuts {
+interface SystemShortcuts {
   register(accelerator: string, handler: () => void): boolean
   unregister(accelerator: string): void
 }

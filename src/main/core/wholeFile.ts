@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync }
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
-export interface WholeFileOptions {
+interface WholeFileOptions {
   /** The rights that the file gets, whatever the process takes from new files. */
   readonly mode?: number
   /** Where it is written first: a name of its own where several processes may write the file. */
@@ -58,7 +58,7 @@ function isMissing(error: unknown): boolean {
 }
 
 /** What a state file held: its content, nothing because there was none, or why it could not be read. */
-export type LoadedState = { readonly content: unknown } | { readonly missing: true } | { readonly error: unknown }
+type LoadedState = { readonly content: unknown } | { readonly missing: true } | { readonly error: unknown }
 
 /** One JSON file with a part of the application's state. Nobody else writes it. */
 export class StateFile {

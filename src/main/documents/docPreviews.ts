@@ -24,7 +24,7 @@ export interface DocWindowContent {
   onClosed(): void
 }
 
-export interface DocWindow {
+interface DocWindow {
   /** Whether that is the page with the bar. */
   isPage(id: number): boolean
   paint(colors: Palette): void
@@ -44,7 +44,7 @@ export interface DocPreviewsDeps {
   showItemInFolder(path: string): void
 }
 
-export type DocBounds = { readonly width: number; readonly height: number; readonly x?: number; readonly y?: number }
+type DocBounds = { readonly width: number; readonly height: number; readonly x?: number; readonly y?: number }
 
 /** Somewhat smaller than the window it is for, and in its middle. */
 export function previewBounds(parent: Rect | undefined): DocBounds {

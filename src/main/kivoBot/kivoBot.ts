@@ -33,14 +33,14 @@ export interface KivoBotPcDeps {
   onChange(): void
 }
 
-export interface PairResult {
+interface PairResult {
   readonly started: boolean
   readonly nodeId: string | null
   readonly error?: 'cancelled' | 'unavailable' | 'keychain' | 'refused' | 'failed'
 }
 
 /** An entry of the tray's menu. */
-export interface BotItem {
+interface BotItem {
   readonly label?: string
   readonly type?: 'separator'
   readonly enabled?: boolean

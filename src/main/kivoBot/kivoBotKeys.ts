@@ -45,7 +45,7 @@ export interface LinkedNode {
 }
 
 /** A key pair that no file has yet. */
-export interface PendingKey {
+interface PendingKey {
   readonly publicKey: string
   /** To be encrypted at once. */
   exportPrivate(): string

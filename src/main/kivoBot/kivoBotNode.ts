@@ -33,7 +33,7 @@ export interface SocketListeners {
   onClose(code: number | undefined): void
 }
 
-export interface NodeClientEvents {
+interface NodeClientEvents {
   onOffer(offer: NodeOffer): void
   onCancel(offerId: string): void
   onGo(offerId: string): void

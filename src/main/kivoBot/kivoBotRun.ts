@@ -16,7 +16,7 @@ import { log } from '../core/log.ts'
 import { accountHash } from './kivoBotKeys.ts'
 import { baseName, capResult, type FailureCode, type TaskState } from './nodeMessages.ts'
 
-export interface RunRequest {
+interface RunRequest {
   readonly offerId: string
   /** The page whose window shows the agent's questions. */
   readonly owner: number
@@ -28,7 +28,7 @@ export interface RunRequest {
   readonly account: string
 }
 
-export type RunOutcome =
+type RunOutcome =
   | { readonly ok: true; readonly text: string; readonly files: readonly string[] }
   | { readonly ok: false; readonly code: FailureCode }
 

@@ -155,7 +155,7 @@ function viewItems(context: MenuContext): Item[] {
   )
 }
 
-export function helpItems(context: MenuContext): Item[] {
+function helpItems(context: MenuContext): Item[] {
   const { actions, lang, platform } = context
   return grouped(
     [

@@ -4,7 +4,7 @@ import { type MessageKey, t } from '../../shared/texts/messages.ts'
 
 /** What the menu of a right click in a page of the site offers. */
 
-export const MAX_SELECTION_TEXT = 20_000
+const MAX_SELECTION_TEXT = 20_000
 const MAX_SUGGESTIONS = 5
 
 /** What the platform tells of the place that was clicked. */
@@ -33,7 +33,7 @@ export interface ContextSurroundings {
   readonly onCodePage: boolean
 }
 
-export type ContextAction =
+type ContextAction =
   | 'suggestion'
   | 'add-to-dictionary'
   | 'ask-kivo'
@@ -61,7 +61,7 @@ export interface ContextItem {
 }
 
 /** A link of the site that only leads to a folder of this computer: it means nothing in another window. */
-export function isCodeFolderLink(address: string, allowedOrigins: readonly string[]): boolean {
+function isCodeFolderLink(address: string, allowedOrigins: readonly string[]): boolean {
   const url = URL.parse(address)
   return (
     url !== null &&

@@ -31,14 +31,14 @@ export interface Computer {
   run(file: string, args: readonly string[], timeoutMs: number): Promise<QuietResult>
 }
 
-export interface QuietResult {
+interface QuietResult {
   /** Null when the program did not start, or was stopped. */
   code: number | null
   out: string
 }
 
 /** Exit codes of the Windows package manager. */
-export const WINGET = {
+const WINGET = {
   noApplicableInstaller: 0x8a150010,
   alreadyInstalled: 0x8a150061,
   installCancelled: 0x8a15010c,

@@ -3,7 +3,7 @@ import { failed, type SetupRequest, type SetupResult } from './setupActions.ts'
 import type { SetupAction } from './setupHelper.ts'
 
 /** A process that runs one install. */
-export interface InstallWorker {
+interface InstallWorker {
   postMessage(request: SetupRequest): void
   once(event: 'message', listener: (result: SetupResult) => void): unknown
   once(event: 'exit', listener: () => void): unknown

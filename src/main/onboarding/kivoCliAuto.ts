@@ -50,7 +50,7 @@ export interface KivoCliAutoUpdateDeps {
 type Finish = (ok: boolean, copyFailed?: FailedCopy | null) => void
 
 /** Holds while another process updates the agent. What a crash left behind does not count. */
-export function kivoUpdateLockHeld(folder: string, now = Date.now()): boolean {
+function kivoUpdateLockHeld(folder: string, now = Date.now()): boolean {
   try {
     return now - statSync(join(folder, UPDATE_LOCK)).mtimeMs <= UPDATE_LOCK_STALE_MS
   } catch {
@@ -100,7 +100,7 @@ function realPath(path: string): string {
 }
 
 /** Whether the agent lies where its own installer puts it. Any other copy is somebody else's business. */
-export function isManagedKivo(file: string, env: Environment, { active, versions }: KivoLayout): boolean {
+function isManagedKivo(file: string, env: Environment, { active, versions }: KivoLayout): boolean {
   if (env.KIVO_INSTALL_DIR) return true
   const real = realPath(file)
   return real === realPath(active) || real.startsWith(realPath(versions) + sep)

@@ -52,7 +52,7 @@ export function kivoLayout(env: Environment, os: string, systemHome: string): Ki
 }
 
 /** Nobody moved the agent's places: the shipped copy installs into these only. */
-export function usualLayout(env: Environment, os: string): boolean {
+function usualLayout(env: Environment, os: string): boolean {
   const isMoved = env.KIVO_INSTALL_DIR || env.KIVO_VERSIONS_DIR || env.KIVO_DATA_DIR
   return !isMoved && (os === 'win32' || !env.XDG_DATA_HOME)
 }
@@ -118,7 +118,7 @@ export function kivoCheckDue(
   return nextAt === undefined || now >= nextAt || isLost || (isStart && appVersion !== version)
 }
 
-export type SkipReason =
+type SkipReason =
   'setting' | 'env' | 'ci' | 'apiKey' | 'kivoSetting' | 'absent' | 'copy' | 'notYet' | 'unreadable' | 'locked'
 
 export type KivoAutoDecision =
@@ -126,7 +126,7 @@ export type KivoAutoDecision =
   | { readonly do: 'copy'; readonly from: string; readonly to: string }
   | { readonly do: 'update' }
 
-export interface KivoAutoFacts {
+interface KivoAutoFacts {
   /** The person and this build let the application do it. */
   readonly enabled: boolean
   readonly env: Environment

@@ -4,7 +4,7 @@ import { messageOf } from '../../shared/core/messageOf.ts'
 import { parseManifest, preferredTargets, sha256, verifyManifestSignature } from './kivoRelease.ts'
 
 /** Asks for an address, past every cache. */
-export type Fetcher = (url: string, init: { signal: AbortSignal }) => Promise<Response>
+type Fetcher = (url: string, init: { signal: AbortSignal }) => Promise<Response>
 
 export interface DownloadOptions {
   /** The release server's address. */
@@ -21,7 +21,7 @@ export type DownloadOutcome =
   | { readonly ok: true; readonly version: string; readonly target: string; readonly size: number }
   | { readonly ok: false; readonly reason: string }
 
-export const KIVO_DOWNLOAD_CHANNEL = 'latest'
+const KIVO_DOWNLOAD_CHANNEL = 'latest'
 export const MANIFEST_MAX_BYTES = 262_144
 const SIGNATURE_MAX_BYTES = 4096
 export const BINARY_MAX_BYTES = 419_430_400
@@ -42,7 +42,7 @@ async function readBody({ body }: Response, max: number, alive: () => void): Pro
 }
 
 /** The body of one answer, of at most `max` bytes. */
-export async function get(fetcher: Fetcher, url: string, max: number): Promise<Buffer> {
+async function get(fetcher: Fetcher, url: string, max: number): Promise<Buffer> {
   if (!url.startsWith('https://')) throw new Error('adresse refusée (https seulement)')
   const { promise: standstill, reject } = Promise.withResolvers<never>()
   const limit = setTimeout(() => reject(new Error('délai dépassé')), IDLE_LIMIT_MS)

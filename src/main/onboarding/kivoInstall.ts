@@ -63,7 +63,7 @@ export function kivoPaths(platform: string, env: Environment, home = homedir(), 
 
 // A folder that holds a release
 
-export type ReleaseFolder =
+type ReleaseFolder =
   | { readonly error: string }
   | {
       readonly dir: string
@@ -151,7 +151,7 @@ export function writeAtomic(file: string, data: string | Uint8Array, mode?: numb
 }
 
 /** Makes `src` the program that the person starts. When that fails, the earlier one is still there. */
-export function activate(src: string, paths: KivoInstallPaths, platform: string, stamp: string): void {
+function activate(src: string, paths: KivoInstallPaths, platform: string, stamp: string): void {
   const { bin, active } = paths
   mkdirSync(bin, { recursive: true })
   if (platform !== 'win32') {
@@ -194,7 +194,7 @@ function isLeftover(name: string): boolean {
 }
 
 /** Removes what earlier installs left behind, as far as it is no longer in use. */
-export function cleanup({ bin }: KivoInstallPaths, platform: string): void {
+function cleanup({ bin }: KivoInstallPaths, platform: string): void {
   attempt(() => {
     for (const name of readdirSync(bin).filter(isLeftover)) rmSync(join(bin, name), { recursive: true, force: true })
   })

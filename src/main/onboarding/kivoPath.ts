@@ -14,7 +14,7 @@ export type PathOutcome =
 
 // Windows: the value `Path` of the person's own environment
 
-export interface RegText {
+interface RegText {
   /** An expandable text has `%NAME%` in it, which a plain one would keep as letters. */
   readonly type: 'REG_SZ' | 'REG_EXPAND_SZ'
   readonly value: string
@@ -67,7 +67,7 @@ function expandVars(text: string, env: Environment): string {
   return text.replace(/%([^%]+)%/g, (reference, name: string) => values.get(name.toLowerCase()) ?? reference)
 }
 
-export function windowsPathHas(raw: string, dir: string, env: Environment): boolean {
+function windowsPathHas(raw: string, dir: string, env: Environment): boolean {
   const plain = (folder: string) => folder.replace(/[\\/]+$/, '').toLowerCase()
   const entries = raw.split(';').flatMap((entry) => entry.trim() || [])
   return entries.some((entry) => [entry, expandVars(entry, env)].some((folder) => plain(folder) === plain(dir)))
@@ -96,11 +96,11 @@ export function addToWindowsUserPath(dir: string, env: Environment): PathOutcome
 
 // Elsewhere: a start-up file of the person's shell
 
-export const PATH_BLOCK_START = '# >>> kivo cli >>>'
+const PATH_BLOCK_START = '# >>> kivo cli >>>'
 const PATH_BLOCK_END = '# <<< kivo cli <<<'
 
 /** The lines for shells like sh. The first, empty one keeps the marker off an unfinished last line. */
-export function pathBlock(dir: string): string {
+function pathBlock(dir: string): string {
   const quoted = dir.replace(/[\\"$`]/g, '\\$&')
   return `\n${PATH_BLOCK_START}\nexport PATH="${quoted}:$PATH"\n${PATH_BLOCK_END}\n`
 }
@@ -110,7 +110,7 @@ function fishFile(dir: string): string {
   return `# Kivo CLI\nfish_add_path -g ${plain ? dir : `'${dir.replace(/[\\']/g, '\\$&')}'`}\n`
 }
 
-export interface ShellRc {
+interface ShellRc {
   readonly file: string
   /** The person's own file gets a block; fish has a folder for files of others. */
   readonly form: 'block' | 'fish'

@@ -27,7 +27,7 @@ import {
 } from './welcomeViews.ts'
 
 /** The assistant's window, which asks for the state whenever it draws. */
-export interface WelcomeWindow {
+interface WelcomeWindow {
   readonly isOpen: boolean
   /** True when it is a new one. */
   open(): boolean

@@ -33,8 +33,8 @@ export function sanitizeRecord(value: unknown): OnboardingRecord {
   }
 }
 
-export const KIVO_STATES = ['installed', 'kept', 'skipped', 'failed', 'unavailable'] as const
-export const GIT_STATES = ['present', 'installed', 'skipped', 'failed', 'no-winget', 'declined'] as const
+const KIVO_STATES = ['installed', 'kept', 'skipped', 'failed', 'unavailable'] as const
+const GIT_STATES = ['present', 'installed', 'skipped', 'failed', 'no-winget', 'declined'] as const
 
 export interface InstallerChoices {
   /** Another one for each installation. */

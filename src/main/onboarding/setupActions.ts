@@ -40,7 +40,7 @@ export function bundleDirFor(packaged: boolean, resourcesPath: string, appPath: 
   return packaged ? join(resourcesPath, 'kivo-cli') : join(appPath, '.cache', 'kivo-cli', OS_DIR[platform] ?? platform)
 }
 
-export interface SetupContext {
+interface SetupContext {
   readonly bundleDir: string
   readonly platform: string
   readonly arch: string
@@ -50,7 +50,7 @@ export interface SetupContext {
   readonly keys?: readonly string[]
 }
 
-export interface SetupContextOptions {
+interface SetupContextOptions {
   readonly bundleDir: string
   readonly packaged: boolean
   readonly env?: Environment

@@ -5,12 +5,12 @@ import { writeSync } from 'node:fs'
  * before any window, lock or log, so this file may import nothing that is slow or that needs the platform.
  */
 
-export const SETUP_ARG = '--kivoai-setup='
+const SETUP_ARG = '--kivoai-setup='
 export const SETUP_ACTIONS = ['install-kivo-cli', 'upgrade-kivo-cli'] as const
 export type SetupAction = (typeof SETUP_ACTIONS)[number]
 
-export const EXPLORER_MENU_SETUP_ON = `${SETUP_ARG}explorer-menu-on`
-export const EXPLORER_MENU_SETUP_OFF = `${SETUP_ARG}explorer-menu-off`
+const EXPLORER_MENU_SETUP_ON = `${SETUP_ARG}explorer-menu-on`
+const EXPLORER_MENU_SETUP_OFF = `${SETUP_ARG}explorer-menu-off`
 
 const EXIT_INVALID = 2
 const EXIT_FAILED = 30

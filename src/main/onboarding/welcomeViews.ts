@@ -68,7 +68,7 @@ export const welcomeText = (lang: Lang, key: WelcomeKey, values: Values = {}): s
   wt(lang, key, { product: PRODUCT, ...values })
 
 /** The agent works, but not with the Code page of this application. */
-export function kivoOutdated(kivo: CodeStatus | null): boolean {
+function kivoOutdated(kivo: CodeStatus | null): boolean {
   if (!kivo?.installed || !('version' in kivo)) return false
   return kivo.updateRequired || !versionAtLeast(kivo.version, MIN_PIN_FOLDER_VERSION)
 }

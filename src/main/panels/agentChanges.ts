@@ -84,7 +84,7 @@ const MAX_SINCE = 5000
 const MAX_ACTIVE = 500
 const MAX_TOOLS = 2000
 /** For so long after a tool's last report a change on the disk is its work. */
-export const TOOL_GRACE_MS = 3000
+const TOOL_GRACE_MS = 3000
 /** A change on the disk is heard of so late at most. A snapshot counts only after that: it may hold the change already. */
 const HEARD_WITHIN_MS = 500
 /** On a busy machine it can be later. Then the disk's own word on a file decides who changed it. */

@@ -4,7 +4,7 @@ import { decodeText } from '../../shared/panels/text.ts'
 import type { OperationCall } from './operations.ts'
 
 /** An earlier version as the editor compares it; no bytes when there was no such file. */
-export function asText(bytes: Uint8Array | undefined): EarlierVersion {
+function asText(bytes: Uint8Array | undefined): EarlierVersion {
   if (!bytes) return { available: true, exists: false, text: '', binary: false }
   const decoded = bytes.length > MAX_EDITOR_FILE ? undefined : decodeText(bytes)
   const text = decoded?.kind === 'text' ? decoded.text : undefined

@@ -21,7 +21,7 @@ export async function gitLetters({ connections, conn }: OperationCall): Promise<
 }
 
 /** Whether the agent can be asked for a pull request; without a state the folder is not trusted. */
-export function prOf({ host, conn }: OperationCall, state: GitState | undefined): PrVerdict {
+function prOf({ host, conn }: OperationCall, state: GitState | undefined): PrVerdict {
   const repo = state?.available && state.repo ? state : undefined
   const { live, version } = host.deps.cliOf(conn.owner, conn.connId)
   return prAvailability({

@@ -243,7 +243,7 @@ export class PanelHost {
 }
 
 /** A `PanelEvent` without its connection, which is known where it is sent. */
-export type PageEvent = PanelEvent extends infer Event ? (Event extends unknown ? Omit<Event, 'connId'> : never) : never
+type PageEvent = PanelEvent extends infer Event ? (Event extends unknown ? Omit<Event, 'connId'> : never) : never
 
 const MAX_PAGE_TEXT = 256
 

@@ -15,7 +15,7 @@ export function isAlwaysHidden(name: string): boolean {
 const MAX_IGNORE_FILE = 1024 * 1024
 const RECHECK_MS = 3000
 
-export interface IgnoreFile {
+interface IgnoreFile {
   readonly text: string
   /** Changes with the file's content, as far as size and time tell. */
   readonly stamp: string

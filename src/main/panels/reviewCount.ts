@@ -33,7 +33,7 @@ export function shouldRead(size: number | undefined, budget: { left: number }): 
   return true
 }
 
-export interface ReviewText {
+interface ReviewText {
   readonly text: string
   /** None for a file that is not there. */
   readonly encoding: TextEncoding | undefined

@@ -27,7 +27,7 @@ const MAX_REVIEWED = 64 * 1024 * 1024
 const NOT_BY_HUNK = 'Ce fichier ne se relit pas morceau par morceau : gardez-le ou abandonnez-le en entier.'
 
 /** One file before and after the agent's changes. */
-export interface FileReview {
+interface FileReview {
   readonly base: string
   readonly current: string
   readonly baseExists: boolean

@@ -5,7 +5,7 @@ export const SNAPSHOT_MAX_FILE = 50 * 1024 * 1024
 /** A repository of snapshots that grew beyond this takes no more. */
 export const SNAPSHOT_MAX_REPO = 1024 * 1024 * 1024
 /** More places than these are never left out of one snapshot: then there is none. */
-export const MAX_SNAPSHOT_EXCLUDES = 5000
+const MAX_SNAPSHOT_EXCLUDES = 5000
 
 /** Names that tell of secrets; `*` stands for any characters. */
 const SECRET_GLOBS = [
@@ -61,7 +61,7 @@ function matcherOf(globs: readonly string[]): RegExp {
 const SECRET = matcherOf(SECRET_GLOBS)
 const NO_SECRET = matcherOf(SECRET_EXCEPTIONS)
 
-export function isSecretName(name: string): boolean {
+function isSecretName(name: string): boolean {
   return SECRET.test(name) && !NO_SECRET.test(name)
 }
 

@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { steadyNow } from '../core/steadyClock.ts'
 
 /** What a shell's terminal has to do with its end. */
-export interface EndingShell {
+interface EndingShell {
   readonly pid: number
   kill(): void
 }

@@ -42,7 +42,7 @@ export function ptyDigest(path: string, bytes: Uint8Array): string {
     .digest('hex')
 }
 
-export function fieldsOf(file: string): PackageFields | null {
+function fieldsOf(file: string): PackageFields | null {
   try {
     return packageFields(JSON.parse(readFileSync(file, 'utf8')))
   } catch {

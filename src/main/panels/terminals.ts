@@ -8,7 +8,7 @@ import { ShellEnds } from './terminalEnd.ts'
 import { isPtyRefused, loadPty, type PtyModule, verifyPtyFiles } from './terminalModule.ts'
 import { defaultShell, freshTerminalEnv, type Shell } from './terminalShell.ts'
 
-export interface TerminalsDeps {
+interface TerminalsDeps {
   /** The resources folder of an installation; nothing during development. */
   readonly resourcesPath: string | undefined
   readonly appPath?: string

@@ -19,7 +19,7 @@ const TYPES: Readonly<Record<string, string>> = {
   ...{ mp4: 'video/mp4', webm: 'video/webm', mp3: 'audio/mpeg', wav: 'audio/wav' },
 }
 
-export function previewContentType(file: string): string {
+function previewContentType(file: string): string {
   const ending = file.slice(file.lastIndexOf('.') + 1).toLowerCase()
   return file.includes('.') && Object.hasOwn(TYPES, ending) ? (TYPES[ending] ?? '') : 'application/octet-stream'
 }

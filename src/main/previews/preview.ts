@@ -5,11 +5,11 @@ import type { Picture } from '../core/encodeCapture.ts'
 import type { PendingPick } from './picker.ts'
 import type { PageListeners } from './previewPage.ts'
 
-export type PreviewErrorCode = 'unknown' | 'refused' | 'invalid' | 'no_connection' | 'gesture_required'
+type PreviewErrorCode = 'unknown' | 'refused' | 'invalid' | 'no_connection' | 'gesture_required'
 
 export class PreviewError extends CodedError<PreviewErrorCode> {}
 
-export interface PagePicture extends Picture {
+interface PagePicture extends Picture {
   crop(part: Rect): Picture
 }
 

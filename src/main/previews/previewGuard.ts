@@ -21,7 +21,7 @@ export interface RequestTarget {
 export type OwnAddresses = ReadonlySet<string>
 
 /** For how many servers of this computer, and services of private networks, a folder remembers a yes. */
-export const MAX_OPENED = 32
+const MAX_OPENED = 32
 
 export const PORT_QUESTION_QUIET_MS = 1500
 
@@ -145,7 +145,7 @@ export function targetZone({ kind, host }: RequestTarget, own: OwnAddresses): Zo
 const bracketed = (host: string) => (host.includes(':') ? `[${host}]` : host)
 
 /** The name under which a service of a private network is allowed. */
-export function privateKey({ secure, host, port }: RequestTarget): string {
+function privateKey({ secure, host, port }: RequestTarget): string {
   return `${secure ? 'https' : 'http'}://${bracketed(host)}:${port}`
 }
 
@@ -175,7 +175,7 @@ export function subframeRefused(address: string, opened: readonly string[], own:
   return target !== undefined && zone !== undefined && requestVerdict(target, zone, opened, []) !== 'allow'
 }
 
-export interface ServiceQuestion {
+interface ServiceQuestion {
   readonly kind: 'local' | 'private'
   /** As the person reads it. */
   readonly address: string

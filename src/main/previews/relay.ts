@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, isIPv6, type LookupFunction, type Socket } from 'node:net'
 
 /** Tells the addresses at which a host may be reached, or nothing when it may not. */
-export type Judge = (host: string, port: number) => Promise<readonly string[] | undefined>
+type Judge = (host: string, port: number) => Promise<readonly string[] | undefined>
 
 /** The few words of SOCKS 5 (RFC 1928) that a browser says, and their answers. */
 const VERSION = 5

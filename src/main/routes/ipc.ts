@@ -35,7 +35,7 @@ const isOfPanels = (channel: string) => Object.values<string>(CODE_PANELS_IPC).i
 export type Check = (message: Message) => void
 
 /** What becomes of one kind of message, in the order of these members. */
-export interface Steps<Value, Answer = unknown> {
+interface Steps<Value, Answer = unknown> {
   /** Which pages may send it, beyond what holds for every sender. */
   readonly page?: Check
   /** The payload as a clean value; nothing when it does not read. Without a reader `run` gets none of it. */

@@ -5,7 +5,7 @@ import { isCodePath, MAX_URL_LENGTH, originOf } from '../../shared/site/urls.ts'
 
 export type CodeExportType = 'md' | 'json'
 
-export interface CodeExport {
+interface CodeExport {
   readonly type: CodeExportType
   readonly name: string
 }

@@ -41,7 +41,7 @@ export interface NativeNotification {
   on(event: 'failed', listener: (event: unknown, error: string) => void): unknown
 }
 
-export interface NotificationEvent {
+interface NotificationEvent {
   readonly id: string
   readonly type: 'click' | 'close' | 'error'
 }

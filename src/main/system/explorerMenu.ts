@@ -16,14 +16,14 @@ import {
 } from './explorerMenuEntries.ts'
 
 /** With these codes the installer's switch for the entries ends. */
-export const EXPLORER_MENU_EXIT = { done: 0, skipped: 11, failed: 30 } as const
+const EXPLORER_MENU_EXIT = { done: 0, skipped: 11, failed: 30 } as const
 
 const REG_MAX_BYTES = 65_536
 const FOLDER_PREFIX = 'kivo-desktop-reg-'
 const EXPORT_FILE = 'cle.reg'
 
 /** The person's registry, through the system's own program. */
-export interface RegPort {
+interface RegPort {
   /** The text of an export of that key and all below it. */
   read(key: string): Promise<string | null>
   /** Whether `reg.exe` did what these arguments ask. */
@@ -31,7 +31,7 @@ export interface RegPort {
 }
 
 /** The same for a process that does nothing else. */
-export interface RegPortSync {
+interface RegPortSync {
   read(key: string): string | null
   run(args: readonly string[]): boolean
 }
@@ -66,7 +66,7 @@ export function explorerMenuAvailable(platform: string, packaged: boolean, envir
 }
 
 /** Writes or removes the entries, and says whether the registry is then as asked. */
-export function applyExplorerMenuSync(port: RegPortSync, on: boolean, exe: string, lang: Lang): boolean {
+function applyExplorerMenuSync(port: RegPortSync, on: boolean, exe: string, lang: Lang): boolean {
   if (on && !explorerMenuWriteArgs(exe, lang).every((args) => port.run(args))) return false
   if (!on) for (const args of explorerMenuRemoveArgs) port.run(args)
   const status = statusFrom(
@@ -77,7 +77,7 @@ export function applyExplorerMenuSync(port: RegPortSync, on: boolean, exe: strin
   return status === (on ? 'current' : 'absent')
 }
 
-export interface ExplorerMenuSetup {
+interface ExplorerMenuSetup {
   readonly available: boolean
   readonly exe: string
   readonly lang: Lang
@@ -90,7 +90,7 @@ export function runExplorerMenuSetup(on: boolean, { available, exe, lang, port =
   return applyExplorerMenuSync(port, on, exe, lang) ? EXPLORER_MENU_EXIT.done : EXPLORER_MENU_EXIT.failed
 }
 
-export interface ExplorerMenuDeps {
+interface ExplorerMenuDeps {
   readonly port: RegPort
   /** The application's executable, which the entries start. */
   readonly exe: string

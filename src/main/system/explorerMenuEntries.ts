@@ -12,14 +12,14 @@ export const EXPLORER_BACKGROUND_KEY = `${CLASSES}\\Directory\\Background\\shell
 export const EXPLORER_FILE_KEY = `${CLASSES}\\*\\shell\\KivoDesktop.Ask`
 export const EXPLORER_MENU_KEYS = [EXPLORER_FOLDER_KEY, EXPLORER_BACKGROUND_KEY, EXPLORER_FILE_KEY] as const
 
-export const EXPLORER_MENU_LABEL = { fr: 'Ouvrir dans Kivo Desktop', en: 'Open in Kivo Desktop' } as const
-export const EXPLORER_FILE_LABEL = { fr: 'Demander à Kivo AI', en: 'Ask Kivo AI' } as const
+const EXPLORER_MENU_LABEL = { fr: 'Ouvrir dans Kivo Desktop', en: 'Open in Kivo Desktop' } as const
+const EXPLORER_FILE_LABEL = { fr: 'Demander à Kivo AI', en: 'Ask Kivo AI' } as const
 
 /** Explorer puts the folder's path in the place of `%V`, and the file's in that of `%1`. */
-export const explorerMenuCommand = (exe: string) => `"${exe}" ${OPEN_FOLDER_SWITCH} "%V"`
-export const explorerFileCommand = (exe: string) => `"${exe}" ${ATTACH_SWITCH} "%1"`
+const explorerMenuCommand = (exe: string) => `"${exe}" ${OPEN_FOLDER_SWITCH} "%V"`
+const explorerFileCommand = (exe: string) => `"${exe}" ${ATTACH_SWITCH} "%1"`
 
-export interface ExplorerValue {
+interface ExplorerValue {
   readonly key: string
   /** Empty for the key's default value. */
   readonly name: string
@@ -58,10 +58,10 @@ export const explorerMenuRemoveArgs = EXPLORER_MENU_KEYS.map((key) => ['delete',
 // What the registry holds
 
 /** The text values of each key. Names are in lower case, and the default value has none. */
-export type RegTree = ReadonlyMap<string, ReadonlyMap<string, string>>
+type RegTree = ReadonlyMap<string, ReadonlyMap<string, string>>
 
 /** One name for a key, however it is written. */
-export function regKeyOf(name: string): string {
+function regKeyOf(name: string): string {
   return name
     .trim()
     .replace(/^HKEY_CURRENT_USER(?=\\|$)/i, 'HKCU')

@@ -6,7 +6,7 @@ import { autostartEntry, autostartFile, removeEntry, writeEntry } from './deskto
 import { launcherPath } from './launcher.ts'
 
 /** Given to the application by the system when it starts it at login. */
-export const HIDDEN_ARG = '--hidden'
+const HIDDEN_ARG = '--hidden'
 
 const onWindows = () => ({ path: launcherPath(), args: [HIDDEN_ARG] })
 

@@ -36,7 +36,7 @@ export function parseNetUse(text: string): string[] {
   return [...new Set(letters.map((letter) => letter.toUpperCase()))]
 }
 
-export interface MountSources {
+interface MountSources {
   /** The names under `/Volumes`, none when they cannot be listed. */
   volumes(): Promise<string[] | undefined>
   /** The text of the mount table; rejects when it cannot be read. */

@@ -8,7 +8,7 @@ import type { Palette } from '../../shared/windows/palette.ts'
 import { log } from '../core/log.ts'
 
 /** The window that draws the list; it asks for the state whenever it needs one. */
-export interface TrustedFoldersWindow {
+interface TrustedFoldersWindow {
   /** True when it is a new one. */
   open(): boolean
   push(): void

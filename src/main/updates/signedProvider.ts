@@ -10,7 +10,7 @@ export interface FeedParts {
   newUrlFromBase(path: string, base: URL, avoidsCache?: boolean): URL
 }
 
-export class UpdateSignatureError extends Error {
+class UpdateSignatureError extends Error {
   readonly code = 'ERR_UPDATER_SIGNATURE'
   readonly reason: SignatureProblem
 

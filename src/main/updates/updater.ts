@@ -29,12 +29,12 @@ export interface UpdaterDeps {
   startAgain(): void
 }
 
-export type UpdateCheck =
+type UpdateCheck =
   | { readonly result: 'disabled' | 'none' | 'error' }
   /** `comes` when it is being downloaded. */
   | { readonly result: 'available'; readonly version: string; readonly comes: boolean }
 
-export type UpdateStatus =
+type UpdateStatus =
   | { readonly status: 'unavailable'; readonly failed?: true }
   | { readonly status: 'up_to_date' }
   | { readonly status: 'available' | 'downloading' | 'ready'; readonly version: string }

@@ -4,7 +4,7 @@ import { SHELL_ORIGIN } from '../../shared/config.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { localPagePreferences } from './localView.ts'
 
-export interface CaptureOverlayOptions {
+interface CaptureOverlayOptions {
   readonly lang: Lang
   readonly shellSession: Session
   readonly bridgeScript: string

@@ -17,7 +17,7 @@ interface PdfSource {
   readonly session: Session
 }
 
-export interface DocWindowOptions {
+interface DocWindowOptions {
   readonly title: string
   readonly bounds: { readonly width: number; readonly height: number; readonly x?: number; readonly y?: number }
   readonly parent: BaseWindow | undefined

@@ -9,7 +9,7 @@ import { pageOf } from './windowState.ts'
 /** A page that crashed comes back after this; without its title strip a window could not even be moved. */
 const CRASH_RELOAD_MS = 1000
 
-export interface LocalViewOptions {
+interface LocalViewOptions {
   readonly shellSession: Session
   readonly paths: { readonly shellBridgeScript: string }
   readonly devtools: boolean

@@ -11,14 +11,14 @@ import { pageOf } from './windowState.ts'
 /** The platform counts zoom in levels: each is larger than the one before by this much. */
 const ZOOM_STEP = 1.2
 
-export interface PanelViewOptions {
+interface PanelViewOptions {
   readonly session: Session
   readonly bridgeScript: string
   readonly devtools: boolean
   readonly background: string
 }
 
-export interface PanelViewListeners {
+interface PanelViewListeners {
   onInput(input: ViewInput & { readonly y?: number }): void
   onKey(press: KeyPress): boolean
   onBlur(): void

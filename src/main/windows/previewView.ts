@@ -9,7 +9,7 @@ import type { PreviewHost } from './options.ts'
 import { PAGE_RIGHTS } from './pageRights.ts'
 import { pageOf } from './windowState.ts'
 
-export interface PreviewViewOptions {
+interface PreviewViewOptions {
   readonly session: Session
   readonly devtools: boolean
 }

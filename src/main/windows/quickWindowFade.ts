@@ -2,7 +2,7 @@ const FADE_MS = 110
 const STEPS = 7
 
 /** What is needed of a window. */
-export interface Fading {
+interface Fading {
   isDestroyed(): boolean
   getOpacity(): number
   setOpacity(opacity: number): void

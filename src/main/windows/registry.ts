@@ -2,7 +2,7 @@ import type { Rect } from '../../shared/site/desktop.ts'
 import { log } from '../core/log.ts'
 
 /** What the registry asks of a main window. */
-export interface RegisteredWindow {
+interface RegisteredWindow {
   /** Whether that web contents is this window's live site page. */
   isWindowSite(id: number): boolean
   readonly bounds: Rect | undefined

@@ -8,7 +8,7 @@ const ABORTED = -3
 /** Answers from here on come from whoever stands before the site's server and does not reach it. */
 const FIRST_GATEWAY_ERROR = 502
 
-export interface SiteViewOptions {
+interface SiteViewOptions {
   readonly session: Session
   readonly bridgeScript: string
   readonly allowedOrigins: readonly string[]

@@ -1,7 +1,7 @@
 import type { SavedWindow } from '../../shared/core/settings.ts'
 import type { Rect, Size } from '../../shared/site/desktop.ts'
 
-export const DEFAULT_SIZE: Size = { width: 1200, height: 820 }
+const DEFAULT_SIZE: Size = { width: 1200, height: 820 }
 export const MIN_SIZE: Size = { width: 420, height: 520 }
 const CASCADE_OFFSET = 32
 
@@ -11,7 +11,7 @@ const GRAB_WIDTH = 120
 const GRAB_HEIGHT = 16
 
 /** Where a window opens; without a position it is centred. */
-export interface WindowPlace extends Size {
+interface WindowPlace extends Size {
   readonly x?: number
   readonly y?: number
   readonly maximized: boolean

@@ -3,13 +3,13 @@ import { makeElement } from './elements.ts'
 import { closeMenu } from './menu.ts'
 import { t } from './texts.ts'
 
-export interface DialogButton {
+interface DialogButton {
   readonly label: string
   readonly value: string
   readonly cls?: string
 }
 
-export interface DialogOptions {
+interface DialogOptions {
   /** Gets the keyboard when the dialog opens. */
   readonly focus?: HTMLElement
   /** Hands out a way to end the dialog. */
@@ -17,7 +17,7 @@ export interface DialogOptions {
 }
 
 /** Asks the person. Answers with the value of the button that they chose, or null when they dismissed the question. */
-export function openDialog(
+function openDialog(
   title: string,
   body: readonly HTMLElement[],
   buttons: readonly DialogButton[],
@@ -111,7 +111,7 @@ export async function confirmDialog(
   return (await openDialog(title, [paragraph(text)], buttons)) === 'ok'
 }
 
-export interface Choice {
+interface Choice {
   readonly label: string
   readonly value: string
   readonly primary?: boolean
@@ -127,7 +127,7 @@ export async function chooseDialog(
   return (await openDialog(title, [paragraph(text)], [{ label: cancel, value: '' }, ...buttons])) || null
 }
 
-export interface PromptOptions {
+interface PromptOptions {
   readonly initial?: string
   /** Why the text cannot be taken, if so. */
   validate?(text: string): string | undefined

@@ -5,7 +5,7 @@ const ROW_HEIGHT = 26
 /** Rows beyond what is seen, so that a quick scroll shows no gap. */
 const SPARE_ROWS = 12
 
-export interface ListRow {
+interface ListRow {
   /** Names the row for as long as it stands for the same thing. */
   readonly key: string
   /** Everything that its element shows: as long as this stays, the element does. */

@@ -43,7 +43,7 @@ export function markClean(document: EditorDocument): void {
 
 const NO_MODEL = { model: undefined, encoding: 'utf8', readOnly: true, fingerprint: null, synced: '' } as const
 
-export interface DocumentEvents {
+interface DocumentEvents {
   onText(document: EditorDocument): void
   /** It has text that an earlier editor left, upon the version of the disk that it was written on. */
   onRevived(document: EditorDocument): void

@@ -1,7 +1,7 @@
 import { diffOps } from '../../shared/core/lineDiff.ts'
 
 /** Lines `start` to `end` of a text, and what stands in their place in another version of it. */
-export interface Change {
+interface Change {
   readonly start: number
   readonly end: number
   readonly lines: readonly string[]
@@ -26,7 +26,7 @@ export function changedLines(before: readonly string[], after: readonly string[]
 }
 
 /** The lines of a text; its last one is empty when the text ends with a line break. */
-export const linesOf = (text: string) => text.split(/\r?\n/)
+const linesOf = (text: string) => text.split(/\r?\n/)
 
 /** How a text ends its lines: with both characters as soon as one line does. */
 export const lineEndOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n')

@@ -6,7 +6,7 @@ import { t } from '../common/texts.ts'
 const ROW_PX = 32
 
 /** A hunk as its row shows it. Lines count from 1. */
-export interface HunkRow {
+interface HunkRow {
   readonly id: string
   /** The row stands above it. */
   readonly line: number

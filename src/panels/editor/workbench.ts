@@ -30,7 +30,7 @@ export interface EditorBar {
 }
 
 /** What the review of the agent's changes does when something happens to its tabs. */
-export interface ReviewHooks {
+interface ReviewHooks {
   /** The tab is there and about to be shown. */
   opened?(tab: EditorTab, before: Extract<EarlierVersion, { available: true }>): Promise<void>
   /** The file can't be compared, and its own tab is shown instead. */
@@ -463,7 +463,7 @@ export class Workbench {
   }
 }
 
-export interface OpenOptions {
+interface OpenOptions {
   readonly line?: number | undefined
   readonly create?: boolean | undefined
   readonly focus?: boolean

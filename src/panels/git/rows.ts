@@ -63,7 +63,7 @@ export function rowsOf(
 }
 
 /** What the buttons of rows do. */
-export interface RowActions {
+interface RowActions {
   changes(section: Section): readonly GitChange[]
   discard(changes: readonly GitChange[]): void
   stage(paths: readonly string[]): void

@@ -59,7 +59,7 @@ export function targetsOf(files: readonly FileMatches[], excluded: ReadonlySet<s
     .filter(({ targets }) => targets.length > 0)
 }
 
-export interface RowActions {
+interface RowActions {
   readonly replaces: boolean
   replaceIn(file: FileMatches): void
   dismiss(file: FileMatches): void

@@ -1,5 +1,5 @@
 /** What a pasted text is, before the person decides about it. */
-export interface PastedText {
+interface PastedText {
   readonly text: string
   /** Without control characters. */
   readonly clean: string

@@ -2,7 +2,7 @@ import { iconButton, makeElement, makeIcon } from '../common/elements.ts'
 import { t } from '../common/texts.ts'
 import type { TerminalTab } from './tab.ts'
 
-export interface TabBarUses {
+interface TabBarUses {
   activate(tab: TerminalTab): void
   close(tab: TerminalTab): void
   open(): void

@@ -29,7 +29,7 @@ function characterOf(codePoint: number): string {
   return codePoint >= 1 && codePoint <= MAX_CODE_POINT ? String.fromCodePoint(codePoint) : ''
 }
 
-export function decodeEntities(text: string): string {
+function decodeEntities(text: string): string {
   if (!text.includes('&')) return text
   return text.replace(REFERENCE, (whole, hex?: string, decimal?: string, name = '') => {
     if (hex) return characterOf(Number.parseInt(hex, 16))

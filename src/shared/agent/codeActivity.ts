@@ -16,7 +16,7 @@ const MAX_TOOL_CALL_ID = 256
 /** How long a connection that only waits for the person keeps the computer awake. */
 const AWAIT_AWAKE_MS = 30 * 60_000
 
-export function readBackgroundUpdate(message: JsonRecord): { commandId: string; running: boolean } | null {
+function readBackgroundUpdate(message: JsonRecord): { commandId: string; running: boolean } | null {
   const { method, params } = message
   if (method !== BACKGROUND_UPDATE || Object.hasOwn(message, 'id') || !isRecord(params)) return null
   const { commandId, status } = params
@@ -36,7 +36,7 @@ export function trackBackground(running: Set<string>, message: JsonRecord): bool
 }
 
 /** What a tool is about to touch, or has touched. */
-export interface ToolTouch {
+interface ToolTouch {
   toolCallId: string
   paths: string[]
   /** Null when the message does not tell. */
@@ -98,7 +98,7 @@ export interface KeepAwakeInput {
   kivoBot: boolean
 }
 
-export type KeepAwakeReason = 'code' | 'meeting' | 'kivobot'
+type KeepAwakeReason = 'code' | 'meeting' | 'kivobot'
 
 export function keepAwakeReasons({ enabled, codeWorking, recording, kivoBot }: KeepAwakeInput): KeepAwakeReason[] {
   if (!enabled) return []

@@ -18,7 +18,7 @@ export const CODE_STARTS = { withGesture: 30, withoutGesture: 15, windowMs: 60_0
 export const FOLDER_ID = /^f_[a-f0-9]{24}$/
 export const CONN_ID = /^c_[a-f0-9]{24}$/
 export const WORKSPACE_ID = /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,127}$/
-export const METHOD = /^[A-Za-z_$][A-Za-z0-9_$./-]{0,127}$/
+const METHOD = /^[A-Za-z_$][A-Za-z0-9_$./-]{0,127}$/
 
 /** The error codes with which the application answers a page in place of the agent. */
 export const RPC = {

@@ -6,7 +6,7 @@ import { type CodeFolder, MAX_CODE_FOLDERS } from '../core/settings.ts'
 
 /** The list of recent project folders, and what can be told of them without waiting for a slow disk. */
 
-export type SameFolder = (a: string, b: string) => boolean
+type SameFolder = (a: string, b: string) => boolean
 
 /** One text for all spellings of a folder's path: two systems take capital and small letters for the same. */
 export function folderKey(path: string, platform: string): string {
@@ -96,7 +96,7 @@ export function isNetworkFolder(
   return /^[\\/](?:[\\/]|\?\?[\\/])/.test(path) || (path[1] === ':' && mappedDrives.has(path.slice(0, 1).toUpperCase()))
 }
 
-export type FolderState = 'present' | 'missing' | 'unknown'
+type FolderState = 'present' | 'missing' | 'unknown'
 
 export interface FolderCheck {
   check(path: string): Promise<FolderState>
@@ -106,7 +106,7 @@ export interface FolderCheck {
   inFlight(): number
 }
 
-export interface FolderCheckDeps {
+interface FolderCheckDeps {
   stat(path: string): Promise<{ isDirectory(): boolean }>
   network(path: string): boolean
   now?(): number
@@ -121,7 +121,7 @@ const FOLDER_CHECKS_IN_FLIGHT = 2
 const MAX_KNOWN_STATES = 64
 
 /** No such path, or one that goes through a file. */
-export function isGoneError(error: unknown): boolean {
+function isGoneError(error: unknown): boolean {
   const code = error instanceof Error && 'code' in error ? error.code : undefined
   return code === 'ENOENT' || code === 'ENOTDIR'
 }

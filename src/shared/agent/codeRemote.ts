@@ -134,7 +134,7 @@ export function readRemoteAnswer(message: JsonRecord): { requestId: RpcId; outco
   return { requestId, outcome: outcome === 'allowed' || outcome === 'refused' ? outcome : 'cancelled' }
 }
 
-export type RemoteCheck =
+type RemoteCheck =
   | { ok: true; mode: PermissionMode; blur: string; active: string | null }
   | { ok: false; reason: string; message: string }
 

@@ -23,7 +23,7 @@ export function isPermissionMode(value: unknown): value is PermissionMode {
   return MODES.some((mode) => mode === value)
 }
 
-export function isBlurLevel(value: unknown): value is BlurLevel {
+function isBlurLevel(value: unknown): value is BlurLevel {
   return typeof value === 'string' && Object.hasOwn(BLUR_RANK, value)
 }
 
@@ -85,7 +85,7 @@ export function readBlurFolderRequest({ method, params }: JsonRecord): { level: 
   return method === BLUR_FOLDER && (level === null || isBlurLevel(level)) ? { level } : undefined
 }
 
-export interface PermissionStatus {
+interface PermissionStatus {
   mode: PermissionMode
   /** The folder keeps this mode for its next sessions. */
   keep: boolean
@@ -104,7 +104,7 @@ export function readPermissionStatus(reply: JsonRecord | null): PermissionStatus
   }
 }
 
-export interface BlurStatus {
+interface BlurStatus {
   /** In force now. */
   level: BlurLevel
   /** The folder's own, and what it has without one. */

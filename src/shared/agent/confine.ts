@@ -14,7 +14,7 @@ export function opensSession(method: string): boolean {
   return OPENING_METHODS.includes(method)
 }
 
-export type Confined = { ok: true; message: JsonRecord } | { ok: false; code: number; error: RefusalText }
+type Confined = { ok: true; message: JsonRecord } | { ok: false; code: number; error: RefusalText }
 
 /**
  * A page's message as the agent may see it: bound to the folder of its connection, whatever the page wrote. The page's
@@ -48,7 +48,7 @@ function allowedCapabilities(given: unknown): JsonRecord {
 }
 
 /** The one thing that a page may offer the agent: to show its questions as a form. */
-export function keptElicitation(clientCapabilities: unknown): { form: JsonRecord } | undefined {
+function keptElicitation(clientCapabilities: unknown): { form: JsonRecord } | undefined {
   const elicitation = recordOf(clientCapabilities).elicitation
   return isRecord(elicitation) && isRecord(elicitation.form) ? { form: {} } : undefined
 }

@@ -14,7 +14,7 @@ export interface KivoPlace {
   state: 'waiting' | 'working'
 }
 
-export interface KivoLabels {
+interface KivoLabels {
   working: string
   waiting: string
   /** With `{count}`. */
@@ -25,7 +25,7 @@ export interface KivoLabels {
   awake: string
 }
 
-export interface KivoIndicator {
+interface KivoIndicator {
   state: 'waiting' | 'working' | ''
   text: string
   title: string

@@ -1,7 +1,7 @@
 import type { JsonRecord } from '../core/json.ts'
 
 /** The longest unfinished line that a decoder holds, in characters. */
-export const MAX_LINE = 33_554_432
+const MAX_LINE = 33_554_432
 /** How much is kept of a line that is too long: enough to tell what it was. */
 const KEPT_START = 1024
 /** The short members that stand before the long one, and the name of that. */

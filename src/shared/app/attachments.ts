@@ -5,10 +5,10 @@ import { checkFolderArg } from './openFolder.ts'
 /** Files that the system hands over for a message: which of them go along, and why the others do not. */
 
 export const MAX_ATTACH_FILE_BYTES = 32 * 1024 * 1024
-export const MAX_ATTACH_TOTAL_BYTES = 64 * 1024 * 1024
+const MAX_ATTACH_TOTAL_BYTES = 64 * 1024 * 1024
 
 /** Why something was not taken, in the order in which a page is told. */
-export const INTAKE_REFUSALS = [
+const INTAKE_REFUSALS = [
   'concealed',
   'empty',
   'executable',
@@ -26,7 +26,7 @@ export function uniqueRefusals(list: readonly IntakeRefusal[]): IntakeRefusal[] 
   return INTAKE_REFUSALS.filter((reason) => list.includes(reason))
 }
 
-export type AttachPath = { ok: true; path: string; name: string } | { ok: false; reason: IntakeRefusal }
+type AttachPath = { ok: true; path: string; name: string } | { ok: false; reason: IntakeRefusal }
 
 const refused = (reason: IntakeRefusal): AttachPath => ({ ok: false, reason })
 
@@ -56,7 +56,7 @@ export function cleanAttachName(name: string, fallback = 'fichier'): string {
   return shorten(shown) || fallback
 }
 
-export interface SizedFile {
+interface SizedFile {
   readonly size: number
 }
 

@@ -6,7 +6,7 @@ import { switchValues } from '../core/launchSwitch.ts'
 /** Folders that come to the Code page from outside: what may be opened, and in which window. */
 
 export const OPEN_FOLDER_SWITCH = '--open-folder'
-export const MAX_OPEN_FOLDER_LENGTH = 2048
+const MAX_OPEN_FOLDER_LENGTH = 2048
 /** How long a page may start in a folder that was opened for it from outside, without a further question. */
 export const OPEN_FOLDER_GRANT_MS = 180_000
 export const OPEN_FOLDER_RATE = { max: 5, windowMs: 10_000 } as const
@@ -61,7 +61,7 @@ function checkWindowsFolder(path: string): FolderRead {
   return { ok: true, path: plain.charAt(0).toUpperCase() + plain.slice(1) }
 }
 
-export interface FolderFiles {
+interface FolderFiles {
   /** The path without links, in the plain form of the system. */
   realPath(path: string): Promise<string>
   stat(path: string): Promise<{ isDirectory(): boolean }>
@@ -106,7 +106,7 @@ export interface FolderWindow {
   folderIds: readonly string[]
 }
 
-export type WindowChoice = { action: 'show' | 'navigate'; id: number } | { action: 'new' | 'too_many' }
+type WindowChoice = { action: 'show' | 'navigate'; id: number } | { action: 'new' | 'too_many' }
 
 /** Where a folder opens, without taking a window from an agent at work in another folder. */
 export function chooseFolderWindow(

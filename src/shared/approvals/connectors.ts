@@ -137,7 +137,7 @@ export interface Connector {
 
 /** The order in which the fields of a call are shown: to whom and what before how. */
 const PREVIEW_ORDER = ['recipients', 'subject', 'body', 'amount', 'files', 'links', 'other'] as const
-export type FieldKind = (typeof PREVIEW_ORDER)[number]
+type FieldKind = (typeof PREVIEW_ORDER)[number]
 
 export interface ConnectorField {
   key: string

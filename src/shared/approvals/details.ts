@@ -63,7 +63,7 @@ export function sessionDeleteDetails(
 }
 
 export const SESSION_DELETE = '_kivo/session/delete'
-export const MAX_SESSION_DELETE = 50
+const MAX_SESSION_DELETE = 50
 
 export function isSessionDelete(message: unknown): boolean {
   return recordOf(message).method === SESSION_DELETE

@@ -16,7 +16,7 @@ import { outsideFolder, relativeToFolder } from './inFolder.ts'
 import { textOf, visible } from './visible.ts'
 
 /** A larger request could not be read by a person anyway. */
-export const MAX_APPROVAL_BYTES = 1024 * 1024
+const MAX_APPROVAL_BYTES = 1024 * 1024
 /** As it is laid out, each level further in: a few bytes of deep nesting would otherwise fill the memory. */
 const MAX_LAID_OUT = 2 * MAX_APPROVAL_BYTES
 const OPTION_ID = /^[A-Za-z0-9_.:-]{1,64}$/
@@ -53,15 +53,15 @@ function optionKind(kind: unknown): OptionKind | undefined {
 }
 
 /** What choosing an option of the agent means; one of a kind that we do not know accepts. */
-export function optionTone(kind: unknown): OptionTone {
+function optionTone(kind: unknown): OptionTone {
   const known = optionKind(kind)
   return known ? OPTION_LABELS[known].tone : 'allow'
 }
 
-export const STEPS = ['execute', 'edit', 'read', 'delete', 'move', 'search', 'fetch', 'think'] as const
-export type PermissionStep = (typeof STEPS)[number] | 'create' | 'connector' | 'other'
+const STEPS = ['execute', 'edit', 'read', 'delete', 'move', 'search', 'fetch', 'think'] as const
+type PermissionStep = (typeof STEPS)[number] | 'create' | 'connector' | 'other'
 
-export const DELETION_KINDS = ['tool', 'patch', 'rm', 'git_clean', 'git_reset', 'git_discard'] as const
+const DELETION_KINDS = ['tool', 'patch', 'rm', 'git_clean', 'git_reset', 'git_discard'] as const
 const DELETION_MAX_PATHS = 50
 const DELETION_MAX_PATH = 300
 const DELETION_MAX_MORE = 1_000_000
@@ -77,7 +77,7 @@ export interface DeletionNotice {
 }
 
 /** Commands that send something out; `unrestricted_launch` starts an agent that asks nothing. */
-export const PUBLISH_KINDS = [
+const PUBLISH_KINDS = [
   'git_push',
   'pr_create',
   'deploy',
@@ -85,7 +85,7 @@ export const PUBLISH_KINDS = [
   'forge_write',
   'unrestricted_launch',
 ] as const
-export type PublishKind = (typeof PUBLISH_KINDS)[number]
+type PublishKind = (typeof PUBLISH_KINDS)[number]
 
 export interface ConnectorView {
   service: string
@@ -103,7 +103,7 @@ export interface ShownPath {
 }
 
 /** What changes what a command does, and is not in its text. */
-export interface CommandSetting {
+interface CommandSetting {
   kind: 'args' | 'folder' | 'env'
   text: string
 }
@@ -132,7 +132,7 @@ export interface PermissionDetails {
 /** Whether the mode that asks nothing can be chosen on this computer. */
 export type Unrestricted = 'locked' | 'unlocked'
 
-export type PermissionRead =
+type PermissionRead =
   | { ok: true; details: PermissionDetails }
   | { ok: false; reason: 'too_big' | 'unreadable' | 'connector_args'; title: string }
 
@@ -157,7 +157,7 @@ function kivoMeta(params: unknown): JsonRecord | undefined {
   return isRecord(meta) ? meta : undefined
 }
 
-export function readDeletion(params: unknown, see: See = seeOnly): DeletionNotice | undefined {
+function readDeletion(params: unknown, see: See = seeOnly): DeletionNotice | undefined {
   const meta = kivoMeta(params)
   if (!meta || !Object.hasOwn(meta, 'delete')) return undefined
   const notice = meta.delete
@@ -402,7 +402,7 @@ export function readPermissionRequest(
   return { ok: true, details }
 }
 
-export interface PermissionNotice {
+interface PermissionNotice {
   step: PermissionStep
   connector: { service: string; family: ConnectorFamily } | undefined
   /** The project folder's name. */

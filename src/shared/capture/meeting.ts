@@ -5,7 +5,7 @@ import type { RecordingLight } from '../windows/localPage.ts'
 
 export const MEETING_ARM_MS = 20_000
 export const ASK_WITHOUT_GESTURE_MS = 10 * 60_000
-export const ASK_WITHOUT_GESTURE_GLOBAL = 2
+const ASK_WITHOUT_GESTURE_GLOBAL = 2
 
 /** The only system that gives an application the sound of all others. */
 export function systemAudioSupported(platform: NodeJS.Platform): boolean {

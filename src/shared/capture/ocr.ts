@@ -19,7 +19,7 @@ export interface OcrResult {
   readonly lines: readonly OcrLine[]
 }
 
-export const OCR_MAX_TEXT = 100_000
+const OCR_MAX_TEXT = 100_000
 export const OCR_MAX_LINES = 2000
 export const OCR_MAX_WORDS = 20_000
 const MAX_WORD_LENGTH = 200

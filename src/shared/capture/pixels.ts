@@ -47,7 +47,7 @@ export function fillRect(buffer: PixelBuffer, { x: left, y: top, width, height }
   }
 }
 
-export function disc(buffer: PixelBuffer, cx: number, cy: number, radius: number, rgb: Rgb): void {
+function disc(buffer: PixelBuffer, cx: number, cy: number, radius: number, rgb: Rgb): void {
   const area = { left: cx - radius, top: cy - radius, right: cx + radius, bottom: cy + radius }
   fillWhere(buffer, area, rgb, (x, y) => (x - cx) ** 2 + (y - cy) ** 2 <= radius ** 2)
 }

@@ -18,7 +18,7 @@ export type CaptureEditAnswer =
 /** A mask for all that recognition can find, and 200 things that the person draws. */
 export const MAX_EDITS = MAX_FINDINGS + 200
 export const MAX_CAPTURE_TEXT = 100_000
-export const MASK_RGB: Rgb = [0, 0, 0]
+const MASK_RGB: Rgb = [0, 0, 0]
 export const MARK_RGB: Rgb = [255, 69, 58]
 /** What nobody sees in a text, and what turns the order in which it reads. */
 export const HIDDEN = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f\u202a-\u202e\u2066-\u2069]/g
@@ -66,7 +66,7 @@ export function readEdits(raw: unknown, size: Size): CaptureEdit[] | undefined {
   return edits.includes(undefined) ? undefined : edits.filter((edit) => edit !== null && edit !== undefined)
 }
 
-export function cleanCaptureText(text: string): string {
+function cleanCaptureText(text: string): string {
   return text.replace(HIDDEN, '').replaceAll('\r\n', '\n').trim().slice(0, MAX_CAPTURE_TEXT)
 }
 

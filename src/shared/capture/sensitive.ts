@@ -5,7 +5,7 @@ import type { OcrLine } from './ocr.ts'
 
 export type SensitiveKind = 'email' | 'iban' | 'card' | 'phone'
 
-export interface SensitiveFinding {
+interface SensitiveFinding {
   readonly id: string
   readonly kind: SensitiveKind
   readonly box: Rect
@@ -25,7 +25,7 @@ function asDigits(text: string): string {
 
 const compact = (text: string) => text.replace(/[\s-]/g, '')
 
-export function ibanValid(text: string): boolean {
+function ibanValid(text: string): boolean {
   const iban = compact(text).toUpperCase()
   if (!/^[A-Z]{2}\d{2}[A-Z0-9]{11,30}$/.test(iban)) return false
   const turned = iban.slice(4) + iban.slice(0, 4)
@@ -33,7 +33,7 @@ export function ibanValid(text: string): boolean {
   return [...digits].reduce((rest, digit) => (rest * 10 + Number(digit)) % 97, 0) === 1
 }
 
-export function luhnValid(text: string): boolean {
+function luhnValid(text: string): boolean {
   const number = compact(text)
   if (!/^\d{13,19}$/.test(number)) return false
   const digits = [...number].reverse().map((digit, at) => Number(digit) * (at % 2 === 0 ? 1 : 2))

@@ -2,7 +2,7 @@ import { PROTOCOL } from '../config.ts'
 import { isRelayReturnUrl, MAX_LINK_LENGTH, UNSAFE_CHARS } from '../site/urls.ts'
 
 /** What a link of the application's own scheme asks for. */
-export type DeepLink =
+type DeepLink =
   | { readonly kind: 'open' }
   | { readonly kind: 'new' }
   | { readonly kind: 'chat'; readonly id: string }

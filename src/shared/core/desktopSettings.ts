@@ -28,7 +28,7 @@ const SWITCHES = [
 export const BOOLEAN_KEYS = ['openAtLogin', ...SWITCHES] as const
 export const SHORTCUT_KEYS = ['quickShortcut', 'captureShortcut', 'clipboardShortcut', 'dictateShortcut'] as const
 /** They read the clipboard or open the microphone, so they must be harder to press by accident. */
-export const GESTURE_SHORTCUT_KEYS = ['clipboardShortcut', 'dictateShortcut'] as const
+const GESTURE_SHORTCUT_KEYS = ['clipboardShortcut', 'dictateShortcut'] as const
 const PERMISSION_KEYS = ['microphone', 'camera'] as const
 const NOTIFY_KEYS = ['notifyDone', 'notifyWait', 'notifyQuestion'] as const
 export const CHOICE_KEYS = [...PERMISSION_KEYS, 'preferredEditor', ...NOTIFY_KEYS] as const
@@ -44,7 +44,7 @@ const SAME_KEYS = [
 export const STORED_KEYS = SAME_KEYS.filter((key) => key !== 'kivoCliAutoUpdate')
 
 export const PERMISSION_CHOICES = ['ask', 'allow', 'deny'] as const
-export type PermissionChoice = (typeof PERMISSION_CHOICES)[number]
+type PermissionChoice = (typeof PERMISSION_CHOICES)[number]
 export type ShortcutKey = (typeof SHORTCUT_KEYS)[number]
 
 type Values = Record<(typeof BOOLEAN_KEYS)[number], boolean> &
@@ -73,7 +73,7 @@ type Changes = Partial<Values> & { explorerMenu?: boolean }
 /** A change that may be applied as it stands. It can be empty. */
 export type DesktopPatch = Readonly<Changes>
 
-export function permissionChoice(value: unknown): PermissionChoice {
+function permissionChoice(value: unknown): PermissionChoice {
   if (value === true) return 'allow'
   return value === false ? 'deny' : 'ask'
 }
@@ -121,7 +121,7 @@ function onPlatform(accelerator: string, platform: NodeJS.Platform): string {
   return accelerator.replace('CommandOrControl', platform === 'darwin' ? 'Command' : 'Control')
 }
 
-export function isReservedShortcut(accelerator: string, platform: NodeJS.Platform): boolean {
+function isReservedShortcut(accelerator: string, platform: NodeJS.Platform): boolean {
   return RESERVED_SHORTCUTS.includes(onPlatform(accelerator, platform))
 }
 
@@ -152,7 +152,7 @@ const holdsOne = (modifiers: readonly string[], ...names: readonly string[]) =>
   modifiers.some((modifier) => names.includes(modifier))
 
 /** Copy, paste, undo and their like, which every program must go on receiving. */
-export function isEditingShortcut(accelerator: string): boolean {
+function isEditingShortcut(accelerator: string): boolean {
   const { modifiers, key } = parts(accelerator)
   if (!holdsOne(modifiers, 'CommandOrControl', 'Control', 'Command')) return false
   return !holdsOne(modifiers, 'Alt', 'AltGr', 'Super') && /^[CVXZYASFWQNT]$/.test(key)
@@ -162,13 +162,13 @@ const KEYS_WITHOUT_CHARACTER =
   /^(F\d{1,2}|Up|Down|Left|Right|Home|End|PageUp|PageDown|Insert|Delete|Backspace|Tab|Enter)$/
 
 /** Ctrl with Alt is the AltGr key of many keyboards: taken as a shortcut, a character could no longer be typed. */
-export function isAltGrShortcut(accelerator: string, platform: NodeJS.Platform): boolean {
+function isAltGrShortcut(accelerator: string, platform: NodeJS.Platform): boolean {
   const { modifiers, key } = parts(accelerator)
   if (platform === 'darwin' || KEYS_WITHOUT_CHARACTER.test(key)) return false
   return holdsOne(modifiers, 'Control', 'CommandOrControl') && holdsOne(modifiers, 'Alt', 'AltGr')
 }
 
-export function isWeakGestureShortcut(accelerator: string): boolean {
+function isWeakGestureShortcut(accelerator: string): boolean {
   const { modifiers } = parts(accelerator)
   return modifiers.length < 2 || !holdsOne(modifiers, 'Alt', 'Shift')
 }
@@ -183,7 +183,7 @@ export type PatchError =
   | 'shortcut_weak'
   | 'shortcut_same'
 
-export type PatchResult =
+type PatchResult =
   { readonly ok: true; readonly patch: DesktopPatch } | { readonly ok: false; readonly error: PatchError }
 
 function isOneOf<const T extends string>(list: readonly T[], value: unknown): value is T {
@@ -261,7 +261,7 @@ export function platformName(platform: NodeJS.Platform): 'windows' | 'macos' | '
 }
 
 /** The steps of the welcome assistant that a page may open again. */
-export const SETUP_STEPS = ['kivoCli', 'kivoLink'] as const
+const SETUP_STEPS = ['kivoCli', 'kivoLink'] as const
 export type SetupStep = (typeof SETUP_STEPS)[number]
 
 export function readSetupStep(value: unknown): SetupStep | undefined {

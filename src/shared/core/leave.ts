@@ -70,7 +70,7 @@ export function leaveQuestion(
   }
 }
 
-export interface CloseState {
+interface CloseState {
   /** The application quits, or the window was told to close whatever the rules say. */
   readonly allowClose: boolean
   readonly minimizeOnClose: boolean

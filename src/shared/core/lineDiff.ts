@@ -2,7 +2,7 @@
 export const MAX_EDIT = 2000
 
 /** The lines that the hunks of one diff hold when the caller sets no other limit. */
-export const MAX_DIFF_LINES = 4000
+const MAX_DIFF_LINES = 4000
 
 /** Equal lines that one search may follow: texts that repeat themselves would otherwise hold the process for seconds. */
 const MAX_FOLLOWED = 30_000_000

@@ -2,7 +2,7 @@
 import { posix } from 'node:path'
 
 /** What is known of a Mac's volumes. Without `volumes`, no volume counts as local. */
-export interface NetworkMounts {
+interface NetworkMounts {
   network: string[]
   volumes: string[] | undefined
 }

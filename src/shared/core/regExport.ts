@@ -15,7 +15,7 @@ export function regLines(text: string): string[] {
     .split(/\r?\n/)
 }
 
-export function unescapeRegString(text: string): string {
+function unescapeRegString(text: string): string {
   return text.replace(/\\(.)/gs, '$1')
 }
 

@@ -1,4 +1,4 @@
-export interface SenderInfo {
+interface SenderInfo {
   readonly senderId: number
   /** The page that may send; none when it no longer exists. */
   readonly expectedId: number | null | undefined

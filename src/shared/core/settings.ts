@@ -21,7 +21,7 @@ export const MAX_CODE_FOLDERS = 12
 /** True and false are remembered answers; null means that the person is asked. */
 export type MediaDevice = keyof SitePermissions
 
-export interface SitePermissions {
+interface SitePermissions {
   readonly microphone: boolean | null
   readonly camera: boolean | null
 }
@@ -34,7 +34,7 @@ export interface SavedWindow {
   readonly y?: number
 }
 
-export interface SavedBounds {
+interface SavedBounds {
   readonly x: number
   readonly y: number
   readonly width: number
@@ -118,13 +118,13 @@ export function normalizeAccelerator(raw: unknown): string | undefined {
   return [...MODIFIER_ORDER.filter((modifier) => modifiers.has(modifier)), key].join('+')
 }
 
-export function readShortcut(raw: unknown, fallback: Shortcut): Shortcut {
+function readShortcut(raw: unknown, fallback: Shortcut): Shortcut {
   if (raw === null || raw === 'off') return null
   return normalizeAccelerator(raw) ?? fallback
 }
 
 /** Fractions pass: the readers bring them to whole numbers. */
-export function isFiniteInt(value: unknown): value is number {
+function isFiniteInt(value: unknown): value is number {
   return Number.isFinite(value)
 }
 
@@ -154,7 +154,7 @@ export function readQuickBounds(raw: unknown): SavedBounds | null {
 }
 
 /** A Windows drive, a network share or a path from the root, whatever the system that runs. */
-export function isAbsolutePath(text: string): boolean {
+function isAbsolutePath(text: string): boolean {
   return /^([a-z]:[\\/]|\\\\[^\\]|\/)/i.test(text)
 }
 
@@ -182,13 +182,13 @@ export function readFolders(raw: unknown): CodeFolder[] {
   return [...folders.values()]
 }
 
-export function readSitePermissions(raw: unknown): SitePermissions {
+function readSitePermissions(raw: unknown): SitePermissions {
   const answer = (value: unknown) => (typeof value === 'boolean' ? value : null)
   const { microphone, camera } = recordOf(raw)
   return { microphone: answer(microphone), camera: answer(camera) }
 }
 
-export function readNotifyWhen(value: unknown): NotifyWhen {
+function readNotifyWhen(value: unknown): NotifyWhen {
   return NOTIFY_WHEN.find((when) => when === value) ?? 'background'
 }
 

@@ -8,17 +8,17 @@ import type { Settings } from './settings.ts'
  * person confirms, and when a page may have such a question asked.
  */
 
-export const SETTING_GESTURE_MS = 4000
-export const SETTING_QUESTION_QUIET_MS = 1500
+const SETTING_GESTURE_MS = 4000
+const SETTING_QUESTION_QUIET_MS = 1500
 /** The longest wait for a calm moment before the question is given up. */
 export const SETTING_QUESTION_WAIT_MS = 10_000
-export const SETTING_REFUSED_MS = 10 * 60_000
-export const MAX_SETTING_QUESTIONS = 5
-export const MAX_SETTING_QUESTIONS_APP = 8
-export const QUIET_LEASE_MS = 150_000
+const SETTING_REFUSED_MS = 10 * 60_000
+const MAX_SETTING_QUESTIONS = 5
+const MAX_SETTING_QUESTIONS_APP = 8
+const QUIET_LEASE_MS = 150_000
 export const SITE_LANG_STABLE_MS = 10_000
 
-export type SensitiveSetting =
+type SensitiveSetting =
   | 'autoUpdate'
   | 'openAtLogin'
   | 'clipboardShortcut'
@@ -77,7 +77,7 @@ export function calmForSettingQuestion(lastInput: number | null | undefined, now
   return lastInput == null || now - lastInput >= SETTING_QUESTION_QUIET_MS
 }
 
-export type SettingVerdict = 'ok' | 'refused_recently' | 'too_many' | 'no_gesture'
+type SettingVerdict = 'ok' | 'refused_recently' | 'too_many' | 'no_gesture'
 
 /** Decides whether a page may have the person asked, for all pages of the application. */
 export class SettingAskPolicy {

@@ -39,7 +39,7 @@ export const OCR_CSP =
   "default-src 'none'; script-src 'self' 'wasm-unsafe-eval'; worker-src 'self'; connect-src 'self'; " +
   "base-uri 'none'; form-action 'none'; frame-ancestors 'none'"
 
-export interface ShellFile {
+interface ShellFile {
   readonly file: string
   readonly type: string
 }

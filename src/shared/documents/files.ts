@@ -8,7 +8,7 @@ import { PRODUCT_NAME } from '../config.ts'
 const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/))
 
 /** Extensions of programs, installers, scripts, shortcuts and disk images. */
-export const EXECUTABLE = words(`
+const EXECUTABLE = words(`
   exe msi msix msixbundle appx appxbundle bat cmd com scr pif cpl msc lnk url inf reg ps1 psm1 psd1 vbs vbe js jse wsf
   wsh hta jar dll sys chm application gadget appref-ms app dmg pkg mpkg command tool workflow scpt sh bash zsh csh ksh
   run bin appimage deb rpm snap flatpak py pyw pl rb php iso img vhd vhdx msp mst ws wsc ps1xml ps2 ps2xml psc1 psc2 vb
@@ -16,14 +16,14 @@ export const EXECUTABLE = words(`
   terminal fileloc inetloc webloc desktop kext plugin prefpane action osx bundle`)
 
 /** Extensions of documents that can carry scripts or macros. */
-export const ACTIVE_DOCUMENT = words(`
+const ACTIVE_DOCUMENT = words(`
   html htm xhtml xht shtml mht mhtml svg xml xsl xslt docm dotm xlsm xltm xlam pptm potm ppam ppsm sldm`)
 
 /** Extensions that the person may open in the browser from a preview. */
-export const BROWSER_OPENABLE = words('html htm xhtml svg pdf png jpg jpeg gif webp avif txt md json')
+const BROWSER_OPENABLE = words('html htm xhtml svg pdf png jpg jpeg gif webp avif txt md json')
 
 /** Names that Windows takes for a device, whatever their extension. */
-export const RESERVED = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
+const RESERVED = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 
 /** The attribute by which macOS knows a file from the internet. */
 export const QUARANTINE = 'com.apple.quarantine'
@@ -102,7 +102,7 @@ export function isExecutableName(name: string): boolean {
   return EXECUTABLE.has(extensionOf(name))
 }
 
-export function isActiveDocument(name: string): boolean {
+function isActiveDocument(name: string): boolean {
   return ACTIVE_DOCUMENT.has(extensionOf(name))
 }
 

@@ -13,7 +13,7 @@ export type StepStatus = 'done' | 'todo' | 'skipped' | 'working' | 'error' | 'bl
 export const GESTURE_IDS = ['quick', 'capture', 'palette'] as const
 export type GestureId = (typeof GESTURE_IDS)[number]
 
-export const ACTION_IDS = [
+const ACTION_IDS = [
   'signIn',
   'recheck',
   'installKivo',

@@ -92,7 +92,7 @@ export interface ReviewedFile {
 }
 
 /** A file, or some of its lines, that the person asks the agent about. */
-export interface FileReference {
+interface FileReference {
   readonly path: string
   readonly startLine?: number
   readonly endLine?: number

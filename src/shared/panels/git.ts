@@ -1,6 +1,6 @@
 import { clamp } from '../core/payload.ts'
 
-export interface GitStatusEntry {
+interface GitStatusEntry {
   /** From the root of the repository. */
   path: string
   /** The old path of a rename or copy. */
@@ -77,7 +77,7 @@ export type GitState =
 
 // Command lines
 
-export const GIT_BASE_ARGS: readonly string[] = [
+const GIT_BASE_ARGS: readonly string[] = [
   '--literal-pathspecs',
   ...['core.quotepath=false', 'core.fsmonitor=false', 'color.ui=false', 'core.pager=cat', 'diff.external='].flatMap(
     (setting) => ['-c', setting],
@@ -274,7 +274,7 @@ export function worktreeDirName(repoFolder: string, branch: string): string {
 // What git prints
 
 /** The first n - 1 fields of a record, and the path behind them, which may hold spaces. */
-export function splitFields(record: string, n: number): string[] | undefined {
+function splitFields(record: string, n: number): string[] | undefined {
   const fields: string[] = []
   let start = 0
   while (fields.length < n - 1) {

@@ -17,7 +17,7 @@ export interface ReviewHunk {
 }
 
 /** The lines of a text, each with its line end: a changed line end is a changed line. */
-export function splitLines(text: string): string[] {
+function splitLines(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 }
 

@@ -47,7 +47,7 @@ interface HunkChoice {
 }
 
 /** Every operation that a panel page can ask for, with what it takes and what it answers. */
-export interface PanelOperations {
+interface PanelOperations {
   init: Operation<Nothing, PanelInit>
   requestTrust: Operation<Nothing, { readonly trusted: boolean }>
   ready: Operation<Nothing, null>

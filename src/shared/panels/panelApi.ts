@@ -3,7 +3,7 @@ import type { PanelViewEvent } from './events.ts'
 import type { OperationArgs, OperationResult, PanelOperation } from './operations.ts'
 
 /** What an operation that may need a confirmation came to: its result, or that the person has to be asked. */
-export type Acted<Result> = { readonly value: Result } | { readonly confirm: ConfirmClass }
+type Acted<Result> = { readonly value: Result } | { readonly confirm: ConfirmClass }
 
 /** The one object that a panel's page has of the application. */
 export interface KivoaiPanel {

@@ -52,7 +52,7 @@ export function toRelative(folder: string, input: unknown, windows: boolean): st
 }
 
 /** Whether Windows would hand this path to its devices without reading it as a path. */
-export function isDevicePath(path: string): boolean {
+function isDevicePath(path: string): boolean {
   return /^[\\/]{2}[?.][\\/]/.test(path)
 }
 
@@ -77,7 +77,7 @@ export interface PathProbe {
   readLink?: LinkReader
 }
 
-export interface ResolveOptions {
+interface ResolveOptions {
   /** False for what is done to a link itself: then only the place that holds it counts. */
   readonly follow?: boolean
   /** Refuses what leads into a `.git` folder, under whatever name. */

@@ -14,7 +14,7 @@ export interface PrFacts {
   readonly pageAccepts: boolean
 }
 
-export type PrReason = 'untrusted' | 'no_git' | 'no_repo' | 'no_remote' | 'no_session' | 'old_cli' | 'old_page'
+type PrReason = 'untrusted' | 'no_git' | 'no_repo' | 'no_remote' | 'no_session' | 'old_cli' | 'old_page'
 
 export type PrVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: PrReason }
 

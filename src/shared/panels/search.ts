@@ -193,7 +193,7 @@ export function searchText(text: string, matcher: RegExp, query: SearchQuery, ma
 }
 
 /** What a match becomes. `$` has a meaning only with a regular expression. */
-export function expandReplacement(replace: string, match: RegExpExecArray, regex: boolean): string {
+function expandReplacement(replace: string, match: RegExpExecArray, regex: boolean): string {
   if (!regex) return replace
   return replace.replace(/\$(?:\$|&|<([^>]*)>|(\d)(\d?))/g, (token, name?: string, first?: string, second?: string) => {
     if (token === '$$') return '$'
@@ -253,7 +253,7 @@ export function applyReplacements(
   return { text: pieces.join(''), count }
 }
 
-export type PathTest = (path: string) => boolean
+type PathTest = (path: string) => boolean
 
 function splitOutsideBraces(text: string): string[] {
   let depth = 0

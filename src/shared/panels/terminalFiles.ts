@@ -16,7 +16,7 @@ export interface PackageFields {
 }
 
 /** The module's files as the build shipped them. */
-export interface PtyManifest {
+interface PtyManifest {
   readonly version: typeof MANIFEST_VERSION
   readonly module: typeof PTY_MODULE
   readonly moduleVersion: string
@@ -32,7 +32,7 @@ export type PtyEntry = { readonly path: string } & (
   | { readonly kind: 'file'; readonly digest: string }
 )
 
-export type PtyVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: string; readonly path: string }
+type PtyVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: string; readonly path: string }
 
 export function packageFields(value: unknown): PackageFields | null {
   if (!isRecord(value)) return null
@@ -109,7 +109,7 @@ export function checkPtyEntries(
 }
 
 /** Where signing writes in a Windows program: its checksum, the entry of the certificates, and all from `end` on. */
-export interface PeLayout {
+interface PeLayout {
   readonly checksum: number
   readonly certificates: number
   readonly end: number

@@ -3,7 +3,7 @@
 /** `latin1` stands for any file in none of the others: it is shown as windows-1252 and never written back. */
 export type TextEncoding = 'utf8' | 'utf8bom' | 'utf16le' | 'utf16be' | 'latin1'
 
-export type DecodedText =
+type DecodedText =
   | { readonly kind: 'text'; readonly text: string; readonly encoding: TextEncoding; readonly readOnly: boolean }
   | { readonly kind: 'binary' }
 
@@ -16,7 +16,7 @@ function startsWith(bytes: Uint8Array, mark: readonly number[]): boolean {
   return mark.every((byte, at) => bytes[at] === byte)
 }
 
-export function looksBinary(bytes: Uint8Array): boolean {
+function looksBinary(bytes: Uint8Array): boolean {
   if (startsWith(bytes, MARKS.utf16le) || startsWith(bytes, MARKS.utf16be)) return false
   return bytes.subarray(0, BINARY_TEST_BYTES).includes(0)
 }

@@ -16,7 +16,7 @@ const PICK_ROLE = /^[a-z]{2,24}$/
 const STEP = `${TAG}(?:#[a-zA-Z][\\w-]{0,40}|(?:\\.[a-zA-Z_][\\w-]{0,30}){1,2}|:nth-of-type\\(\\d{1,4}\\))?`
 const PICK_PATH = new RegExp(`^${STEP}(?: > ${STEP}){0,7}$`)
 
-export interface PickedElement {
+interface PickedElement {
   readonly tag: string
   readonly role?: string
   readonly text?: string
@@ -33,7 +33,7 @@ export interface PickResult {
   readonly notice?: string
 }
 
-export interface PickedRecord {
+interface PickedRecord {
   readonly element: PickedElement
   /** The element's box, in fractions of what the view shows of the page. */
   readonly frame: Rect
@@ -56,7 +56,7 @@ export function pickText(raw: unknown, max = MAX_PICK_TEXT): string {
     .trimEnd()}…`
 }
 
-export function dimension(value: unknown): number {
+function dimension(value: unknown): number {
   return typeof value === 'number' && value >= 0 && value <= 100_000 ? Math.round(value) : 0
 }
 
@@ -118,7 +118,7 @@ export function pickPageUrl(shown: string): string {
   return shown.replace(/[?#].*$/s, '')
 }
 
-export const PICK_ARM_MS = 700
+const PICK_ARM_MS = 700
 const CLICK_MS = 3000
 
 interface PressTimes {

@@ -5,7 +5,7 @@ import { CONTROL_CHARS, clamp, isFiniteNumber, readMembers, readOnlyMembers } fr
  * captures and of the quick window.
  */
 
-export const MAX_PENDING_TEXT = 100_000
+const MAX_PENDING_TEXT = 100_000
 /** The longest side of a picture handed to a page, in pixels. */
 export const MAX_CAPTURE_SIDE = 2560
 /** The largest encoded picture handed to a page. */

@@ -33,7 +33,7 @@ export type CodeStatus =
     }
 
 /** A connection to an agent, or to a folder that waits for the person's trust. */
-export interface StartedConnection {
+interface StartedConnection {
   connId: string
   trusted?: false
 }
@@ -47,7 +47,7 @@ export interface CapturedImage {
 }
 /** A picture without its size. */
 export type PictureFile = Pick<CapturedImage, 'name' | 'type' | 'dataBase64'>
-export interface CapturedText {
+interface CapturedText {
   readonly name: string
   readonly type: 'text/plain'
   readonly text: string
@@ -78,7 +78,7 @@ export interface QuickPending {
   readonly captureText?: Pick<CapturedText, 'name' | 'text'>
 }
 
-export interface AppInfo {
+interface AppInfo {
   appVersion: string
   platform: 'windows' | 'macos' | 'linux'
   [RUNTIME_NAME]: string
@@ -86,7 +86,7 @@ export interface AppInfo {
   updateReady: string | null
 }
 
-export interface UpdateStatus {
+interface UpdateStatus {
   status: 'up_to_date' | 'available' | 'downloading' | 'ready' | 'unavailable'
   version?: string
   message: string

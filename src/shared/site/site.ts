@@ -13,7 +13,7 @@ const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 const GATE_KEY = /^[A-Za-z0-9_.~-]{8,256}$/
 
 /** The origin of a development server on this computer, or nothing for any other address. */
-export function localDevOrigin(text: string): string | undefined {
+function localDevOrigin(text: string): string | undefined {
   const url = URL.parse(text)
   if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) return undefined
   // An empty query or fragment leaves `search` and `hash` empty, so the marks themselves are looked for.

@@ -9,7 +9,7 @@ const MAX_ADDRESS_LENGTH = 4096
 const MAX_NOTIFICATION_URL_LENGTH = 2048
 const MAX_LANG_LENGTH = 35
 
-export const NOTIFICATION_ID = /^[A-Za-z0-9_-]{8,64}$/
+const NOTIFICATION_ID = /^[A-Za-z0-9_-]{8,64}$/
 
 export interface NotifyPayload {
   readonly id: string

@@ -13,10 +13,10 @@ export const MAX_LINK_LENGTH = 512
 export const UNSAFE_CHARS = /[\0-\x20\x7f\\]/
 
 /** The only schemes ever handed to the system. */
-export const EXTERNAL_PROTOCOLS: readonly string[] = ['https:', 'http:', 'mailto:']
+const EXTERNAL_PROTOCOLS: readonly string[] = ['https:', 'http:', 'mailto:']
 
 /** First segments of what the site's server answers itself; a main window never shows them as a page. */
-export const SERVER_PATH: ReadonlySet<string> = new Set([
+const SERVER_PATH: ReadonlySet<string> = new Set([
   'api',
   'oauth',
   'ws',
@@ -77,7 +77,7 @@ export function classifyNavigation(raw: unknown, allowedOrigins: readonly string
  * Judges the path as a server reads it: escapes undone, slashes merged, dot segments resolved. So `/x%2F..%2Fapi`
  * doesn't pass for a page.
  */
-export function isServerPath(path: string): boolean {
+function isServerPath(path: string): boolean {
   const plain = path.replace(/%([2-7][0-9a-f])/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
   const segments: string[] = []
   for (const segment of plain.split('/')) {
@@ -96,7 +96,7 @@ export function appPath(raw: unknown, origin: string): string | undefined {
   return pathOf(url)
 }
 
-export type WindowOpenDecision =
+type WindowOpenDecision =
   | { readonly kind: 'deny' }
   | { readonly kind: 'navigate'; readonly path: string }
   | { readonly kind: 'viewer' | 'external'; readonly url: string }

@@ -5,10 +5,10 @@ import { t } from '../texts/messages.ts'
 
 /** What the site works on while nobody looks, and what the application shows of it. */
 
-export const ACTIVITY_KINDS = ['answer', 'research', 'image', 'video', 'call'] as const
+const ACTIVITY_KINDS = ['answer', 'research', 'image', 'video', 'call'] as const
 export type ActivityKind = (typeof ACTIVITY_KINDS)[number]
 
-export const MAX_ACTIVITY_ITEMS = 20
+const MAX_ACTIVITY_ITEMS = 20
 
 /** The shortest work whose end is news. A call ends because the person wants it to. */
 const FINISH_NOTICE_AFTER_MS: Readonly<Record<ActivityKind, number>> = {
@@ -32,7 +32,7 @@ export interface FinishedWork extends ActivityItem {
   readonly durationMs: number
 }
 
-export interface ActivitySummary {
+interface ActivitySummary {
   readonly answers: number
   readonly research: number
   /** Images and videos. */
@@ -157,7 +157,7 @@ export function shouldNotifyFinish({ kind, durationMs }: FinishedWork, appFocuse
   return !appFocused && durationMs >= FINISH_NOTICE_AFTER_MS[kind]
 }
 
-export interface UpdateWait {
+interface UpdateWait {
   readonly readyAt: number
   /** When something was last seen to work. */
   readonly lastBusyAt: number

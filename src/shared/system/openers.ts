@@ -43,7 +43,7 @@ export function editorCandidates(platform: string, env: Environment, home: strin
 export type TerminalKind = 'windows-terminal' | 'powershell' | 'terminal' | 'linux-terminal'
 
 /** What opens a terminal. Each is started in the folder; those that would not stay there are told it as well. */
-export interface TerminalCommand {
+interface TerminalCommand {
   readonly kind: TerminalKind
   readonly file: string
   readonly args: readonly string[]
@@ -96,7 +96,7 @@ export function terminalCommand(
   return terminals(platform, dir, env).find(({ file }) => exists(file)) ?? null
 }
 
-export type TrashOpener =
+type TrashOpener =
   | { readonly kind: 'path'; readonly path: string }
   /** The first of these programs that starts. */
   | { readonly kind: 'spawn'; readonly commands: readonly (readonly [file: string, ...args: string[]])[] }

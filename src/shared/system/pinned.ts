@@ -3,8 +3,8 @@ import { isRecord } from '../core/json.ts'
 
 /** The chats that the site pins to the menus of the application's icon. */
 
-export const MAX_PINNED = 10
-export const MAX_PINNED_TITLE = 60
+const MAX_PINNED = 10
+const MAX_PINNED_TITLE = 60
 const MAX_LISTED = 200
 const MAX_RAW_TITLE = 1000
 

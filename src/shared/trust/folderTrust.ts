@@ -7,7 +7,7 @@ export const MAX_TRUSTED = 500
 const MAX_PATH = 4096
 
 /** How an entry came about: an answered question, the recent folders of an earlier version, a worktree made here. */
-export const HOWS = ['question', 'migration', 'worktree'] as const
+const HOWS = ['question', 'migration', 'worktree'] as const
 export type TrustOrigin = (typeof HOWS)[number]
 
 export interface TrustEntry {

@@ -5,7 +5,7 @@ import { createPublicKey, verify } from 'node:crypto'
 export type UpdateKeys = Readonly<Record<string, string>>
 
 export type SignatureProblem = 'no_keys' | 'missing' | 'malformed' | 'unknown_key' | 'bad_signature'
-export type SignatureCheck =
+type SignatureCheck =
   { readonly ok: true; readonly keyId: string } | { readonly ok: false; readonly reason: SignatureProblem }
 
 const MAX_LINE = 512

@@ -95,7 +95,7 @@ export interface OverlayState
 }
 
 /** The grip of the quick window. */
-export interface QuickbarState extends Coloured {
+interface QuickbarState extends Coloured {
   readonly kind: 'quickbar'
   readonly lang: Lang
 }
@@ -149,7 +149,7 @@ export interface TrustedState
   readonly folders: readonly TrustedFolderRow[]
 }
 
-export interface AboutState
+interface AboutState
   extends PageState<
       'about',
       'title' | 'version' | 'rights' | 'help' | 'whatsNew' | 'contact' | 'licenses' | 'copy' | 'copied' | 'close'

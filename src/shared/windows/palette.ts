@@ -14,10 +14,10 @@ export interface Palette {
   readonly accent: string
 }
 
-export const SITE_LIGHT_BG = '#faf9fc'
-export const SITE_DARK_BG = '#11142d'
-export const SITE_LIGHT_SIDE = '#f3f3fa'
-export const SITE_DARK_SIDE = '#0c0f25'
+const SITE_LIGHT_BG = '#faf9fc'
+const SITE_DARK_BG = '#11142d'
+const SITE_LIGHT_SIDE = '#f3f3fa'
+const SITE_DARK_SIDE = '#0c0f25'
 
 export const LIGHT: Palette = Object.freeze({
   dark: false,

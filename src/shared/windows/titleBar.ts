@@ -7,15 +7,15 @@ import { clamp, toNumber } from '../core/payload.ts'
  * the application: whatever a page declares is cleaned, bounded, and never worded as if the application said it.
  */
 
-export const MAX_TITLE_BUTTONS = 6
-export const MAX_TITLE_TEXT = 120
-export const MAX_LABEL_TEXT = 60
-export const MAX_HINT_TEXT = 24
-export const MAX_WRITTEN_BUTTONS = 2
-export const MAX_WRITTEN_TEXT = 24
-export const BUTTON_ID = /^[a-z][a-z0-9-]{0,31}$/
+const MAX_TITLE_BUTTONS = 6
+const MAX_TITLE_TEXT = 120
+const MAX_LABEL_TEXT = 60
+const MAX_HINT_TEXT = 24
+const MAX_WRITTEN_BUTTONS = 2
+const MAX_WRITTEN_TEXT = 24
+const BUTTON_ID = /^[a-z][a-z0-9-]{0,31}$/
 
-export const TITLE_ICONS = [
+const TITLE_ICONS = [
   'globe',
   'files',
   'more',
@@ -34,7 +34,7 @@ export const TITLE_ICONS = [
 export type TitleIcon = (typeof TITLE_ICONS)[number]
 
 /** Clicks on what the page declared, its buttons apart. */
-export const PAGE_KINDS = ['sidebar', 'create', 'search', 'chat', 'code'] as const
+const PAGE_KINDS = ['sidebar', 'create', 'search', 'chat', 'code'] as const
 export type PageKind = (typeof PAGE_KINDS)[number]
 
 const MAX_ENTRIES_READ = 12
