@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import { HUNK_CHANGED, PanelError } from '../../shared/panels/contract.ts'
 import { keepHunk, revertHunk, reviewHunks } from '../../shared/panels/hunks.ts'
 import { encodeText } from '../../shared/panels/text.ts'
@@ -10,6 +11,10 @@ const MAX_SETTLED = 8 * 1024 * 1024
 async function nowOf({ conn }: OperationCall, path: string): Promise<Uint8Array | null | undefined> {
   const bytes = await conn.ws.bytesUpTo(path, MAX_SETTLED)
   return bytes === 'too_big' ? undefined : (bytes ?? null)
+}
+
+function isFolder(abs: string): boolean {
+  return lstatSync(abs, { throwIfNoEntry: false })?.isDirectory() === true
 }
 
 /** Keeping and abandoning what the agent changed. */
@@ -32,6 +37,12 @@ export const reviewOperations = {
       const path = ws.rel(args.path)
       const before = await reviews.changes.baseline(connId, path)
       if (before === undefined) throw new PanelError('La version d’avant n’est pas connue : utilisez Git ou /undo.')
+      // The agent changes files. Where one of them was, a folder can stand by now, with whatever lies in it.
+      if (isFolder(ws.resolve(path, { follow: false }).abs)) {
+        if (before !== null) throw new PanelError('C’est un dossier.')
+        reviews.changes.forget(connId, path)
+        return { deleted: false, trashed: false }
+      }
       const canRun = await reviews.changes.couldRun(connId, path)
       await reviews.byPerson(conn, [path], async () => {
         // What a link leads to is another file: the link goes, and nothing is written through it.

@@ -4,6 +4,7 @@ import {
   appendFileSync,
   chmodSync,
   existsSync,
+  mkdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -225,6 +226,15 @@ test('a whole file gets its earlier bytes back, whatever the agent made of it', 
   assert.deepEqual(await p.ask('reviewHunks', { path: 'linked.txt' }), { available: false })
   assert.deepEqual(await p.ask('revert', { path: 'linked.txt' }), { deleted: false, trashed: true })
   assert.deepEqual([p.text('linked.txt'), p.text('other.txt')], ['earlier', 'other'])
+})
+
+test('where a file of the agent’s was, a folder stays with what lies in it', async () => {
+  const p = await reviewed({ 'a.txt': 'a' }, ['new'], (folder) => writeFileSync(join(folder, 'new'), 'n'))
+  rmSync(join(p.folder, 'new'))
+  mkdirSync(join(p.folder, 'new'))
+  writeFileSync(join(p.folder, 'new/mine.txt'), 'mine')
+  assert.deepEqual(await p.ask('revert', { path: 'new' }), { deleted: false, trashed: false })
+  assert.equal(p.text('new/mine.txt'), 'mine')
 })
 
 test('a folder that the agent moved away comes back whole, with the rights of its programs', async () => {

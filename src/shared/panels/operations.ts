@@ -90,7 +90,7 @@ interface PanelOperations {
   baseline: Operation<Path & { readonly source: 'agent' | 'index' | 'head' }, EarlierVersion>
 
   keep: Operation<Path, null>
-  revert: Operation<Path, { readonly deleted: boolean; readonly trashed: true }>
+  revert: Operation<Path, { readonly deleted: boolean; readonly trashed: boolean }>
   reviewHunks: Operation<Path, ShownReview>
   /** `stamp` is what the view showed; a file that is another one now is left as it is. */
   keepHunk: Operation<Path & HunkChoice, { readonly remaining: number }>
