@@ -170,7 +170,7 @@ test('nothing is staged, given up or committed that the person did not see', asy
   await kivo.point(button('b.txt, Modifié'))
   await kivo.press(button('Indexer'))
   for (let click = 2; click <= 6; click++) {
-    await wait(250)
+    await wait(100)
     await kivo.hold()
     await kivo.release()
   }
