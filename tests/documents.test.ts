@@ -11,7 +11,8 @@ import { strToU8, zipSync } from 'fflate'
 import type { Running } from '../runtime/control.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
 import { readDocFile } from '../src/main/documents/docFile.ts'
-import { readUpTo, Workspace } from '../src/main/panels/workspace.ts'
+import { readUpTo } from '../src/main/panels/fileContent.ts'
+import { FolderPaths } from '../src/main/panels/folderPaths.ts'
 import { MAX_DOC_BYTES } from '../src/shared/documents/kinds.ts'
 import { systemBrowser } from './browser.ts'
 import { redPdf } from './documents/pdf.ts'
@@ -173,8 +174,7 @@ test('only documents of the folder are read, up to their size', async () => {
     truncateSync(join(dir, name), size)
   }
   const disk = {
-    paths: (folder: string) =>
-      new Workspace(folder, { trashItem: async () => {}, showItemInFolder() {}, gitOutside: () => [] }),
+    paths: (folder: string) => new FolderPaths(folder),
     read: readUpTo,
   }
   for (const [path, expected] of [

@@ -2,10 +2,11 @@ import { PanelError, type PanelKind } from '../../shared/panels/contract.ts'
 import type { OpenFile } from '../../shared/panels/events.ts'
 import type { GitChanges } from '../../shared/panels/git.ts'
 import { renamedPath } from '../../shared/panels/tabs.ts'
+import type { FolderChange } from './diskChanges.ts'
 import { GitService } from './git.ts'
 import { folderKey, type PanelConn, type PanelHost, type PanelView, pageText } from './host.ts'
 import type { Reviews } from './reviews.ts'
-import { type FolderChange, Workspace } from './workspace.ts'
+import { Workspace } from './workspace.ts'
 
 const MAX_PENDING_OPENS = 20
 const MAX_NAMED_PATHS = 2000
@@ -52,7 +53,7 @@ export class PanelConnections {
       trusted: this.#host.deps.isTrusted(folder),
       personalOpen: false,
     }
-    conn.stopWatching = ws.onChange((change) => this.#onChange(conn, change))
+    conn.stopWatching = ws.changes.onChange((change) => this.#onChange(conn, change))
     this.#host.conns.set(connId, conn)
     this.#reviews.begin(conn)
     return conn
@@ -78,12 +79,12 @@ export class PanelConnections {
     this.#reviews.end(conn.connId)
     conn.ws.refs -= 1
     if (conn.ws.refs > 0) return
-    conn.ws.dispose()
+    conn.ws.changes.dispose()
     this.#workspaces.delete(folderKey(conn.folder))
   }
 
   shutdown(): void {
-    for (const ws of this.#workspaces.values()) ws.dispose()
+    for (const ws of this.#workspaces.values()) ws.changes.dispose()
   }
 
   #onChange(conn: PanelConn, change: FolderChange): void {

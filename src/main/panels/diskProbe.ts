@@ -11,5 +11,10 @@ export function isThere(path: string): boolean {
   }
 }
 
+/** What the system calls the reason of a failure, such as `ENOENT`. */
+export function codeOf(error: unknown): string {
+  return (error as NodeJS.ErrnoException | undefined)?.code ?? ''
+}
+
 /** How the rules of paths look at the disk. */
 export const diskProbe: PathProbe = { realpath: realpathSync.native, exists: isThere, readLink: diskLinkReader }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { execFile, execFileSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import {
   appendFileSync,
   existsSync,
@@ -11,31 +11,16 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { after, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { watchFolder } from './folderWatch.ts'
-import { type FolderChange, Workspace } from './workspace.ts'
+import { put, until } from './workspaceFixture.ts'
 
 const temp = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-watch-')))
 after(() => rmSync(temp, { recursive: true, force: true }))
-
-const deps = { trashItem: async () => {}, showItemInFolder() {}, gitOutside: () => [] }
-
-async function until(what: string, holds: () => boolean, limitMs = 30_000): Promise<void> {
-  const end = Date.now() + limitMs
-  while (!holds()) {
-    assert.ok(Date.now() < end, `never told: ${what}`)
-    await pause(5)
-  }
-}
-
-function put(folder: string, path: string, text = ''): void {
-  mkdirSync(dirname(join(folder, path)), { recursive: true })
-  writeFileSync(join(folder, path), text)
-}
 
 /** As careful programs save: into a file beside it, which then takes its place. */
 function saveAtomically(folder: string, path: string): void {
@@ -72,152 +57,6 @@ test('changes keep arriving, whatever way they are made', async (t) => {
     await until(what, () => paths.has(what))
     await pause(20)
   }
-})
-
-test('a batch tells what the change means', async (t) => {
-  const project = (name: string) => {
-    const root = join(temp, 'batch', name)
-    for (const path of ['.git/HEAD', '.git/index', '.git/refs/heads/main', '.git/objects/ab/cd', 'sub/x.txt'])
-      put(root, path)
-    const workspace = new Workspace(root, deps)
-    t.after(() => workspace.dispose())
-    const changes: FolderChange[] = []
-    workspace.onChange(() => {
-      throw new Error('a listener that fails stops no other')
-    })
-    workspace.onChange((change) => changes.push(change))
-    return { root, workspace, changes }
-  }
-  /** A watcher that took long to begin tells once that anything may have changed: only what comes after that counts. */
-  const settled = async ({ root, changes }: ReturnType<typeof project>) => {
-    await until('a first change', () => {
-      put(root, 'first.txt', String(Date.now()))
-      return changes.length > 0
-    })
-    for (let told = -1; told !== changes.length; await pause(400)) told = changes.length
-    changes.length = 0
-  }
-  const cases = [
-    ['sub/x.txt', { paths: ['sub/x.txt'], all: false, git: true, trust: false }],
-    ['.git/index', { paths: [], all: false, git: true, trust: false }],
-    ['.git/refs/heads/main', { paths: [], all: false, git: true, trust: false }],
-    ['.git/HEAD', { paths: [], all: false, git: true, trust: true }],
-    ['.git/objects/ab/cd', undefined],
-    ['.git/COMMIT_EDITMSG', undefined],
-  ] as const
-  await Promise.all(
-    cases.map(async ([path, expected], index) => {
-      const watched = project(String(index))
-      const { root, changes } = watched
-      await settled(watched)
-      put(root, path, 'new')
-      if (!expected) {
-        await pause(300)
-        assert.deepEqual(changes, [], path)
-        return
-      }
-      await until(path, () => changes.length > 0)
-      assert.deepEqual(changes, [{ ...expected, paths: new Set(expected.paths) }], path)
-    }),
-  )
-  const watched = project('ignored')
-  const { root, workspace, changes } = watched
-  await settled(watched)
-  assert.equal(workspace.rules.ignored('sub/x.txt', false), false)
-  put(root, 'sub/.gitignore', '*.txt')
-  await until('sub/.gitignore', () => changes.length > 0)
-  assert.equal(workspace.rules.ignored('sub/x.txt', false), true)
-})
-
-test('a folder that went away is watched again for the next who asks', {
-  skip: process.platform !== 'linux',
-}, async (t) => {
-  const root = join(temp, 'away')
-  put(root, 'a.txt')
-  const workspace = new Workspace(root, deps)
-  t.after(() => workspace.dispose())
-  const changes: FolderChange[] = []
-  const stop = workspace.onChange((change) => changes.push(change))
-  rmSync(root, { recursive: true })
-  await until('the end of the folder', () => changes.length > 0)
-  put(root, 'b.txt')
-  stop()
-  changes.length = 0
-  workspace.onChange((change) => changes.push(change))
-  put(root, 'c.txt')
-  await until('c.txt', () => changes.some(({ paths }) => paths.has('c.txt')))
-})
-
-test('commits and branches are noticed where git keeps them elsewhere', async (t) => {
-  const base = join(temp, 'elsewhere')
-  const git = (folder: string, ...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=Zoé', '-c', 'user.email=zoe@kivoai.example', ...args], {
-      cwd: folder,
-      encoding: 'utf8',
-      stdio: ['ignore', 'pipe', 'pipe'],
-    }).trim()
-  const repository = (name: string) => {
-    const folder = join(base, name)
-    put(folder, 'sub/a.txt')
-    git(folder, 'init', '-q')
-    git(folder, 'add', '-A')
-    git(folder, 'commit', '-qm', 'First')
-    return folder
-  }
-  const holder = repository('holder')
-  git(holder, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', repository('library'), 'library')
-  git(repository('main'), 'worktree', 'add', '-q', join(base, 'worktree'))
-  put(base, 'late/sub/a.txt')
-  const outside = (root: string) => {
-    try {
-      const folder = git(root, 'rev-parse', '--path-format=absolute', '--git-common-dir')
-      return folder.startsWith(`${root}/`) ? [] : [folder]
-    } catch {
-      return []
-    }
-  }
-  const cases = [
-    { folder: repository('whole'), opened: 'sub' },
-    { folder: join(holder, 'library'), opened: '' },
-    { folder: join(base, 'worktree'), opened: '' },
-    { folder: join(base, 'late'), opened: '', late: true },
-  ]
-  await Promise.all(
-    cases.map(async ({ folder, opened, late }) => {
-      const workspace = new Workspace(join(folder, opened), { ...deps, gitOutside: outside })
-      t.after(() => workspace.dispose())
-      const changes: FolderChange[] = []
-      workspace.onChange((change) => changes.push(change))
-      await pause(300)
-      if (late) {
-        git(folder, 'init', '-q', '--separate-git-dir', join(base, 'late.git'))
-        await until('a repository that came later', () => changes.some(({ trust }) => trust))
-      }
-      put(folder, 'sub/a.txt', 'edited')
-      for (const args of [
-        ['add', 'sub/a.txt'],
-        ['commit', '-q', '--allow-empty', '-m', 'Second'],
-        ['switch', '-qc', 'feature/deep'],
-        ['commit', '-q', '--allow-empty', '-m', 'Third'],
-      ]) {
-        await pause(400)
-        changes.length = 0
-        git(folder, ...args)
-        await until(`${args[0]} in ${folder}`, () => changes.some((change) => change.git))
-        assert.deepEqual([...(changes[0]?.paths ?? [])], [], folder)
-      }
-    }),
-  )
-
-  const workspace = new Workspace(holder, deps)
-  t.after(() => workspace.dispose())
-  let isTold = false
-  workspace.onChange((change) => {
-    isTold = change.git
-  })
-  await pause(300)
-  git(join(holder, 'library'), 'commit', '-q', '--allow-empty', '-m', 'Fourth')
-  await until('a commit in a submodule', () => isTold)
 })
 
 test('40,000 files hold up nothing', {

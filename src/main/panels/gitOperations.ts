@@ -83,9 +83,9 @@ async function discard(call: OperationCall): Promise<void> {
   const left: string[] = []
   let reason = ''
   await reviews.byPerson(conn, paths, async () => {
-    for (const path of tracked) conn.ws.markOwnWrite(path)
+    for (const path of tracked) conn.ws.changes.markOwnWrite(path)
     if (tracked.length > 0) await conn.git.discard(tracked)
-    for (const path of tracked) conn.ws.markWritten(path)
+    for (const path of tracked) conn.ws.changes.markWritten(path)
     for (const path of trashed) {
       try {
         await conn.ws.trash(path)

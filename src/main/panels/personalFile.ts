@@ -11,7 +11,7 @@ import {
 } from '../../shared/panels/contract.ts'
 import { encodeText, fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
 import { besideOf, sweepBeside, writeWhole } from '../core/wholeFile.ts'
-import { readResult, readUpTo, saveConflict } from './workspace.ts'
+import { readResult, readUpTo, saveConflict } from './fileContent.ts'
 
 const TOO_BIG = 'Fichier de consignes trop gros (1 Mo au plus).'
 

@@ -47,7 +47,7 @@ export const reviewOperations = {
       await reviews.byPerson(conn, [path], async () => {
         // What a link leads to is another file: the link goes, and nothing is written through it.
         if (before === null || (await isLink(ws.resolve(path, { follow: false }).abs))) await ws.trash(path)
-        if (before !== null) await ws.replaceKeepingCopy(path, before, undefined, canRun)
+        if (before !== null) await ws.versions.replaceKeepingCopy(path, before, undefined, canRun)
       })
       reviews.changes.forget(connId, path, before)
       return { deleted: before === null, trashed: true }
@@ -95,7 +95,7 @@ export const reviewOperations = {
       }
       const bytes = encodeText(text, review.writeEncoding)
       const canRun = await reviews.changes.couldRun(connId, path)
-      await reviews.byPerson(conn, [path], () => ws.replaceKeepingCopy(path, bytes, review.stamp, canRun))
+      await reviews.byPerson(conn, [path], () => ws.versions.replaceKeepingCopy(path, bytes, review.stamp, canRun))
       const remaining = reviewHunks(review.base, text)?.length ?? 0
       if (remaining === 0) reviews.changes.forget(connId, path, bytes)
       return { remaining, deleted: false, trashed: true }

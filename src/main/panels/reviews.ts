@@ -8,6 +8,7 @@ import { fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
 import { findGit } from '../core/git.ts'
 import { log } from '../core/log.ts'
 import { AgentChanges, type Baseline, type Earlier, type Versions } from './agentChanges.ts'
+import type { FolderChange } from './diskChanges.ts'
 import { isThere } from './diskProbe.ts'
 import type { PanelConn, PanelHost } from './host.ts'
 import {
@@ -20,7 +21,6 @@ import {
 } from './reviewCount.ts'
 import { ReviewCounter } from './reviewCounter.ts'
 import { isUnder } from './snapshot.ts'
-import type { FolderChange } from './workspace.ts'
 
 const LIST_DELAY_MS = 1000
 const MAX_REVIEWED = 64 * 1024 * 1024
@@ -98,7 +98,7 @@ export class Reviews {
 
   onFolderChange(conn: PanelConn, change: FolderChange): void {
     const { connId, ws } = conn
-    const isOwn = (path: string) => ws.wroteRecently(path)
+    const isOwn = (path: string) => ws.changes.wroteRecently(path)
     const others = this.changes.fsChanged(connId, change, isOwn, (path) => ws.rules.ignored(path, false))
     if (others.length > 0) {
       const last = this.#outside.get(conn) ?? Promise.resolve()
@@ -144,7 +144,7 @@ export class Reviews {
       const args = ['diff', '--name-only', '--no-renames', '-z', '--relative', head, 'HEAD', '--']
       const { code, stdout } = await git.run(args)
       const paths = code === 0 ? stdout.toString().split('\0').filter(Boolean) : ['']
-      for (const path of paths) ws.markWritten(path)
+      for (const path of paths) ws.changes.markWritten(path)
       for (const [connId, known] of touched) {
         this.changes.replacedByOthers(
           connId,

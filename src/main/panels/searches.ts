@@ -138,15 +138,15 @@ export class Searches {
 function markOwn(ws: Workspace, files: readonly ReplaceFile[], id: string): () => void {
   const mark = () => {
     for (const { path } of files) {
-      ws.markOwnWrite(path)
-      ws.markOwnWrite(besideOf(path, id))
+      ws.changes.markOwnWrite(path)
+      ws.changes.markOwnWrite(besideOf(path, id))
     }
   }
   mark()
   const timer = setInterval(mark, MARK_MS)
   return () => {
     clearInterval(timer)
-    for (const { path } of files) ws.markWritten(path)
+    for (const { path } of files) ws.changes.markWritten(path)
   }
 }
 

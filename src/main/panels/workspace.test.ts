@@ -1,33 +1,21 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { pbkdf2 } from 'node:crypto'
 import fs, {
   chmodSync,
-  closeSync,
-  existsSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
-  openSync,
-  readdirSync,
   readFileSync,
-  readSync,
   renameSync,
   rmSync,
-  statSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
-import { tmpdir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
-import { after, test } from 'node:test'
-import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
-import { Workspace } from './workspace.ts'
-
-const temp = mkdtempSync(join(tmpdir(), 'kivo-workspace-'))
-after(() => rmSync(temp, { recursive: true }))
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { posixOnly, project, snapshot } from './workspaceFixture.ts'
 
 const OUTSIDE = { message: 'Chemin refusé\u00a0: il n’est pas dans le dossier du projet.' }
 const ODD_NAME = { message: /^Chemin refusé\u00a0: Kivo Desktop n’ouvre aucun fichier dont le nom contient/ }
@@ -36,48 +24,6 @@ const IN_GIT = { message: 'Chemin refusé\u00a0: le dossier .git n’est pas mod
 const NETWORK = { message: 'Ce lien mène sur le réseau\u00a0: Kivo Desktop ne le suit pas.' }
 const NO_FILE = { message: 'Ce n’est pas un fichier.' }
 const FOLDER = { message: 'C’est un dossier.' }
-
-/** A project with files in it, a folder that serves as the system's trash, and one beside it that nothing may touch. */
-function project(name: string, files: Readonly<Record<string, string>> = {}) {
-  const base = join(temp, name)
-  const [root, trash, outside] = ['project', 'trash', 'outside'].map((part) => join(base, part)) as [
-    string,
-    string,
-    string,
-  ]
-  for (const folder of [root, trash, outside]) mkdirSync(folder, { recursive: true })
-  writeFileSync(join(outside, 'secret'), 'secret')
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true })
-    writeFileSync(join(root, path), text)
-  }
-  const trashed: string[] = []
-  const shown: string[] = []
-  const state = { full: false }
-  const workspace = new Workspace(root, {
-    async trashItem(path) {
-      if (state.full) throw new Error('no trash')
-      trashed.push(path)
-      renameSync(path, join(trash, `${trashed.length}-${basename(path)}`))
-    },
-    showItemInFolder: (path) => shown.push(path),
-    gitOutside: () => [],
-  })
-  const text = (path: string) => readFileSync(join(root, path), 'utf8')
-  return { workspace, root, trash, outside, trashed, shown, state, text }
-}
-
-/** Everything below a folder with what it holds, to show that nothing changed. */
-function snapshot(folder: string): string[] {
-  return readdirSync(folder, { recursive: true, encoding: 'utf8' })
-    .sort()
-    .map((path) => {
-      const info = lstatSync(join(folder, path))
-      return `${path} ${info.mode} ${info.isFile() ? `${info.mtimeMs} ${readFileSync(join(folder, path))}` : ''}`
-    })
-}
-
-const posixOnly = { skip: process.platform === 'win32' && 'needs links and named pipes' }
 
 test('nothing leads out of the folder or into .git', posixOnly, async () => {
   const { workspace, root, trash, outside, shown } = project('walls', {
@@ -128,7 +74,7 @@ test('nothing leads out of the folder or into .git', posixOnly, async () => {
     await assert.rejects(workspace.createFile(path), { name: 'PanelError' }, `create ${path}`)
     await assert.rejects(workspace.createDir(path), { name: 'PanelError' }, `create folder ${path}`)
     await assert.rejects(
-      workspace.replaceKeepingCopy(path, Buffer.from('x')),
+      workspace.versions.replaceKeepingCopy(path, Buffer.from('x')),
       { name: 'PanelError' },
       `replace ${path}`,
     )
@@ -200,7 +146,7 @@ test('a save never covers what it did not replace', async () => {
     message: 'Ce fichier n’est pas en UTF-8\u00a0: il est ouvert en lecture seule.',
   })
   assert.equal(text('a.txt'), 'forced')
-  assert.ok(workspace.wroteRecently('new/folder/b.txt') && !workspace.wroteRecently('new/folder'))
+  assert.ok(workspace.changes.wroteRecently('new/folder/b.txt') && !workspace.changes.wroteRecently('new/folder'))
 })
 
 test('of two saves at once, one counts and the other learns of it', async () => {
@@ -247,7 +193,7 @@ test('what is saved has reached the disk, so that a power cut takes nothing from
   })
   await workspace.write('a.txt', 'saved', 'utf8', await workspace.stamp('a.txt'))
   assert.deepEqual(flushed, ['saved'])
-  await workspace.replaceKeepingCopy('a.txt', Buffer.from('earlier'))
+  await workspace.versions.replaceKeepingCopy('a.txt', Buffer.from('earlier'))
   assert.deepEqual(flushed, ['saved', 'saved', 'earlier'], 'the copy that goes to the trash, then the file')
 })
 
@@ -268,123 +214,9 @@ test('what no editor opens is told apart without waiting for it', posixOnly, asy
   assert.deepEqual(await workspace.bytesUpTo('picture.png', 3), Buffer.from('a\0b'))
 })
 
-test('what is given up goes to the trash, or nothing happens', async () => {
-  const { workspace, root, trash, trashed, state, text } = project('trash', {
-    'src/run.sh': 'of the agent',
-    'src/.kivo-versions-abandonnees/old': 'kept',
-    'a.txt': 'a',
-    'b.txt': 'b',
-  })
-  if (process.platform !== 'win32') chmodSync(join(root, 'src/run.sh'), 0o755)
-  state.full = true
-  const before = snapshot(root)
-  await assert.rejects(workspace.trash('src'), {
-    message: 'La corbeille n’est pas disponible\u00a0: rien n’a été supprimé.',
-  })
-  for (const path of ['src/run.sh', 'a.txt']) {
-    await assert.rejects(workspace.replaceKeepingCopy(path, Buffer.from('earlier')), {
-      message: 'La corbeille n’est pas disponible\u00a0: rien n’a été abandonné, le fichier reste tel quel.',
-    })
-  }
-  assert.deepEqual(snapshot(root), before)
-
-  state.full = false
-  assert.deepEqual(await workspace.replaceKeepingCopy('src/run.sh', Buffer.from('earlier')), { trashed: true })
-  assert.equal(text('src/run.sh'), 'earlier')
-  if (process.platform !== 'win32') assert.equal(statSync(join(root, 'src/run.sh')).mode & 0o777, 0o755)
-  assert.equal(readFileSync(join(trash, '1-run.sh'), 'utf8'), 'of the agent')
-  assert.match(trashed[0] ?? '', /[\\/]\.kivo-versions-abandonnees-[0-9a-f]{6}[\\/]run\.sh$/)
-  assert.deepEqual(readdirSync(join(root, 'src')).sort(), ['.kivo-versions-abandonnees', 'run.sh'])
-  assert.deepEqual(await workspace.replaceKeepingCopy('back/again.txt', Buffer.from('x')), { trashed: false })
-  const together = ['a.txt', 'b.txt'].map((path) => workspace.replaceKeepingCopy(path, Buffer.from('earlier')))
-  assert.deepEqual(await Promise.all(together), [{ trashed: true }, { trashed: true }])
-
-  await workspace.trash('src')
-  await workspace.trash('src')
-  assert.equal(readFileSync(join(trash, '4-src/run.sh'), 'utf8'), 'earlier')
-  assert.ok(workspace.wroteRecently('src/run.sh'), 'what lay in the folder went by the same hand')
-})
-
-test('what an application killed in the middle leaves goes to the trash at the next use', posixOnly, async () => {
-  const { workspace, root, trash, text } = project('killed', {
-    'src/a.txt': 'of the agent',
-    'src/b.txt': 'b',
-    'src/.kivo-versions-abandonnees-0123ab/a.txt': 'taken back from the trash',
-  })
-  const abandon = `
-    import { Workspace } from ${JSON.stringify(import.meta.resolve('./workspace.ts'))}
-    const trashItem = () => process.kill(process.pid, 'SIGKILL')
-    const workspace = new Workspace(${JSON.stringify(root)}, { trashItem })
-    await workspace.replaceKeepingCopy('src/a.txt', Buffer.from('earlier'))`
-  const left = join(root, 'src/.kivo-versions-abandonnees')
-  for (const [count, use] of [
-    () => workspace.list('src', false),
-    () => workspace.replaceKeepingCopy('src/b.txt', Buffer.from('b')),
-  ].entries()) {
-    assert.equal(spawnSync(process.execPath, ['--input-type=module', '-e', abandon]).signal, 'SIGKILL')
-    assert.ok(existsSync(left))
-    await use()
-    for (const end = Date.now() + 30_000; existsSync(left); await pause(5)) assert.ok(Date.now() < end, 'it stays')
-    const copies = readdirSync(trash).filter((name) => name.endsWith('a.txt'))
-    assert.deepEqual(
-      copies.map((name) => readFileSync(join(trash, name), 'utf8')),
-      Array(count + 1).fill('of the agent'),
-    )
-  }
-  assert.equal(text('src/a.txt'), 'of the agent')
-  assert.equal(text('src/.kivo-versions-abandonnees-0123ab/a.txt'), 'taken back from the trash')
-})
-
-test(
-  'a file that is given up is whole at every moment, so that the application may end at any',
-  posixOnly,
-  async () => {
-    const size = 20_000_000
-    const { root } = project('whole', { 'a.txt': 'a'.repeat(size) })
-    const abandon = `
-    import { rmSync } from 'node:fs'
-    import { Workspace } from ${JSON.stringify(import.meta.resolve('./workspace.ts'))}
-    const workspace = new Workspace(${JSON.stringify(root)}, { trashItem: async (path) => rmSync(path) })
-    for (let at = 1; at < 12; at++) await workspace.replaceKeepingCopy('a.txt', Buffer.alloc(${size}, 'ab'[at % 2]))`
-    const child = spawn(process.execPath, ['--input-type=module', '-e', abandon], { stdio: 'inherit' })
-    const seen = new Set<string>()
-    const letter = Buffer.alloc(1)
-    while (child.exitCode === null) {
-      const file = openSync(join(root, 'a.txt'), 'r')
-      const ends = [0, size - 1].map((at) => letter.toString('latin1', 0, readSync(file, letter, 0, 1, at)))
-      closeSync(file)
-      seen.add(ends.join(''))
-      await nextTurn()
-    }
-    assert.equal(child.exitCode, 0)
-    assert.deepEqual([...seen].sort(), ['aa', 'bb'])
-  },
-)
-
-test('a write of the application’s is its own until another program writes there', async () => {
-  const { workspace, root } = project('own', { 'a.txt': 'a' })
-  await workspace.write('a.txt', 'saved', 'utf8', undefined)
-  assert.ok(workspace.wroteRecently('a.txt'))
-  writeFileSync(join(root, 'a.txt'), 'of the agent')
-  assert.equal(workspace.wroteRecently('a.txt'), false)
-  await workspace.replaceKeepingCopy('a.txt', Buffer.from('earlier'))
-  assert.ok(workspace.wroteRecently('a.txt'))
-})
-
-test('what is written while a version goes to the trash stays', async () => {
-  const { root, text } = project('late', { 'a.txt': 'of the agent' })
-  const workspace = new Workspace(root, {
-    trashItem: async () => writeFileSync(join(root, 'a.txt'), 'of the person'),
-    showItemInFolder() {},
-    gitOutside: () => [],
-  })
-  await assert.rejects(workspace.replaceKeepingCopy('a.txt', Buffer.from('earlier')), /relisez les changements/)
-  assert.equal(text('a.txt'), 'of the person')
-})
-
 test('what lies in a closed folder is not told to be gone', posixOnly, async (t) => {
   const { workspace, root } = project('closed', { 'closed/a.txt': 'a' })
-  chmodSync(temp, 0o755)
+  chmodSync(dirname(root), 0o755)
   chmodSync(join(root, 'closed'), 0)
   // Nothing is closed to the system's own user.
   if (process.getuid?.() === 0) process.seteuid?.(65534)

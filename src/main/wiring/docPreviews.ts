@@ -6,16 +6,13 @@ import { windowIconPath } from '../core/paths.ts'
 import type { FolderDisk } from '../documents/docFile.ts'
 import type { DocPreviewsDeps } from '../documents/docPreviews.ts'
 import { mayViewerLoad, PdfFiles } from '../documents/pdfFiles.ts'
-import { readUpTo, Workspace } from '../panels/workspace.ts'
+import { readUpTo } from '../panels/fileContent.ts'
+import { FolderPaths } from '../panels/folderPaths.ts'
 import { docPageSession, pdfSession } from '../system/docPages.ts'
 import { openDocWindow } from '../windows/docWindow.ts'
 import { paletteOf } from '../windows/windowColors.ts'
 
-/** Nothing is changed or watched there: only the rules for paths are needed. */
-const disk: FolderDisk = {
-  paths: (folder) => new Workspace(folder, { trashItem: async () => {}, showItemInFolder() {}, gitOutside: () => [] }),
-  read: readUpTo,
-}
+const disk: FolderDisk = { paths: (folder) => new FolderPaths(folder), read: readUpTo }
 
 export function docPreviewsDeps({ context, gestures, windows }: Application): DocPreviewsDeps {
   const { devtools, lang, paths, settings } = context
