@@ -59,7 +59,7 @@ class Game {
     this.#panels = testPanels(files, {
       startSearch: replacer,
       trashItem: async (path) => rmSync(path, { recursive: true }),
-      isTrusted: () => this.#trusted,
+      trust: { isTrusted: () => this.#trusted },
     })
     const { folder } = this.#panels
     const server = newFolder('server')

@@ -29,7 +29,7 @@ export class PanelConnections {
       if (known.owner === owner) return known
       throw new PanelError('Session inconnue.')
     }
-    const folder = this.#host.deps.folderOf(owner, connId)
+    const folder = this.#host.deps.agents.viewFolder(owner, connId)
     if (folder === null) {
       throw new PanelError('Session inconnue : démarrez une session de Kivo CLI d’abord.')
     }
@@ -50,7 +50,7 @@ export class PanelConnections {
       lastGitKey: '',
       gitTimer: undefined,
       stopWatching: () => {},
-      trusted: this.#host.deps.isTrusted(folder),
+      trusted: this.#host.deps.trust.isTrusted(folder),
       personalOpen: false,
     }
     conn.stopWatching = ws.changes.onChange((change) => this.#onChange(conn, change))
@@ -99,7 +99,7 @@ export class PanelConnections {
   }
 
   recheckTrust(conn: PanelConn): void {
-    const trusted = this.#host.deps.isTrusted(conn.folder)
+    const trusted = this.#host.deps.trust.isTrusted(conn.folder)
     if (trusted === conn.trusted) return
     conn.trusted = trusted
     this.#reviews.begin(conn)

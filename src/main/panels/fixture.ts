@@ -70,15 +70,15 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
       hooks.leaveCode = onLeftCode
       return true
     },
-    folderOf: () => folder,
-    addFolder: () => ({ folderId: 'f', label: 'l' }),
-    isTrusted: () => true,
-    gitOutside: () => [],
-    askTrust: async () => ({ trusted: true }),
+    agents: { viewFolder: () => folder, cliOf: () => ({ live: true, version: '0.7.0' }) },
+    waiting: { requestTrust: async () => ({ trusted: true }) },
+    folderChanges: { addFolder: () => ({ folderId: 'f', label: 'l' }) },
+    trust: { isTrusted: () => true },
     trustWorktree: () => {},
-    siteKeyAt: () => null,
-    cliOf: () => ({ live: true, version: '0.7.0' }),
-    onViewMoved: () => {},
+    gitOutside: () => [],
+    gestures: { lastKeyAt: () => null },
+    previews: { rearmHost: () => {} },
+    platform: { openExternal: () => {} },
     sendToSite: (_owner, channel, event) => {
       if (channel === CODE_PANELS_IPC.event) told.push(event as (typeof told)[number])
     },
@@ -87,7 +87,6 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
     writeClipboard: async (text) => {
       hooks.clipboard = text
     },
-    openExternal: () => {},
     startSearch: () => {
       throw new Error('no process here')
     },

@@ -23,7 +23,7 @@ export async function gitLetters({ connections, conn }: OperationCall): Promise<
 /** Whether the agent can be asked for a pull request; without a state the folder is not trusted. */
 function prOf({ host, conn }: OperationCall, state: GitState | undefined): PrVerdict {
   const repo = state?.available && state.repo ? state : undefined
-  const { live, version } = host.deps.cliOf(conn.owner, conn.connId)
+  const { live, version } = host.deps.agents.cliOf(conn.owner, conn.connId)
   return prAvailability({
     trusted: state !== undefined,
     git: repo ? 'repo' : state?.available ? 'no_repo' : 'missing',
@@ -155,7 +155,7 @@ export const gitOperations = {
     if (name === undefined) throw new PanelError('Nom de branche invalide.')
     const { worktree, folder, branch } = await conn.git.addWorktree(name)
     host.deps.trustWorktree(worktree)
-    const { folderId, label } = host.deps.addFolder(folder, conn.owner)
+    const { folderId, label } = host.deps.folderChanges.addFolder(folder, conn.owner)
     host.toPage(conn, { type: 'worktree', folderId, label: pageText(label), branch: pageText(branch) })
     return { label, branch }
   }),

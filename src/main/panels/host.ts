@@ -7,7 +7,13 @@ import type { Rect } from '../../shared/panels/readers.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { KeyPress } from '../../shared/windows/keys.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
+import type { FolderChanges } from '../agent/folderChanges.ts'
+import type { OpenConnections } from '../agent/openConnections.ts'
+import type { WaitingConnections } from '../agent/waiting.ts'
 import { Gestures, type TrackedView, type ViewInput } from '../core/gestures.ts'
+import type { PreviewManager } from '../previews/manager.ts'
+import type { Platform } from '../system/platform.ts'
+import type { FolderTrust } from '../trust/folderTrust.ts'
 import type { GitService } from './git.ts'
 import type { Workspace, WorkspaceDeps } from './workspace.ts'
 
@@ -81,22 +87,21 @@ export interface CodePanelsDeps extends WorkspaceDeps {
   createPage(window: PanelWindow, kind: PanelKind, background: string, listeners: PageListeners): PanelPage
   /** Follows a site page: whether it still shows the Code page, and its end. False when it is gone already. */
   watchSite(owner: number, listeners: { onLeftCode(): void; onGone(): void }): boolean
-  /** The folder of one of the page's agents that runs or waits for trust. */
-  folderOf(owner: number, connId: string): string | null
-  addFolder(folder: string, owner: number): { readonly folderId: string; readonly label: string }
-  isTrusted(folder: string): boolean
-  askTrust(owner: number, connId: string): Promise<{ readonly trusted: boolean }>
+  readonly agents: Pick<OpenConnections, 'viewFolder' | 'cliOf'>
+  /** The agents that do not run, since nobody trusts their folder yet. */
+  readonly waiting: Pick<WaitingConnections, 'requestTrust'>
+  readonly folderChanges: Pick<FolderChanges, 'addFolder'>
+  readonly trust: Pick<FolderTrust, 'isTrusted'>
   trustWorktree(folder: string): void
-  /** When the person last pressed a key in the site's page. */
-  siteKeyAt(owner: number): number | null
-  cliOf(owner: number, connId: string): { readonly live: boolean; readonly version?: string | null | undefined }
-  /** A panel of that window hid, moved or closed. */
-  onViewMoved(win: object): void
+  /** Those of the site's pages; the panels have their own. */
+  readonly gestures: Pick<Gestures, 'lastKeyAt'>
+  /** They lie in the same windows: a panel that hides, moves or closes may have covered one. */
+  readonly previews: Pick<PreviewManager, 'rearmHost'>
   sendToSite(owner: number, channel: string, payload: unknown): void
   colors(): Palette
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>
-  openExternal(address: string): void
+  readonly platform: Pick<Platform, 'openExternal'>
   /** Starts a process for one search, or throws. */
   startSearch(): WorkerProcess
   /** Starts the process that counts changed lines, or throws. */

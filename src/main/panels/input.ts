@@ -116,7 +116,9 @@ export class PanelInput {
   /** Whether the person types in the page or in one of its panels. */
   isTyping(owner: number): boolean {
     const keys = this.#host.viewsOf(owner).map((view) => this.#host.gestures.lastKeyAt(view.page.id))
-    return [this.#host.deps.siteKeyAt(owner), ...keys].some((at) => at !== null && steadyNow() - at < FOCUS_TYPING_MS)
+    return [this.#host.deps.gestures.lastKeyAt(owner), ...keys].some(
+      (at) => at !== null && steadyNow() - at < FOCUS_TYPING_MS,
+    )
   }
 
   /** When the person last did anything in the page, whose own time is given, or in one of its panels. */

@@ -138,7 +138,7 @@ test('nothing changes without a click in that very panel, and what can’t be un
 
 test('a panel does what its kind is for, inside its folder', async (t) => {
   const tick = atTime(t)
-  const panels = testPanels({ 'a.ts': 'a' }, { isTrusted: () => false })
+  const panels = testPanels({ 'a.ts': 'a' }, { trust: { isTrusted: () => false } })
   const explorer = panels.mount('explorer').page
   const editor = panels.mount('editor', { ...AREA, x: 400 }).page
   tick(1500)
@@ -167,7 +167,7 @@ test('a panel does what its kind is for, inside its folder', async (t) => {
 
 test('trust that is taken back counts at once in panels that are open', async () => {
   let trusted = true
-  const host = testPanels({ 'a.txt': '' }, { isTrusted: () => trusted })
+  const host = testPanels({ 'a.txt': '' }, { trust: { isTrusted: () => trusted } })
   execFileSync('git', ['-C', host.folder, 'init', '-q'])
   const explorer = host.mount('explorer').page
   const git = host.mount('git').page

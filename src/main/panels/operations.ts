@@ -58,7 +58,7 @@ export async function runOperation(
   const row: OperationRow | undefined = Object.hasOwn(table, name) ? table[name as PanelOperation] : undefined
   if (!row) throw new PanelError('Demande inconnue.')
   if (row.kinds && !row.kinds.includes(view.kind)) throw new PanelError('Demande refusée.')
-  const trusted = services.host.deps.isTrusted(conn.folder)
+  const trusted = services.host.deps.trust.isTrusted(conn.folder)
   if (row.trusted && !trusted) throw new PanelError(UNTRUSTED_PANEL)
   const args = recordOf(sent)
   const takeGesture = () => services.input.take(view, name, args)

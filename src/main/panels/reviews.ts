@@ -70,7 +70,7 @@ export class Reviews {
     this.#counter = new ReviewCounter(() => host.deps.startReview())
     this.changes = new AgentChanges({
       git: () => findGit(),
-      isTrusted: (folder) => host.deps.isTrusted(folder),
+      isTrusted: (folder) => host.deps.trust.isTrusted(folder),
       shadowRoot,
       onChanged: (connId) => {
         const paths = this.changes.touched(connId)
@@ -256,7 +256,7 @@ export class Reviews {
 
   async list(connId: string): Promise<{ files: readonly ReviewedFile[]; more: number }> {
     const conn = this.#host.conns.get(connId)
-    if (!conn || !this.#host.deps.isTrusted(conn.folder)) return { files: [], more: 0 }
+    if (!conn || !this.#host.deps.trust.isTrusted(conn.folder)) return { files: [], more: 0 }
     const touched = this.changes.touched(connId)
     const paths = touched.slice(0, MAX_REVIEW_FILES)
     const before = this.#lists.get(connId)?.counted

@@ -52,7 +52,7 @@ export const viewOperations = {
     run: async ({ host, view, trusted }) => {
       if (trusted) return { trusted }
       try {
-        return { trusted: (await host.deps.askTrust(view.owner, view.connId)).trusted }
+        return { trusted: (await host.deps.waiting.requestTrust(view.owner, view.connId)).trusted }
       } catch (error) {
         throw new PanelError((error instanceof Error && error.message) || 'Demande refusée.')
       }
@@ -109,7 +109,7 @@ export const viewOperations = {
     run: ({ host, args }) => {
       const url = externalUrl(args.url)
       if (!url || !/^https?:/i.test(url)) throw new PanelError('Adresse refusée.')
-      host.deps.openExternal(url)
+      host.deps.platform.openExternal(url)
       return null
     },
   },

@@ -197,7 +197,7 @@ export class PanelViews {
     if (wasVisible) view.page.place(null)
     view.bounds = null
     this.#input.claim(view, false)
-    if (wasVisible) this.#host.deps.onViewMoved(view.window.win)
+    if (wasVisible) this.#host.deps.previews.rearmHost(view.window.win)
   }
 
   #show(view: PanelView, target: Rect): void {
@@ -214,7 +214,7 @@ export class PanelViews {
     view.page.place(target)
     view.bounds = target
     this.#input.arm(view)
-    if (wasVisible) this.#host.deps.onViewMoved(view.window.win)
+    if (wasVisible) this.#host.deps.previews.rearmHost(view.window.win)
   }
 
   /** What covered the panels of that window is gone: a second click meant for it must do nothing in them. */
@@ -244,7 +244,7 @@ export class PanelViews {
     else view.page.close()
     if (reason !== 'page') this.#host.toPage(view, { type: 'closed', panelId: view.id, reason })
     if (view.window.closed) return
-    if (wasVisible) this.#host.deps.onViewMoved(view.window.win)
+    if (wasVisible) this.#host.deps.previews.rearmHost(view.window.win)
     this.#layOut(view.window.win)
   }
 

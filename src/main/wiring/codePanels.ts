@@ -14,7 +14,7 @@ import { createPanelView } from '../windows/panelView.ts'
 import { paletteOf } from '../windows/windowColors.ts'
 
 export function codePanelsDeps(application: Application): CodePanelsDeps {
-  const { codeBridge, context, folderTrust, gestures, pages, platform, windowKeys, windows } = application
+  const { codeBridge, context, folderTrust, gestures, pages, platform, previews, windowKeys, windows } = application
   const { devtools, installed, lang, paths, settings, site } = context
   const session = panelSession(paths.panels)
 
@@ -49,29 +49,28 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
       contents.once('destroyed', onGone)
       return true
     },
-    siteKeyAt: (owner) => gestures.lastKeyAt(owner),
-    onViewMoved: (win) => application.previews.rearmHost(win),
     sendToSite: (owner, channel, payload) => {
       const isSite = (address: string) => isAppUrl(address, site.allowedOrigins)
       if (pages.isInMainWindow(owner)) platform.send(owner, channel, payload, isSite)
     },
     colors: () => paletteOf(settings.get()),
 
-    folderOf: (owner, connId) => codeBridge.connections.viewFolder(owner, connId),
-    addFolder: (folder, owner) => codeBridge.folderChanges.addFolder(folder, owner),
-    cliOf: (owner, connId) => codeBridge.connections.cliOf(owner, connId),
-    isTrusted: (folder) => folderTrust.isTrusted(folder),
+    agents: codeBridge.connections,
+    waiting: codeBridge.waiting,
+    folderChanges: codeBridge.folderChanges,
+    trust: folderTrust,
     gitOutside: (folder) => folderTrust.inspect(folder).outside,
-    askTrust: (owner, connId) => codeBridge.waiting.requestTrust(owner, connId),
     trustWorktree: (folder) => {
       folderTrust.trust(folder, 'worktree')
     },
+    gestures,
+    previews,
+    platform,
 
     trashItem: (path) => shell.trashItem(path),
     showItemInFolder: (path) => shell.showItemInFolder(path),
     readClipboard: async () => clipboard.readText(),
     writeClipboard: async (text) => clipboard.writeText(text),
-    openExternal: (address) => platform.openExternal(address),
     startSearch: () => startWorker(paths.searchWorker, 'recherche'),
     startReview: () => startWorker(paths.reviewWorker, 'à relire'),
   }
