@@ -1,5 +1,5 @@
-import { lstatSync, readlinkSync } from 'node:fs'
 import { type LinkReader, networkLink } from '../../shared/core/networkLinks.ts'
+import { lstatSync, readlinkSync } from './personFiles.ts'
 
 /** What the code panels answer when a path is refused for such a link. */
 export const NETWORK_LINK_MESSAGE = 'Ce lien mène sur le réseau : Kivo Desktop ne le suit pas.'

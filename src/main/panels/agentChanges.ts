@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, realpathSync, renameSync, statSync } from 'node:fs'
+import { readdirSync, renameSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate, setTimeout } from 'node:timers/promises'
@@ -10,6 +10,7 @@ import { hasGitSegment, normalizeRel, toRelative } from '../../shared/panels/pat
 import { renamedPath } from '../../shared/panels/tabs.ts'
 import { encodeText } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
+import { lstatSync, realpathSync } from '../core/personFiles.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import { isThere } from './diskProbe.ts'
 import { folderKey } from './host.ts'

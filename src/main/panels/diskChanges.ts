@@ -1,7 +1,7 @@
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { isGitName } from '../../shared/panels/paths.ts'
 import { log } from '../core/log.ts'
+import { statSync } from '../core/personFiles.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import { codeOf } from './diskProbe.ts'
 import { type FolderWatcher, watchFolder } from './folderWatch.ts'

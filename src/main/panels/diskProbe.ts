@@ -1,6 +1,6 @@
-import { lstatSync, realpathSync } from 'node:fs'
 import type { PathProbe } from '../../shared/panels/paths.ts'
 import { diskLinkReader } from '../core/networkLinks.ts'
+import { lstatSync, realpathSync } from '../core/personFiles.ts'
 
 /** Whether anything is at a path, a link that leads nowhere included. */
 export function isThere(path: string): boolean {

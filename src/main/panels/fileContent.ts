@@ -1,21 +1,10 @@
-import {
-  close,
-  constants,
-  fdatasync,
-  fstatSync,
-  ftruncateSync,
-  openSync,
-  readFileSync,
-  type Stats,
-  statSync,
-  writeSync,
-} from 'node:fs'
-import { mkdir, open } from 'node:fs/promises'
+import { close, constants, fdatasync, fstatSync, ftruncateSync, type Stats, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
 import { PanelError, type ReadResult, type WriteResult } from '../../shared/panels/contract.ts'
 import type { ResolvedPath } from '../../shared/panels/paths.ts'
 import { decodeText, fingerprint, isOfSize } from '../../shared/panels/text.ts'
+import { mkdir, open, openSync, readFileSync, statSync } from '../core/personFiles.ts'
 import type { DiskChanges } from './diskChanges.ts'
 import { codeOf } from './diskProbe.ts'
 import { type FolderPaths, LEAVES } from './folderPaths.ts'

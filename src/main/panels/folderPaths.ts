@@ -1,8 +1,8 @@
-import { statSync } from 'node:fs'
 import { join, posix, win32 } from 'node:path'
 import { PanelError } from '../../shared/panels/contract.ts'
 import { hasGitSegment, type ResolvedPath, resolveInside, toRelative } from '../../shared/panels/paths.ts'
 import { diskNetworkLink, NETWORK_LINK_MESSAGE } from '../core/networkLinks.ts'
+import { statSync } from '../core/personFiles.ts'
 import { diskProbe } from './diskProbe.ts'
 
 const windows = process.platform === 'win32'

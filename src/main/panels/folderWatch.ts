@@ -1,7 +1,7 @@
-import { type FSWatcher, lstatSync, type Stats, watch } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import type { FSWatcher, Stats } from 'node:fs'
 import { basename } from 'node:path'
 import { isGitName } from '../../shared/panels/paths.ts'
+import { lstatSync, readdir, watch } from '../core/personFiles.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 
 export interface FolderWatcher {

@@ -1,4 +1,4 @@
-import { access, constants, lstat, readdir } from 'node:fs/promises'
+import { constants } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { PanelError } from '../../shared/panels/contract.ts'
@@ -28,6 +28,7 @@ import {
 import { childEnv } from '../core/childEnv.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { findGit } from '../core/git.ts'
+import { access, lstat, readdir } from '../core/personFiles.ts'
 import { runProgram } from '../core/runProgram.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 

@@ -1,10 +1,21 @@
 import { randomBytes } from 'node:crypto'
-import { constants, type Dirent, mkdirSync, realpathSync, renameSync, type Stats, writeFileSync } from 'node:fs'
-import { copyFile, open, readdir, readFile, rm, rmdir } from 'node:fs/promises'
+import { constants, type Dirent, type Stats } from 'node:fs'
 import { basename, dirname, join, posix } from 'node:path'
 import { HUNK_CHANGED, PanelError } from '../../shared/panels/contract.ts'
 import { fingerprint } from '../../shared/panels/text.ts'
 import { log } from '../core/log.ts'
+import {
+  copyFile,
+  mkdirSync,
+  open,
+  readdir,
+  readFile,
+  realpathSync,
+  renameSync,
+  rm,
+  rmdir,
+  writeFileSync,
+} from '../core/personFiles.ts'
 import type { DiskChanges } from './diskChanges.ts'
 import { codeOf, isThere } from './diskProbe.ts'
 import { flush, makeParent, regularOrAbsent, writeInPlace } from './fileContent.ts'

@@ -1,7 +1,7 @@
-import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import ignore, { type Ignore } from 'ignore'
 import { diskNetworkLink } from '../core/networkLinks.ts'
+import { readFileSync, statSync } from '../core/personFiles.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 
 const HIDDEN_NAMES = ['.git', '.hg', '.svn', 'CVS', '.DS_Store', 'Thumbs.db']

@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises'
 import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { readMembers } from '../../shared/core/payload.ts'
 import {
@@ -11,6 +10,7 @@ import {
 import type { PanelReply } from '../../shared/panels/events.ts'
 import { type MountRequest, type OpenFileOptions, type Rect, readCommitMessage } from '../../shared/panels/readers.ts'
 import { log } from '../core/log.ts'
+import { stat } from '../core/personFiles.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import { PanelConnections } from './connections.ts'
 import { fileOperations } from './fileOperations.ts'

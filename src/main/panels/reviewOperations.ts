@@ -1,7 +1,7 @@
-import { lstatSync } from 'node:fs'
 import { HUNK_CHANGED, PanelError } from '../../shared/panels/contract.ts'
 import { keepHunk, revertHunk, reviewHunks } from '../../shared/panels/hunks.ts'
 import { encodeText } from '../../shared/panels/text.ts'
+import { lstatSync } from '../core/personFiles.ts'
 import type { OperationCall, OperationTable } from './operations.ts'
 import { isLink } from './reviews.ts'
 

@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto'
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '../../shared/core/messageOf.ts'
 import { pathRuns } from '../../shared/panels/git.ts'
 import { log } from '../core/log.ts'
+import { lstatSync } from '../core/personFiles.ts'
 import { type GitRunOptions, type GitRunResult, gitEnv, runGit } from './git.ts'
 import { folderKey } from './host.ts'
 import {

@@ -324,3 +324,37 @@ test('a listing shows a folder as a person reads it', posixOnly, async () => {
     await assert.rejects(workspace.list(path, true), { message: 'Ce dossier n’existe plus.' }, path)
   }
 })
+
+test('a file that Electron takes for a folder is a file of the person’s like any other', () => {
+  const { root, trash } = project('archive', { 'app.asar': 'packed' })
+  const use = `
+    import fs from 'node:fs'
+    import { syncBuiltinESMExports } from 'node:module'
+    import { dirname, join } from 'node:path'
+    const original = { ...fs, promises: { ...fs.promises } }
+    const { getBuiltinModule } = process
+    process.getBuiltinModule = (name) => (name === 'original-fs' ? original : getBuiltinModule(name))
+    const patch = (functions, names) => {
+      for (const name of names) {
+        const plain = functions[name]
+        functions[name] = (path, ...rest) => plain(String(path).endsWith('.asar') ? dirname(path) : path, ...rest)
+      }
+    }
+    patch(fs, ['lstatSync', 'readFileSync', 'statSync'])
+    patch(fs.promises, ['copyFile', 'lstat', 'open', 'readFile', 'stat'])
+    syncBuiltinESMExports()
+
+    const { Workspace } = await import(${JSON.stringify(import.meta.resolve('./workspace.ts'))})
+    const workspace = new Workspace(${JSON.stringify(root)}, {
+      trashItem: async (path) => fs.renameSync(path, join(${JSON.stringify(trash)}, 'copy')),
+    })
+    const { entries } = await workspace.list('', true)
+    const { text, fingerprint } = await workspace.read('app.asar')
+    const saved = await workspace.write('app.asar', 'saved', 'utf8', fingerprint)
+    await workspace.versions.replaceKeepingCopy('app.asar', Buffer.from('earlier'))
+    console.log(JSON.stringify([entries[0].type, text, saved.ok]))`
+  const answer = execFileSync(process.execPath, ['--input-type=module', '-e', use], { encoding: 'utf8' })
+  assert.deepEqual(JSON.parse(answer), ['file', 'packed', true])
+  assert.equal(readFileSync(join(trash, 'copy'), 'utf8'), 'saved')
+  assert.equal(readFileSync(join(root, 'app.asar'), 'utf8'), 'earlier')
+})

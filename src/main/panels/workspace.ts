@@ -1,5 +1,4 @@
-import { constants, type Dirent, lstatSync, renameSync } from 'node:fs'
-import { mkdir, readdir, stat } from 'node:fs/promises'
+import { constants, type Dirent } from 'node:fs'
 import { join, posix } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import {
@@ -13,6 +12,7 @@ import {
 import { hasGitSegment, isGitName, normalizeRel, validName, validNewPath } from '../../shared/panels/paths.ts'
 import { encodeText, fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
+import { lstatSync, mkdir, readdir, renameSync, stat } from '../core/personFiles.ts'
 import { DiskChanges, type GitPlaces } from './diskChanges.ts'
 import { codeOf, isThere } from './diskProbe.ts'
 import { conflictAt, makeParent, NO_FILE, readResult, readUpTo, regularOrAbsent, writeInPlace } from './fileContent.ts'
