@@ -1,6 +1,7 @@
 import { connHoldsAwake } from '../../shared/agent/codeActivity.ts'
 import { safeSessionId } from '../../shared/agent/codeBridge.ts'
 import { displayName, lastName } from '../../shared/agent/codeFolders.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { type AgentConnection, isLive } from './connections.ts'
 
@@ -82,7 +83,8 @@ export class Activity {
    * How many connections keep the computer awake. To be asked again and again, also while nobody wants to know: the time of
    * those that only wait for the person counts from the first time they were seen so.
    */
-  awakeFor(now = this.#agent.now()): number {
+  awakeFor(): number {
+    const now = steadyNow()
     return this.#live().filter((conn) => {
       const asking = askingSessions(conn)
       const turns = [...conn.prompts.values()]

@@ -12,7 +12,7 @@ import type { KivoBotPcDeps } from '../kivoBot/kivoBot.ts'
 import { follow } from '../kivoBot/nodeSocket.ts'
 import { sitePost } from '../site/sitePost.ts'
 import { keychainVault } from '../system/keychain.ts'
-import { askTrustShown } from '../trust/folderTrust.ts'
+import { askTrust } from './folderTrust.ts'
 
 /** The real path of a folder; nothing for a file, a whole disk or what is gone. */
 async function checkFolder(path: string): Promise<string | undefined> {
@@ -26,7 +26,7 @@ async function checkFolder(path: string): Promise<string | undefined> {
 }
 
 export function kivoBotDeps(application: Application): KivoBotPcDeps {
-  const { approvals, context, folderTrust, lifecycle, notifications, platform, windows } = application
+  const { approvals, context, lifecycle, notifications, platform, windows } = application
   const { appVersion, dataFolder, installed, lang, site, siteSession } = context
   return {
     lang,
@@ -49,18 +49,7 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
           buttonLabel: t(lang, 'code.chooseFolderButton'),
         }),
       checkFolder,
-      ensureTrust: async (owner, folder) =>
-        folderTrust.isTrusted(folder) ||
-        askTrustShown(folderTrust, folder, (shown) =>
-          approvals.trust({
-            owner,
-            connId: 'kivobot-offer',
-            folder: shown.folder,
-            outside: shown.outside,
-            blocked: shown.blocked,
-            broad: folderTrust.onlyItself(shown.folder),
-          }),
-        ),
+      ensureTrust: (owner, folder) => askTrust(application, { owner, connId: 'kivobot-offer', folder }),
       notify: () => {
         notifications.notice({
           title: t(lang, 'kivobot.notice.title'),
