@@ -8,6 +8,7 @@ import {
   REMOTE_START,
   REMOTE_STATE,
   REMOTE_STOP,
+  type RemoteIndicator,
   type RemoteState,
   type RemoteView,
   readCheck,
@@ -156,8 +157,8 @@ export class RemoteSteering {
     for (const { connId } of this.remotesFor(owner)) void this.stopRemote(owner, connId)
   }
 
-  /** What the window of a page shows of that. */
-  remoteIndicatorFor(owner: number) {
+  /** What the window of a page shows of the steering. */
+  remoteIndicatorFor(owner: number): RemoteIndicator {
     return remoteIndicator(this.remotesFor(owner), steadyNow())
   }
 
