@@ -1,13 +1,10 @@
 import { realpath, stat } from 'node:fs/promises'
-import { hostname } from 'node:os'
 import { join, parse } from 'node:path'
 import { net } from 'electron'
 
-import { platformName } from '../../shared/core/desktopSettings.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { canPinFolder, kivoCommand, readKivoStatus, readKivoVersion, spawnAgent } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
-import { killTree } from '../core/killTree.ts'
 import type { KivoBotPcDeps } from '../kivoBot/kivoBot.ts'
 import { follow } from '../kivoBot/nodeSocket.ts'
 import { sitePost } from '../site/sitePost.ts'
@@ -36,12 +33,10 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
     vault: keychainVault,
     openSocket: (url, listeners) => follow(new net.WebSocket(url), listeners),
     postJson: (url, body) => sitePost(siteSession, url, body),
-    hostname,
-    system: platformName(process.platform),
     approvals,
     offers: {
       owner: () => windows.current()?.siteContentsId,
-      reveal: () => lifecycle.showMain(),
+      lifecycle,
       windowFocused: () => windows.current()?.focused === true,
       pickFolder: (owner) =>
         platform.chooseFolder(windows.windowOf(owner)?.win, {
@@ -63,14 +58,10 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
     },
     runner: {
       findKivo: () => kivoCommand(installed),
-      readVersion: readKivoVersion,
-      readStatus: readKivoStatus,
+      readKivoVersion,
+      readKivoStatus,
       canPinFolder,
-      // No key of the application and no unrestricted mode: every step of a task is the person's.
-      spawnAgent: (cmd, folder, workspaceId) => spawnAgent(cmd, folder, workspaceId),
-      killTree,
-      requestApproval: (question, answer, withdrawn) => approvals.permission(question, answer, withdrawn),
-      dropApprovals: (connId) => approvals.dropConn(connId),
+      spawnAgent,
     },
     notice: (body) => {
       notifications.notice({ title: t(lang, 'kivobot.title'), body, always: true })
