@@ -21,7 +21,7 @@ export class AgentAccount {
     this.#deps = deps
   }
 
-  /** Who asks while the agent is being asked shares its answer. */
+  /** Callers that come while the agent is being asked share its answer. */
   status(): Promise<CodeStatus> {
     if (this.#status) return this.#status
     const status = this.#readStatus().finally(() => {
@@ -48,7 +48,7 @@ export class AgentAccount {
     }
   }
 
-  /** One sign-in at a time: who asks while one runs shares its outcome. */
+  /** One sign-in at a time: callers that come while it runs share its outcome. */
   async signIn(): Promise<{ signedIn: boolean }> {
     const cmd = this.#deps.findKivo()
     if (!cmd) return { signedIn: false }

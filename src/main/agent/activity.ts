@@ -26,7 +26,7 @@ function askingSessions({ waiting, questions }: AgentConnection): string[] {
   return [...[...waiting.values()].map(({ sessionId }) => sessionId), ...questions.values()]
 }
 
-/** What the agents do now. Asked often, so nothing here is remembered but since when somebody waits for the person. */
+/** Which agents work and which wait for the person. Nothing is remembered here but since when a connection only waits. */
 export class Activity {
   readonly #agent: CodeBridge
 
@@ -80,8 +80,8 @@ export class Activity {
   }
 
   /**
-   * How many connections keep the computer awake. To be asked again and again, also while nobody wants to know: the time of
-   * those that only wait for the person counts from the first time they were seen so.
+   * How many connections keep the computer awake. To be called regularly: the time of a connection that only waits for the
+   * person counts from the first call that found it waiting.
    */
   awakeFor(): number {
     const now = steadyNow()

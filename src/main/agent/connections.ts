@@ -80,7 +80,7 @@ export interface CodeBridgeDeps {
   recordTimeoutMs?: number
 }
 
-/** What is known of the agent's program; kept while it can be used and its file stays the same. */
+/** Version and abilities of the agent's program; kept while it can be used and its file stays the same. */
 export interface LauncherInfo {
   key: string
   version: string | null
@@ -99,7 +99,7 @@ export interface AgentConnection {
   stderr: string
   /** Why it was asked to end; from then on it takes no more page messages. The first reason stays. */
   reason: CodeExitInfo['reason'] | null
-  /** What the page is told of an end that the application brought about. */
+  /** The page's message about an end that the application brought about. */
   endMessage: RefusalText | null
   readonly exited: PromiseWithResolvers<void>
   /** The process has ended and the page was told. */
@@ -133,7 +133,7 @@ export interface AgentConnection {
   /** Mode changes that the agent has not answered yet. */
   readonly modeInFlight: Set<string>
   modeWaiters: (() => void)[]
-  /** What the agent last said of its autonomous modes. */
+  /** Whether the agent may use its autonomous modes, as it last said. */
   autonomy: 'allowed' | 'denied' | null
   /** Since when it only waits for the person. */
   awaitingSince: number | null

@@ -33,7 +33,7 @@ function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
   return settle !== undefined
 }
 
-/** What agents send: some of it is for the application, the rest goes to their page. */
+/** The agents' messages: some are for the application, the rest goes to their page. */
 export class FromAgent {
   readonly #agent: CodeBridge
 
@@ -58,7 +58,7 @@ export class FromAgent {
     deps.send(conn.owner, CODE_IPC.message, { connId: conn.id, message })
   }
 
-  /** Takes the beginning of a message that was too long. Who waits for an answer is told, and would wait for ever else. */
+  /** Takes the beginning of a message that was too long. The side that waits for an answer gets an error in its place. */
   lostFromAgent(conn: AgentConnection, start: string): void {
     const message = parseStart(start) ?? {}
     const request = readRequest(message)
@@ -143,7 +143,7 @@ export class FromAgent {
     return { folder, folderId: this.#agent.folders.folderId(folder), sessionId: safeSessionId(sessionId) }
   }
 
-  /** What the approval view may say of the unrestricted mode; nothing where it can't be had in this connection. */
+  /** The approval view's mark for the unrestricted mode; none where this connection can't have it. */
   #unrestrictedMark(conn: AgentConnection): 'locked' | 'unlocked' | undefined {
     const { deps } = this.#agent
     if (conn.autonomy === 'denied') return undefined

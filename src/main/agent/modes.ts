@@ -25,7 +25,7 @@ import type { CodeBridge } from './codeBridge.ts'
 import { type AgentConnection, isLive, rpcIdKey, write } from './connections.ts'
 import { askAgent } from './sessions.ts'
 
-/** For all that a decision takes: what the agent is asked, and what the person is. */
+/** For a whole decision: the questions to the agent and the one to the person. */
 const MODE_DECISION_MS = 150_000
 const MODE_STATUS_MS = 5000
 const MODE_SETTLE_MS = 10_000
@@ -54,7 +54,7 @@ const ASKED_MODES: readonly AgentMode[] = ['edits', 'auto', 'unrestricted']
 
 type Cooling = AgentMode | 'keep' | 'blur'
 
-/** What a click of the person in the page is taken for. */
+/** The purpose for which a click in the page is used up. */
 const MODE_CLICK = 'permission-mode'
 
 const ALREADY_ASKING = 'Une confirmation attend déjà votre réponse.'
@@ -118,7 +118,7 @@ export class ModeChanges {
   }
 
   /**
-   * Whether a page must wait before it asks for a mode: after a refusal of that one or of a more careful one, for whoever
+   * Whether a page must wait before it asks for a mode: after a refusal of this mode or a more careful one, for whoever
    * refused much may well want less. A click of the person there ends the wait, unless they refused the widest.
    */
   #mustWait(conn: AgentConnection, mode: AgentMode): boolean {

@@ -10,7 +10,7 @@ import type { TurnEnd, WaitEvent } from './connections.ts'
 
 /** A page whose agent keeps asking is announced this often at most. */
 const NOTICE_GAP_MS = 20_000
-/** What follows a turn at once, such as the next one, makes its end no news. */
+/** The end of a turn is no news when the next turn follows at once. */
 const DONE_DELAY_MS = 2000
 const SITE_SAID_MS = 10_000
 const SITE_HELD_MS = 30_000
@@ -21,7 +21,7 @@ export interface AgentNoticesDeps {
   readonly lang: Lang
   /** Whether the person wants a notice of the event of this page now. */
   wants(event: CodeEvent, owner: number): boolean
-  /** Shows a notice of the system; gives what removes it. */
+  /** Shows a notice of the system; gives a function that removes it. */
   notice(notice: { title: string; body: string; onClick: () => void }): () => void
   /** Brings the page's window to the person's attention, unless they have it before them. */
   flash(owner: number): void

@@ -37,7 +37,7 @@ function command(conn: AgentConnection, method: string, params: JsonRecord): Pro
   return askAgent(conn, method, recordOf(withAppConfirm({ params }, conn.appKey).params))
 }
 
-/** What the questions name: the session, where it has a title, and the agent it belongs to. */
+/** The part that all steering questions share: the connection, and the session's title if it has one. */
 function questionOf({ owner, id: connId, folder, sessions }: AgentConnection, sessionId: string | null) {
   return { owner, connId, folder, session: (sessionId !== null && sessions.get(sessionId)) || null }
 }
@@ -53,7 +53,7 @@ export class RemoteSteering {
     this.#agent = agent
   }
 
-  /** Takes what the agent tells of it. No page hears that from the agent itself. */
+  /** Takes the agent's messages about steering, which no page gets. */
   takeRemoteNews(conn: AgentConnection, message: JsonRecord): boolean {
     const { method } = message
     if (method === REMOTE_STATE) this.#remoteState(conn, message)
@@ -157,7 +157,7 @@ export class RemoteSteering {
     for (const { connId } of this.remotesFor(owner)) void this.stopRemote(owner, connId)
   }
 
-  /** What the window of a page shows of the steering. */
+  /** The sign of steering for the window of a page. */
   remoteIndicatorFor(owner: number): RemoteIndicator {
     return remoteIndicator(this.remotesFor(owner), steadyNow())
   }

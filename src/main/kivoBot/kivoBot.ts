@@ -27,7 +27,7 @@ export interface KivoBotPcDeps {
   readonly runner: Omit<OfferRunnerDeps, 'approvals' | 'onProgress'>
   notice(text: string): void
   openPage(path: string): void
-  /** What the tray shows changed. */
+  /** The tray's entries changed. */
   onChange(): void
 }
 
@@ -62,7 +62,7 @@ export class KivoBotPc {
   #timer: NodeJS.Timeout | undefined
   #pairs = false
   #unlinking: Promise<boolean> | undefined
-  /** What the tray last showed: the service reports more often than anything changes. */
+  /** The entries that the tray last showed: the service reports more often than they change. */
   #shown = ''
 
   constructor(deps: KivoBotPcDeps) {
@@ -193,7 +193,7 @@ export class KivoBotPc {
     return { started: true, nodeId }
   }
 
-  /** Whoever asks while the person is being asked gets the same answer. */
+  /** Calls that come while the person is being asked share the answer. */
   unlink(owner: number | undefined): Promise<boolean> {
     this.#unlinking ??= this.#unlink(owner).finally(() => {
       this.#unlinking = undefined
@@ -205,7 +205,7 @@ export class KivoBotPc {
     if (owner === undefined || !(await this.#deps.approvals.pcUnlink({ owner }))) return false
     this.offers.forget()
     await this.#client.unlink()
-    // What came until the service had heard it.
+    // Offers that came before the service had heard it.
     this.offers.forget()
     this.#onChange()
     return true

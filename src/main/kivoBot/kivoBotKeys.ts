@@ -6,7 +6,7 @@ import { writeWhole } from '../core/wholeFile.ts'
 import type { keychainVault } from '../system/keychain.ts'
 import type { NodeOffer } from './nodeMessages.ts'
 
-/** What the service signs an offer with: exactly these bytes. */
+/** The digest that the service puts on an offer: over exactly these bytes. */
 export function offerHash({
   offerId,
   workspaceId,
@@ -29,7 +29,7 @@ export function accountHash(userId: string): string {
   return createHash('sha256').update(`kivobot-account|${userId}`).digest('hex')
 }
 
-/** Who this computer is for the service. */
+/** This computer's identity at the service. */
 export interface LinkedNode {
   readonly nodeId: string
   readonly name: string

@@ -6,7 +6,7 @@ import { offerHash } from './kivoBotKeys.ts'
 import type { OfferRunner } from './kivoBotRun.ts'
 import { baseName, type FailureCode, type NodeFrame, type NodeOffer } from './nodeMessages.ts'
 
-/** What the application does for the offers: the windows, the folders, the trust. */
+/** The windows, folders and trust that the offers need of the application. */
 export interface OfferSurroundings {
   /** The site's page in the window that the person used last. */
   owner(): number | undefined
@@ -73,7 +73,7 @@ export class KivoBotOffers {
     return this.#active?.folder
   }
 
-  /** Those that wait for the person. */
+  /** The offers that wait for the person. */
   get count(): number {
     return [...this.#entries.values()].filter((entry) => !entry.busy).length
   }

@@ -48,7 +48,7 @@ export interface KivoCliAutoUpdateDeps {
 /** Ends a check, with the shipped version that did not install; by default the one that was known. */
 type Finish = (ok: boolean, copyFailed?: FailedCopy | null) => void
 
-/** Holds while another process updates the agent. What a crash left behind does not count. */
+/** Holds while another process updates the agent. A lock that a crash left behind does not count. */
 function kivoUpdateLockHeld(folder: string): boolean {
   try {
     return Date.now() - statSync(join(folder, UPDATE_LOCK)).mtimeMs <= UPDATE_LOCK_STALE_MS
@@ -57,7 +57,7 @@ function kivoUpdateLockHeld(folder: string): boolean {
   }
 }
 
-/** Keeps other processes from updating the agent, until what it returns is called; nothing when one does already. */
+/** Keeps other processes from updating the agent; gives the function that lets them again, or nothing when one does already. */
 export function takeKivoUpdateLock(folder: string): (() => void) | undefined {
   const file = join(folder, UPDATE_LOCK)
   try {
@@ -127,7 +127,7 @@ export class KivoCliAutoUpdate {
     clearInterval(this.#hourly)
   }
 
-  /** Never rejects. Whoever asks while a check runs shares it. */
+  /** Never rejects. Calls during a check share it. */
   check(why: string): Promise<KivoAutoDecision | undefined> {
     this.#running ??= this.#check(why)
       .catch((error) => {
