@@ -11,6 +11,8 @@ import { build } from './build.ts'
 const root = join(import.meta.dirname, '..')
 const args = process.argv.slice(2)
 const files = args.filter((arg) => !arg.startsWith('--'))
+/** Node's own, such as `--test-name-pattern=…`. */
+const options = args.filter((arg) => arg.startsWith('--test-'))
 
 interface Outcome {
   name: string
@@ -47,7 +49,7 @@ async function test(chosen: readonly string[], atOnce = availableParallelism()):
     'Tests',
     process.execPath,
     // A failed clean-up must end as a failure, not as a process that waits for ever for what it left behind.
-    ['--test', `--test-concurrency=${atOnce}`, '--test-timeout=300000', '--test-force-exit', ...chosen],
+    ['--test', `--test-concurrency=${atOnce}`, '--test-timeout=300000', '--test-force-exit', ...options, ...chosen],
     true,
   )
   if (code !== 0) process.exit(code)

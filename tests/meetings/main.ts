@@ -10,7 +10,10 @@ let application: Application
 
 launch((launched) => {
   application = start(launched)
-  Object.assign(application, { meetings: new Meetings(application, meetingLightDeps(application), 'win32') })
+  const meetings = new Meetings(application, meetingLightDeps(application), 'win32')
+  // The site's session asks the one that it was set up with.
+  Object.assign(application.meetings, { takeSound: (page: number) => meetings.takeSound(page) })
+  Object.assign(application, { meetings })
 })
 
 /** What the page asks there. */

@@ -46,7 +46,7 @@ function account(cmd: LauncherCommand | null, deps: Partial<AgentAccountDeps> = 
       const version = await readKivoVersion(found)
       return { version, pinFolder: version !== null && (await canPinFolder(found, version)) }
     },
-    signIn: async () => false,
+    agentSignIn: { run: async () => false },
     ...deps,
   })
 }
@@ -110,13 +110,15 @@ test('one sign-in at a time: who asks meanwhile shares its outcome, and nobody s
   const agent = account(
     { file: AGENT, args: [] },
     {
-      signIn: () => {
-        started++
-        return promise
+      agentSignIn: {
+        run: () => {
+          started++
+          return promise
+        },
       },
     },
   )
-  const both = [agent.signIn(1), agent.signIn(2)]
+  const both = [agent.signIn(), agent.signIn()]
   await assert.rejects(agent.signOut(), { code: 'busy', message: 'Une connexion de Kivo CLI est en cours.' })
   resolve(true)
   assert.deepEqual(await Promise.all(both), [{ signedIn: true }, { signedIn: true }])
@@ -125,9 +127,9 @@ test('one sign-in at a time: who asks meanwhile shares its outcome, and nobody s
 })
 
 test('an account question never fails', async () => {
-  const rejecting = account(kivo(), { signIn: () => Promise.reject(new Error('no window')) })
-  assert.deepEqual(await rejecting.signIn(1), { signedIn: false })
-  assert.deepEqual(await rejecting.signIn(1), { signedIn: false })
-  assert.deepEqual(await account(null).signIn(1), { signedIn: false })
+  const rejecting = account(kivo(), { agentSignIn: { run: () => Promise.reject(new Error('no window')) } })
+  assert.deepEqual(await rejecting.signIn(), { signedIn: false })
+  assert.deepEqual(await rejecting.signIn(), { signedIn: false })
+  assert.deepEqual(await account(null).signIn(), { signedIn: false })
   assert.deepEqual(await account(null).signOut(), { signedIn: false })
 })

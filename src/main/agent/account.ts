@@ -1,4 +1,5 @@
 import type { CodeStatus } from '../../shared/site/kivoAI.ts'
+import type { AgentSignIn } from '../app/agentSignIn.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { kivoLogout, type LauncherCommand, readKivoStatus } from './kivoLauncher.ts'
 
@@ -6,8 +7,7 @@ export interface AgentAccountDeps {
   findKivo(): LauncherCommand | null
   /** The agent's version, and whether it can be held to one folder; read once for each agent file. */
   launcherInfo(cmd: LauncherCommand): Promise<{ version: string | null; pinFolder: boolean }>
-  /** True only when the agent signed in. */
-  signIn(cmd: LauncherCommand, owner: number): Promise<boolean>
+  readonly agentSignIn: Pick<AgentSignIn, 'run'>
 }
 
 /** The account that the agent works for. The agent keeps it: every question asks the agent again. */
@@ -21,7 +21,7 @@ export class AgentAccount {
     this.#deps = deps
   }
 
-  /** Who asks while the agent is being asked shares its answer. */
+  /** Callers that come while the agent is being asked share its answer. */
   status(): Promise<CodeStatus> {
     if (this.#status) return this.#status
     const status = this.#readStatus().finally(() => {
@@ -48,11 +48,11 @@ export class AgentAccount {
     }
   }
 
-  /** One sign-in at a time: who asks while one runs shares its outcome. */
-  async signIn(owner: number): Promise<{ signedIn: boolean }> {
+  /** One sign-in at a time: callers that come while it runs share its outcome. */
+  async signIn(): Promise<{ signedIn: boolean }> {
     const cmd = this.#deps.findKivo()
     if (!cmd) return { signedIn: false }
-    this.#signingIn ??= Promise.try(() => this.#deps.signIn(cmd, owner))
+    this.#signingIn ??= Promise.try(() => this.#deps.agentSignIn.run(cmd))
       .catch(() => false)
       .finally(() => {
         this.#signingIn = undefined

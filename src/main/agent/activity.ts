@@ -1,6 +1,7 @@
 import { connHoldsAwake } from '../../shared/agent/codeActivity.ts'
 import { safeSessionId } from '../../shared/agent/codeBridge.ts'
 import { displayName, lastName } from '../../shared/agent/codeFolders.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { type AgentConnection, isLive } from './connections.ts'
 
@@ -25,7 +26,7 @@ function askingSessions({ waiting, questions }: AgentConnection): string[] {
   return [...[...waiting.values()].map(({ sessionId }) => sessionId), ...questions.values()]
 }
 
-/** What the agents do now. Asked often, so nothing here is remembered but since when somebody waits for the person. */
+/** Which agents work and which wait for the person. Nothing is remembered here but since when a connection only waits. */
 export class Activity {
   readonly #agent: CodeBridge
 
@@ -79,10 +80,11 @@ export class Activity {
   }
 
   /**
-   * How many connections keep the computer awake. To be asked again and again, also while nobody wants to know: the time of
-   * those that only wait for the person counts from the first time they were seen so.
+   * How many connections keep the computer awake. To be called regularly: the time of a connection that only waits for the
+   * person counts from the first call that found it waiting.
    */
-  awakeFor(now = this.#agent.now()): number {
+  awakeFor(): number {
+    const now = steadyNow()
     return this.#live().filter((conn) => {
       const asking = askingSessions(conn)
       const turns = [...conn.prompts.values()]

@@ -45,7 +45,7 @@ test('an agent that misbehaves does not disturb its session', async () => {
     assert.equal((await page.say(sessionId, `/essai ${trial}`)).result.stopReason, 'end_turn', trial)
   }
   await page.say(sessionId, 'lis notes.txt')
-  assert.deepEqual(desk.calls.filter((name) => name === 'onTurnEnded').length, 6)
+  assert.deepEqual(desk.calls.filter((name) => name === 'turnEnded').length, 6)
   assert.ok(desk.calls.includes('remoteAnswered allowed'))
   assert.ok(page.messages.every((message) => JSON.stringify(message).length < 1_000_000))
   assert.ok(!page.messages.some(({ method }) => /^(?:fs|terminal)\//.test(method)))
@@ -59,7 +59,7 @@ test('a turn goes on when the agent takes its question back, and ends when a mes
   const sessionId = await page.session()
   desk.calls.length = 0
   assert.equal((await page.say(sessionId, '/essai reprise')).result.stopReason, 'end_turn')
-  assert.deepEqual([desk.calls, desk.approvals], [['onPermission', 'onTurnEnded'], []])
+  assert.deepEqual([desk.calls, desk.approvals], [['permission', 'turnEnded'], []])
   for (const trial of ['question-longue', 'resultat-long']) {
     const { error } = await page.say(sessionId, `/essai ${trial}`)
     assert.equal(error?.message, 'Message trop gros (16 Mo au plus).', trial)

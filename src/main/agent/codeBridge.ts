@@ -1,8 +1,8 @@
+import { stat } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { readWorkspaceId } from '../../shared/agent/codeBridge.ts'
 import { UNTRUSTED_MESSAGE } from '../../shared/agent/codeErrors.ts'
 import { hasEnded, killTree, signalRest } from '../core/killTree.ts'
-import { steadyNow } from '../core/steadyClock.ts'
 import { AgentAccount } from './account.ts'
 import { Activity } from './activity.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
@@ -66,10 +66,6 @@ export class CodeBridge {
     this.account = new AgentAccount({ ...deps, launcherInfo: (cmd) => this.program.launcherInfo(cmd) })
   }
 
-  now(): number {
-    return this.deps.now?.() ?? steadyNow()
-  }
-
   /** Whether any agent process is left to end. */
   get busy(): boolean {
     return this.connections.all.length > 0
@@ -114,7 +110,7 @@ export class CodeBridge {
     workspace: string | undefined,
     allowUntrusted: boolean,
   ): Promise<{ connId: string; trusted?: false }> {
-    const stats = await this.deps.statFolder(dir).catch(() => undefined)
+    const stats = await stat(dir).catch(() => undefined)
     if (!stats?.isDirectory()) throw new CodeBridgeError('folder_missing', 'Ce dossier n’existe plus.')
     this.launches.checkRoom(owner, dir)
     const agent = await this.program.usableAgent()

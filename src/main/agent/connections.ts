@@ -2,25 +2,23 @@ import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import type { CodeExitInfo, RpcId } from '../../shared/agent/codeBridge.ts'
 import type { RemoteView } from '../../shared/agent/codeRemote.ts'
 import { encodeLine, type LineDecoder } from '../../shared/agent/lines.ts'
-import type { AgentMode, RemoteOutcome } from '../../shared/approvals/kinds.ts'
+import type { AgentMode } from '../../shared/approvals/kinds.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
-import type { PermissionQuestion } from '../approvals/approvalQueue.ts'
+import type { AgentSignIn } from '../app/agentSignIn.ts'
+import type { FolderOpening } from '../app/folderOpening.ts'
+import type { ApprovalQueue } from '../approvals/approvalQueue.ts'
 import type { Gestures } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
 import type { Openers } from '../system/openers.ts'
+import type { FolderTrust } from '../trust/folderTrust.ts'
 import type { LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
+import type { AgentNotices } from './notices.ts'
 
 /** The page that something belongs to: the id of its contents. */
 type Owner = number
-
-interface OfConnection {
-  owner: Owner
-  connId: string
-  folder: string
-}
 
 /** The agent waits for the person; the session only where its id can stand in an address. */
 export interface WaitEvent {
@@ -34,73 +32,55 @@ export interface TurnEnd extends WaitEvent {
   cancelled: boolean
 }
 
-/** Values and callbacks of the application. Every question to the person is a promise of true only for a plain yes. */
+/** The components, values and callbacks that the agent bridge works with. */
 export interface CodeBridgeDeps {
   readonly lang: Lang
-  /** A refusal in the language of the interface. */
-  localize(text: RefusalText): string
 
   findKivo(): LauncherCommand | null
-  signIn(cmd: LauncherCommand, owner: Owner): Promise<boolean>
+  readonly agentSignIn: Pick<AgentSignIn, 'run'>
 
   unrestrictedUnlocked(): boolean
-  /** Has the agent turn back the folders that kept the unrestricted mode. */
-  lockKeptUnrestricted(cmd: LauncherCommand): Promise<boolean>
   /** The reset still to be done: no agent could do it when the mode was locked. */
   unrestrictedCleanup: { pending(): boolean; done(): void }
 
-  trust: { isTrusted(dir: string): boolean }
-  askTrust(question: OfConnection): Promise<boolean>
+  readonly trust: Pick<FolderTrust, 'isTrusted'>
+  /** Asks the person whether they trust a folder, and says whether it is trusted then. */
+  askTrust(question: { owner: Owner; connId: string; folder: string }): Promise<boolean>
   readonly gestures: Pick<Gestures, 'recent' | 'take'>
 
   pickFolder(owner: Owner): Promise<string | null | undefined>
   folders: { list(): readonly CodeFolder[]; save(list: readonly CodeFolder[]): void }
   salt(): string
-  statFolder(path: string): Promise<{ isDirectory(): boolean }>
   isNetworkFolder(path: string): boolean
-  onFoldersChanged(): void
+  readonly folderOpening: Pick<FolderOpening, 'confirm'>
   readonly openers: Pick<Openers, 'revealFolder' | 'openInEditor' | 'openTerminal'>
+  readonly approvals: Pick<
+    ApprovalQueue,
+    'permission' | 'dropConn' | 'remoteAnswered' | 'mode' | 'keep' | 'blur' | 'sessionDelete' | 'share' | 'shareAttach'
+  >
 
   /** Pushes a message to a page; dropped without a word when the page is gone or shows something else. */
   send(owner: Owner, channel: string, payload: unknown): void
-  onPermission(owner: Owner, event: WaitEvent & { params: unknown }): void
-  onQuestion(owner: Owner, event: WaitEvent): void
-  onTurnEnded(owner: Owner, event: TurnEnd): void
-  onQuestionsSettled(owner: Owner): void
+
+  readonly notices: Pick<AgentNotices, 'permission' | 'question' | 'turnEnded' | 'questionsSettled'>
+  onFoldersChanged(): void
   onWorkChange(): void
   onAgentMessage(connId: string, message: JsonRecord): void
   onPageMessage(connId: string, message: JsonRecord): void
-  onConnStart(connId: string, owner: Owner): void
-  onConnEnd(connId: string, owner: Owner): void
+  onConnStart(connId: string): void
+  onConnEnd(connId: string): void
+  /** A page on another device wants to steer a session of this page; the person is about to be asked. */
+  onAttach(owner: Owner): void
 
-  /** The answer comes back through `answerPermission`. */
-  requestApproval(question: PermissionQuestion): void
-  dropApprovals(connId: string, requestIds?: readonly RpcId[]): void
-  remoteAnswered(answer: { owner: Owner; connId: string; requestId: RpcId; outcome: RemoteOutcome }): void
-  confirmFolder(owner: Owner, dir: string): Promise<boolean>
-  confirmMode(
-    question: OfConnection & { mode: AgentMode; kept?: boolean; from?: string; timeoutMs: number },
-  ): Promise<boolean>
-  confirmKeep(question: OfConnection & { mode: string; timeoutMs: number }): Promise<boolean>
-  confirmBlur(question: OfConnection & { from: string; to: string }): Promise<boolean>
-  confirmSessionDelete(question: OfConnection & { titles: readonly (string | null)[] }): Promise<boolean>
-  confirmShare(question: OfConnection & { session: string | null; mode: string; blur: string }): Promise<boolean>
-  /** A page on another device wants to steer; `drop` withdraws the question. */
-  confirmAttach(question: OfConnection & { session: string | null; client: string | null; attach: number }): {
-    answer: Promise<boolean>
-    drop(): void
-  }
-
-  /** Tests put another program in place of the agent, and shorten the clock and the waits. */
+  /** Tests put another program in place of the agent, and shorten the waits. */
   readVersion?: typeof readKivoVersion
   spawnAgent?: typeof spawnAgent
-  now?(): number
   stopGraceMs?: number
   modeSettleMs?: number
   recordTimeoutMs?: number
 }
 
-/** What is known of the agent's program; kept while it can be used and its file stays the same. */
+/** Version and abilities of the agent's program; kept while it can be used and its file stays the same. */
 export interface LauncherInfo {
   key: string
   version: string | null
@@ -119,7 +99,7 @@ export interface AgentConnection {
   stderr: string
   /** Why it was asked to end; from then on it takes no more page messages. The first reason stays. */
   reason: CodeExitInfo['reason'] | null
-  /** What the page is told of an end that the application brought about. */
+  /** The page's message about an end that the application brought about. */
   endMessage: RefusalText | null
   readonly exited: PromiseWithResolvers<void>
   /** The process has ended and the page was told. */
@@ -153,7 +133,7 @@ export interface AgentConnection {
   /** Mode changes that the agent has not answered yet. */
   readonly modeInFlight: Set<string>
   modeWaiters: (() => void)[]
-  /** What the agent last said of its autonomous modes. */
+  /** Whether the agent may use its autonomous modes, as it last said. */
   autonomy: 'allowed' | 'denied' | null
   /** Since when it only waits for the person. */
   awaitingSince: number | null
@@ -182,7 +162,7 @@ export interface UpgradingConnection {
   cancelled: boolean
 }
 
-/** Either of them. */
+/** A connection whose agent does not run yet. */
 export interface WaitingConnection extends Readonly<UpgradingConnection> {
   readonly id: string
 }
@@ -195,7 +175,7 @@ export interface StartingConnection {
   readonly page: AbortSignal
 }
 
-/** Those who are only told what happens: when one of them fails, that must stop nothing here. */
+/** The listener, whose failure is logged and stops nothing here. */
 function told<Event extends unknown[]>(listener: (...event: Event) => void): (...event: Event) => void {
   return (...event) => {
     try {
@@ -206,20 +186,24 @@ function told<Event extends unknown[]>(listener: (...event: Event) => void): (..
   }
 }
 
-/** The same, but a listener that fails stops nothing here. */
+/** The same record, but a notice or a listener that fails stops nothing here. */
 export function toldSafely(deps: CodeBridgeDeps): CodeBridgeDeps {
+  const { notices } = deps
   return {
     ...deps,
+    notices: {
+      permission: told((...event) => notices.permission(...event)),
+      question: told((...event) => notices.question(...event)),
+      turnEnded: told((...event) => notices.turnEnded(...event)),
+      questionsSettled: told((...event) => notices.questionsSettled(...event)),
+    },
     onFoldersChanged: told(deps.onFoldersChanged),
-    onPermission: told(deps.onPermission),
-    onQuestion: told(deps.onQuestion),
-    onTurnEnded: told(deps.onTurnEnded),
-    onQuestionsSettled: told(deps.onQuestionsSettled),
     onWorkChange: told(deps.onWorkChange),
     onAgentMessage: told(deps.onAgentMessage),
     onPageMessage: told(deps.onPageMessage),
     onConnStart: told(deps.onConnStart),
     onConnEnd: told(deps.onConnEnd),
+    onAttach: told(deps.onAttach),
   }
 }
 

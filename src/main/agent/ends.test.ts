@@ -126,7 +126,7 @@ test('what a page asked for before it was reloaded starts nothing and chooses no
     ...puppet,
     readVersion: () => version.promise,
     askTrust: () => answer.promise,
-    confirmFolder: async () => false,
+    folderOpening: { confirm: async () => false },
   })
   t.after(() => desk.close())
   const shop = desk.folder('shop')

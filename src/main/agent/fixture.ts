@@ -1,17 +1,16 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { mkdirSync, realpathSync, rmSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import type { CodeFolder } from '../../shared/core/settings.ts'
-import type { PermissionQuestion } from '../approvals/approvalQueue.ts'
+import type { ApprovalQueue, PermissionQuestion } from '../approvals/approvalQueue.ts'
 import { newFolder } from '../core/testFolder.ts'
 import { CodeBridge } from './codeBridge.ts'
 import type { CodeBridgeDeps } from './connections.ts'
-import { kivoLockUnrestricted, type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
+import { type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
 
 /** An agent bridge at work with the development agent, for tests: its pages, its person, and what it was told. */
 
@@ -34,7 +33,16 @@ const PUPPET = `
     else say(JSON.stringify({ jsonrpc: '2.0', method: 'echo', params: { message } }))
   })`
 
-export const puppet: Partial<CodeBridgeDeps> = {
+/** What a test puts in place of the desk's own; of the approvals and notices only some methods. */
+export type DeskDeps = Partial<Omit<CodeBridgeDeps, 'approvals' | 'notices'>> & {
+  approvals?: Partial<CodeBridgeDeps['approvals']>
+  notices?: Partial<CodeBridgeDeps['notices']>
+}
+
+/** A permission question that waits in the approval view, and how the view answers it. */
+type Asked = PermissionQuestion & { answer: Parameters<ApprovalQueue['permission']>[1] }
+
+export const puppet: DeskDeps = {
   spawnAgent: (_, cwd, _workspace, appKey) =>
     spawn(process.execPath, ['-e', PUPPET], { cwd, env: { KIVO_APP_CONFIRM_KEY: appKey }, detached: true }),
 }
@@ -42,8 +50,8 @@ export const puppet: Partial<CodeBridgeDeps> = {
 export class Desk {
   readonly home = realpathSync(newFolder('bridge'))
   readonly trusted = new Set<string>()
-  readonly approvals: PermissionQuestion[] = []
-  /** Names of callbacks, in the order in which the bridge called them. */
+  readonly approvals: Asked[] = []
+  /** Names of methods and listeners, in the order in which the bridge called them. */
   readonly calls: string[] = []
   readonly bridge: CodeBridge
   agent: LauncherCommand | null = devAgent()
@@ -55,7 +63,7 @@ export class Desk {
   #folders: readonly CodeFolder[] = []
   readonly #wake: (() => void)[] = []
 
-  constructor({ spawnAgent: spawnOther = spawnAgent, ...deps }: Partial<CodeBridgeDeps> = {}) {
+  constructor({ spawnAgent: spawnOther = spawnAgent, approvals, notices, ...deps }: DeskDeps = {}) {
     process.env.KIVO_DATA_DIR = join(this.home, 'data')
     process.env.LANGUAGE = 'fr'
     const note = (name: string) => () => {
@@ -64,16 +72,14 @@ export class Desk {
     const yes = async () => true
     this.bridge = new CodeBridge({
       lang: 'fr',
-      localize: (text) => text,
       findKivo: () => this.agent,
       spawnAgent: (...args) => {
         const child = spawnOther(...args)
         this.#pids.push(child.pid)
         return child
       },
-      signIn: yes,
+      agentSignIn: { run: yes },
       unrestrictedUnlocked: () => false,
-      lockKeptUnrestricted: kivoLockUnrestricted,
       unrestrictedCleanup: { pending: () => false, done: note('cleanup done') },
       trust: { isTrusted: (dir) => this.trusted.has(dir) },
       askTrust: async () => false,
@@ -86,7 +92,6 @@ export class Desk {
         },
       },
       salt: () => '0123456789abcdef0123456789abcdef',
-      statFolder: stat,
       isNetworkFolder: () => false,
       onFoldersChanged: note('onFoldersChanged'),
       openers: {
@@ -95,15 +100,20 @@ export class Desk {
         openTerminal: async () => null,
       },
       send: (owner, channel, payload) => {
-        this.pushed.push({ owner, channel, payload: structuredClone(payload) })
+        // Refusals come with French spaces, which look like any other in a test.
+        const text = JSON.stringify(payload).replaceAll('\u00A0', ' ')
+        this.pushed.push({ owner, channel, payload: JSON.parse(text) })
         this.#stir()
       },
-      onPermission: note('onPermission'),
-      onQuestion: note('onQuestion'),
-      onTurnEnded: (_, { cancelled }) => {
-        this.calls.push(cancelled ? 'onTurnEnded cancelled' : 'onTurnEnded')
+      notices: {
+        permission: note('permission'),
+        question: note('question'),
+        turnEnded: (_, { cancelled }) => {
+          this.calls.push(cancelled ? 'turnEnded cancelled' : 'turnEnded')
+        },
+        questionsSettled: note('questionsSettled'),
+        ...notices,
       },
-      onQuestionsSettled: note('onQuestionsSettled'),
       onWorkChange: note('onWorkChange'),
       onAgentMessage: () => {},
       onPageMessage: () => {},
@@ -111,24 +121,26 @@ export class Desk {
         this.#started.push(connId)
       },
       onConnEnd: note('onConnEnd'),
-      requestApproval: (question) => {
-        this.approvals.push(question)
-        this.#stir()
+      onAttach: note('onAttach'),
+      folderOpening: { confirm: yes },
+      approvals: {
+        permission: (question, answer) => {
+          this.approvals.push({ ...question, answer })
+          this.#stir()
+        },
+        dropConn: (connId, ids) => {
+          const left = this.approvals.filter((each) => each.connId !== connId || (ids && !ids.includes(each.requestId)))
+          this.approvals.splice(0, Number.POSITIVE_INFINITY, ...left)
+        },
+        remoteAnswered: ({ outcome }) => this.calls.push(`remoteAnswered ${outcome}`) > 0,
+        mode: yes,
+        keep: yes,
+        blur: yes,
+        sessionDelete: yes,
+        share: yes,
+        shareAttach: () => ({ answer: yes(), drop() {} }),
+        ...approvals,
       },
-      dropApprovals: (connId, ids) => {
-        const left = this.approvals.filter((each) => each.connId !== connId || (ids && !ids.includes(each.requestId)))
-        this.approvals.splice(0, Number.POSITIVE_INFINITY, ...left)
-      },
-      remoteAnswered: ({ outcome }) => {
-        this.calls.push(`remoteAnswered ${outcome}`)
-      },
-      confirmFolder: yes,
-      confirmMode: yes,
-      confirmKeep: yes,
-      confirmBlur: yes,
-      confirmSessionDelete: yes,
-      confirmShare: yes,
-      confirmAttach: () => ({ answer: yes(), drop() {} }),
       ...deps,
     })
   }
@@ -271,10 +283,10 @@ export class Conn {
   }
 
   /** Answers the next permission request in the approval view. */
-  async decide(optionId: string): Promise<string> {
+  async decide(optionId: string): Promise<unknown> {
     const question = await this.desk.until(() => this.desk.approvals.find(({ connId }) => connId === this.id))
     this.desk.approvals.splice(this.desk.approvals.indexOf(question), 1)
     const offered = ['allow_once', 'allow_always', 'reject_once']
-    return this.desk.bridge.permissions.answerPermission(this.id, question.requestId, optionId, offered)
+    return question.answer(optionId, offered)
   }
 }

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { FolderView } from '../../shared/agent/codeBridge.ts'
 import { forgetFolderIn, keepOpenFolders, replaceFolder } from '../../shared/agent/codeFolders.ts'
@@ -61,7 +62,7 @@ export class FolderChanges {
     const chosen = await deps.pickFolder(owner)
     if (!chosen) return null
     const dir = resolve(chosen)
-    const stats = await deps.statFolder(dir).catch(() => undefined)
+    const stats = await stat(dir).catch(() => undefined)
     if (!stats?.isDirectory() || page.aborted) return null
     if (isRoot(dir, process.platform)) {
       throw new CodeBridgeError('unknown_folder', 'Choisissez un dossier de projet, pas la racine d’un disque.')

@@ -56,19 +56,19 @@ test('a page has one folder dialog, whatever it asks for meanwhile', async (t) =
 })
 
 test('a folder that was opened for a page is its own before its agent runs', async (t) => {
-  let time = 0
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
   const version = Promise.withResolvers<string>()
-  const desk = new Desk({ ...puppet, now: () => time, readVersion: () => version.promise })
+  const desk = new Desk({ ...puppet, readVersion: () => version.promise })
   t.after(() => desk.close())
   const { folderId } = desk.folder('shop')
   const held = () => desk.bridge.ownerFolderIds(1).length
   desk.bridge.grants.grantStart(1, folderId)
   assert.deepEqual([held(), desk.bridge.ownerFolderIds(2)], [1, []])
-  time = 180_000
+  t.mock.timers.tick(180_000)
+  assert.equal(held(), 1)
   const started = desk.open(1, folderId)
-  time = 180_001
+  t.mock.timers.tick(1)
   assert.equal(held(), 1, 'its agent is being started')
-  time = 180_000
   version.resolve('0.7.0')
   const page = await started
   assert.equal(held(), 1)
@@ -76,7 +76,7 @@ test('a folder that was opened for a page is its own before its agent runs', asy
   assert.equal(held(), 0)
 
   desk.bridge.grants.grantStart(1, folderId)
-  time += 180_001
+  t.mock.timers.tick(180_001)
   assert.equal(held(), 0, 'the page never came to it')
 })
 
@@ -102,9 +102,11 @@ test('a folder that moved on the disk is found again by the person, with its pla
   const desk = new Desk({
     ...puppet,
     ...dialog,
-    confirmFolder: async (_, dir) => {
-      asked.push(dir)
-      return true
+    folderOpening: {
+      confirm: async (_, dir) => {
+        asked.push(dir)
+        return true
+      },
     },
   })
   t.after(() => desk.close())
@@ -162,16 +164,17 @@ test('a folder leaves the list with what idles in it, but never from under an ag
 })
 
 test('an agent starts only where the person sent the page', async (t) => {
-  let time = 0
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
   const answers: boolean[] = []
   let asked = 0
   const desk = new Desk({
     ...puppet,
-    now: () => time,
     gestures: { recent: () => false, take: () => true },
-    confirmFolder: async () => {
-      asked++
-      return answers.shift() === true
+    folderOpening: {
+      confirm: async () => {
+        asked++
+        return answers.shift() === true
+      },
     },
     askTrust: async ({ folder }) => {
       asked++
@@ -194,18 +197,18 @@ test('an agent starts only where the person sent the page', async (t) => {
   bridge.grants.grantStart(1, folderId)
   assert.equal(await start(2), 'asked, refused', 'opened from outside for another page')
   assert.equal(await start(1), 'started')
-  time = 600_000
+  t.mock.timers.tick(600_000)
   assert.equal(await start(1), 'started', 'from then on it is the page’s own folder')
   bridge.stopOwner(1)
   assert.equal(await start(1), 'asked, refused', 'a reload forgets that')
 
   bridge.grants.grantStart(1, folderId)
   bridge.stopOwner(1)
-  time += 180_000
+  t.mock.timers.tick(180_000)
   assert.equal(await start(1), 'started', 'but not what was opened from outside')
   bridge.stopOwner(1)
   bridge.grants.grantStart(1, folderId)
-  time += 180_001
+  t.mock.timers.tick(180_001)
   answers.push(true)
   assert.equal(await start(1), 'asked, started')
   assert.equal(await start(3), 'started', 'a yes holds for every page')
@@ -224,9 +227,11 @@ test('starts that wait share one question, and an answer after a reload starts n
   let asked = 0
   const desk = new Desk({
     ...puppet,
-    confirmFolder: () => {
-      asked++
-      return promise
+    folderOpening: {
+      confirm: () => {
+        asked++
+        return promise
+      },
     },
   })
   t.after(() => desk.close())
@@ -246,8 +251,8 @@ test('starts that wait share one question, and an answer after a reload starts n
 })
 
 test('what the agents do is told by folder, and those who wait come first', async (t) => {
-  let time = 0
-  const desk = new Desk({ ...puppet, now: () => time })
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
+  const desk = new Desk(puppet)
   t.after(() => desk.close())
   const { bridge } = desk
   const page = await desk.open(1, desk.folder('shop').folderId)
@@ -272,12 +277,13 @@ test('what the agents do is told by folder, and those who wait come first', asyn
   assert.deepEqual([bridge.activity.connBusy(page.id), bridge.activity.workingFor(2)], [true, 0])
 
   const minutes = 60_000
-  time = 100 * minutes
+  t.mock.timers.tick(100 * minutes)
   assert.equal(bridge.activity.awakeFor(), 2, 'the half hour begins when somebody first looks')
-  time = 130 * minutes
+  t.mock.timers.tick(30 * minutes)
   assert.equal(bridge.activity.awakeFor(), 1)
   await bridge.permissions.answerPermission(page.id, 'p1', '', [])
   assert.equal(bridge.activity.awakeFor(), 2)
   await ask('p2', 's2')
-  assert.equal(bridge.activity.awakeFor(200 * minutes), 2, 'a turn in another session goes on')
+  t.mock.timers.tick(70 * minutes)
+  assert.equal(bridge.activity.awakeFor(), 2, 'a turn in another session goes on')
 })

@@ -1,4 +1,5 @@
 import { createHmac } from 'node:crypto'
+import { stat } from 'node:fs/promises'
 import { FOLDER_ID, type FolderView } from '../../shared/agent/codeBridge.ts'
 import {
   checkFolders,
@@ -12,6 +13,7 @@ import {
   sameFolder,
 } from '../../shared/agent/codeFolders.ts'
 import { type CodeFolder, MAX_CODE_FOLDERS } from '../../shared/core/settings.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 
@@ -80,9 +82,9 @@ export class RecentFolders {
   folderCheck(): FolderCheck {
     const { deps } = this.#agent
     this.#check ??= createFolderCheck({
-      stat: (path) => deps.statFolder(path),
+      stat,
       network: (path) => deps.isNetworkFolder(path),
-      now: () => this.#agent.now(),
+      now: steadyNow,
     })
     return this.#check
   }

@@ -51,8 +51,7 @@ test('the agent gets one answer to each permission request, whoever comes first'
 
 test('the page sees a request before an answer that came at once', async (t) => {
   const { desk, page } = await start({
-    requestApproval: ({ connId, requestId }) =>
-      void desk.bridge.permissions.answerPermission(connId, requestId, '', []),
+    approvals: { permission: (_, answer) => void answer('', []) },
   })
   t.after(() => desk.close())
   await page.hear(permission(1, 's1'))
@@ -171,9 +170,9 @@ test('a listener that fails costs nobody a message', async (t) => {
   }
   const { desk, page } = await start({
     onAgentMessage: fail,
-    onPermission: fail,
+    notices: { permission: fail },
     onConnEnd: fail,
-    requestApproval: fail,
+    approvals: { permission: fail },
   })
   t.after(() => desk.close())
   const heard = await page.hear({ method: 'x/one' }, permission(1, 's1'), { method: 'x/two' })

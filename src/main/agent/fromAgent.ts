@@ -5,6 +5,7 @@ import { announcesCodeSettings, readAutonomy } from '../../shared/agent/codeSett
 import { parseStart } from '../../shared/agent/lines.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
+import { localizeMessage } from '../../shared/texts/refusals.ts'
 import { log } from '../core/log.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { type AgentConnection, rpcIdKey, write } from './connections.ts'
@@ -32,7 +33,7 @@ function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
   return settle !== undefined
 }
 
-/** What agents send: some of it is for the application, the rest goes to their page. */
+/** The agents' messages: some are for the application, the rest goes to their page. */
 export class FromAgent {
   readonly #agent: CodeBridge
 
@@ -57,7 +58,7 @@ export class FromAgent {
     deps.send(conn.owner, CODE_IPC.message, { connId: conn.id, message })
   }
 
-  /** Takes the beginning of a message that was too long. Who waits for an answer is told, and would wait for ever else. */
+  /** Takes the beginning of a message that was too long. The side that waits for an answer gets an error in its place. */
   lostFromAgent(conn: AgentConnection, start: string): void {
     const message = parseStart(start) ?? {}
     const request = readRequest(message)
@@ -65,7 +66,8 @@ export class FromAgent {
     log.warn('onglet Code : message trop long de Kivo CLI jeté', conn.id.slice(0, 8), message.method ?? '')
     const why = 'Message trop gros (16 Mo au plus).'
     if (request) write(conn, rpcError(request.id, RPC.invalidRequest, why))
-    if (answered !== null) this.fromAgent(conn, rpcError(answered, RPC.invalidRequest, this.#agent.deps.localize(why)))
+    if (answered !== null)
+      this.fromAgent(conn, rpcError(answered, RPC.invalidRequest, localizeMessage(this.#agent.deps.lang, why)))
   }
 
   /** The person answered a permission request on another device: the agent has the answer already. */
@@ -78,7 +80,7 @@ export class FromAgent {
     conn.waiting.delete(requestId)
     conn.recording.get(requestId)?.(false)
     if (conn.remote) conn.remote.remoteAnswers += 1
-    deps.remoteAnswered({ owner: conn.owner, connId: conn.id, requestId, outcome })
+    deps.approvals.remoteAnswered({ connId: conn.id, requestId, outcome })
     log.info('onglet Code : autorisation donnée à distance', outcome)
   }
 
@@ -96,7 +98,7 @@ export class FromAgent {
     const sessionId = conn.prompts.get(key)
     if (!conn.prompts.delete(key)) return
     const cancelled = result.stopReason === 'cancelled'
-    this.#agent.deps.onTurnEnded(conn.owner, { connId: conn.id, ...this.#waitEvent(conn, sessionId), cancelled })
+    this.#agent.deps.notices.turnEnded(conn.owner, { connId: conn.id, ...this.#waitEvent(conn, sessionId), cancelled })
   }
 
   /** False when the request goes no further than the application. */
@@ -129,9 +131,11 @@ export class FromAgent {
     const { owner, id: connId, folder } = conn
     const given = recordOf(params).sessionId
     conn.waiting.set(requestId, { sessionId: typeof given === 'string' ? given : '', params })
-    deps.onPermission(owner, { ...this.#waitEvent(conn, given), params })
+    deps.notices.permission(owner, { ...this.#waitEvent(conn, given), params })
     const unrestricted = this.#unrestrictedMark(conn)
-    deps.requestApproval({ owner, connId, requestId, folder, params, ...(unrestricted && { unrestricted }) })
+    deps.approvals.permission({ owner, connId, requestId, folder, params, unrestricted }, (optionId, offered) =>
+      this.#agent.permissions.answerPermission(connId, requestId, optionId, offered),
+    )
     return true
   }
 
@@ -139,7 +143,7 @@ export class FromAgent {
     return { folder, folderId: this.#agent.folders.folderId(folder), sessionId: safeSessionId(sessionId) }
   }
 
-  /** What the approval view may say of the unrestricted mode; nothing where it can't be had in this connection. */
+  /** The approval view's mark for the unrestricted mode; none where this connection can't have it. */
   #unrestrictedMark(conn: AgentConnection): 'locked' | 'unlocked' | undefined {
     const { deps } = this.#agent
     if (conn.autonomy === 'denied') return undefined
@@ -154,7 +158,7 @@ export class FromAgent {
     if (conn.questions.has(key) || conn.questions.size >= MAX_QUESTIONS) return
     const { sessionId } = params
     conn.questions.set(key, isSessionId(sessionId) ? sessionId : '')
-    this.#agent.deps.onQuestion(conn.owner, this.#waitEvent(conn, sessionId))
+    this.#agent.deps.notices.question(conn.owner, this.#waitEvent(conn, sessionId))
   }
 
   /** The agent does not wait for the person any more: what it asked must neither stay before them nor take up room. */

@@ -1,5 +1,6 @@
 import { OPEN_FOLDER_GRANT_MS } from '../../shared/app/openFolder.ts'
 import { CodedError } from '../../shared/core/codedError.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { joinRun } from './joinRun.ts'
 
@@ -36,11 +37,11 @@ export class Grants {
 
   /** Lets a page start once in a folder that the person opened for it from outside. */
   grantStart(owner: number, id: string, ttlMs = OPEN_FOLDER_GRANT_MS): void {
-    this.#granted.set(owner, this.#validGrants(owner).set(id, this.#agent.now() + ttlMs))
+    this.#granted.set(owner, this.#validGrants(owner).set(id, steadyNow() + ttlMs))
   }
 
   #validGrants(owner: number): Map<string, number> {
-    const now = this.#agent.now()
+    const now = steadyNow()
     return new Map([...(this.#granted.get(owner) ?? [])].filter(([, until]) => until >= now))
   }
 
@@ -50,7 +51,7 @@ export class Grants {
     const until = grants?.get(id)
     grants?.delete(id)
     if (grants?.size === 0) this.#granted.delete(owner)
-    return until !== undefined && until >= this.#agent.now()
+    return until !== undefined && until >= steadyNow()
   }
 
   /** The folders in which the page may still start once. */
@@ -65,7 +66,7 @@ export class Grants {
 
   #designated(owner: number, id: string): boolean {
     const until = this.#granted.get(owner)?.get(id)
-    return this.#picked.get(owner)?.has(id) === true || (until !== undefined && until >= this.#agent.now())
+    return this.#picked.get(owner)?.has(id) === true || (until !== undefined && until >= steadyNow())
   }
 
   markPicked(owner: number, id: string): void {
@@ -108,7 +109,7 @@ export class Grants {
       return true
     }
     return askOnce(this.#confirming, id, async () => {
-      const yes = await deps.confirmFolder(owner, dir)
+      const yes = await deps.folderOpening.confirm(owner, dir)
       if (yes) this.#confirmed.add(id)
       return yes
     })

@@ -121,7 +121,7 @@ export class Launches {
     }
     if (unrestricted) log.info('onglet Code : Sans limite débloqué pour cette session (--allow-unrestricted)')
     log.info('onglet Code : Kivo CLI démarré', conn.id.slice(0, 8), child.pid ?? '?')
-    deps.onConnStart(conn.id, owner)
+    deps.onConnStart(conn.id)
     return { connId: conn.id }
   }
 

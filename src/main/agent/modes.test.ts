@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { CodeBridgeDeps } from './connections.ts'
-import { type Conn, Desk, puppet } from './fixture.ts'
+import { type Conn, Desk, type DeskDeps, puppet } from './fixture.ts'
 
 const OPTION = 'permission_mode'
 
@@ -12,12 +11,12 @@ const ALWAYS = ['owner', 'connId', 'folder', 'timeoutMs']
 function person(answers: (boolean | (() => boolean))[] = []) {
   const asked: string[] = []
   const answer = (kind: string) => async (question: object) => {
-    const said = Object.entries(question).filter(([name]) => !ALWAYS.includes(name))
+    const said = Object.entries(question).filter(([name, value]) => value && !ALWAYS.includes(name))
     asked.push([kind, ...said.map((entry) => entry.join(':'))].join(' '))
     const next = answers.shift()
     return typeof next === 'function' ? next() : next === true
   }
-  const deps = { confirmMode: answer('mode'), confirmKeep: answer('keep'), confirmBlur: answer('blur') }
+  const deps = { approvals: { mode: answer('mode'), keep: answer('keep'), blur: answer('blur') } }
   return { deps, answers, takeAsked: () => asked.splice(0) }
 }
 
@@ -28,7 +27,7 @@ const setMode = (page: Conn, sessionId: string, value: string) =>
 const outcome = ({ result, error }: Awaited<ReturnType<Conn['ask']>>) =>
   result ? result.configOptions[0].currentValue : (error.data?.reason ?? error.code)
 
-async function open(deps: Partial<CodeBridgeDeps>, owner = 1, desk = new Desk(deps)) {
+async function open(deps: DeskDeps, owner = 1, desk = new Desk(deps)) {
   const page = await desk.open(owner, desk.folder('shop').folderId)
   return { desk, page, session: await page.session() }
 }
@@ -56,24 +55,24 @@ test('the agent does more on its own only after a yes, and less at once', async 
 })
 
 test('the unrestricted mode takes the unlock, and a refusal holds for the whole folder for a while', async (t) => {
-  let time = 0
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
   let unlocked = true
   const yesWhileItIsLocked = () => {
     unlocked = false
     return true
   }
   const { deps, takeAsked } = person([true, false, true, yesWhileItIsLocked])
-  const { desk, page, session } = await open({ ...deps, now: () => time, unrestrictedUnlocked: () => unlocked })
+  const { desk, page, session } = await open({ ...deps, unrestrictedUnlocked: () => unlocked })
   t.after(() => desk.close())
   assert.equal(outcome(await setMode(page, session, 'unrestricted')), 'unrestricted', 'the agent had its proof')
   await setMode(page, session, 'ask')
   assert.equal(outcome(await setMode(page, session, 'unrestricted')), 'declined')
 
   const other = await open({}, 2, desk)
-  time = 29_999
+  t.mock.timers.tick(29_999)
   assert.equal(outcome(await setMode(other.page, other.session, 'unrestricted')), -32001)
   assert.equal(takeAsked().length, 2)
-  time = 30_000
+  t.mock.timers.tick(1)
   assert.equal(outcome(await setMode(other.page, other.session, 'unrestricted')), 'unrestricted')
   assert.equal(
     outcome(await setMode(page, session, 'unrestricted')),
@@ -83,7 +82,7 @@ test('the unrestricted mode takes the unlock, and a refusal holds for the whole 
 })
 
 test('after a refusal a page asks for less at once, and for as much or more only after a click of the person', async (t) => {
-  let time = 0
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
   let clicked = true
   const takeGesture = () => {
     const taken = clicked
@@ -93,7 +92,6 @@ test('after a refusal a page asks for less at once, and for as much or more only
   const { deps, answers, takeAsked } = person()
   const { desk, page, session } = await open({
     ...deps,
-    now: () => time,
     unrestrictedUnlocked: () => true,
     gestures: { recent: () => true, take: takeGesture },
   })
@@ -112,19 +110,19 @@ test('after a refusal a page asks for less at once, and for as much or more only
   assert.equal(outcome(await setMode(page, session, 'unrestricted')), -32001)
   answers.push(true)
   assert.equal(outcome(await setMode(page, session, 'edits')), 'edits')
-  time = 30_000
+  t.mock.timers.tick(30_000)
   assert.equal(outcome(await setMode(page, session, 'auto')), 'declined')
   assert.equal(takeAsked().length, 3)
 })
 
 test('a question that nobody answers changes nothing, and is no refusal', async (t) => {
-  let time = 0
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
   const late = () => {
-    time += 150_000
+    t.mock.timers.tick(150_000)
     return true
   }
   const { deps, takeAsked } = person([late, true, late])
-  const { desk, page, session } = await open({ ...deps, now: () => time, unrestrictedUnlocked: () => true })
+  const { desk, page, session } = await open({ ...deps, unrestrictedUnlocked: () => true })
   t.after(() => desk.close())
   assert.equal(outcome(await setMode(page, session, 'unrestricted')), 'timeout')
   assert.equal(outcome(await setMode(page, session, 'unrestricted')), 'unrestricted')
@@ -148,7 +146,7 @@ test('a folder hides less from the models only after a yes, and one question is 
   assert.deepEqual(takeAsked(), ['blur from:strict to:detect'])
 
   const held = Promise.withResolvers<boolean>()
-  const asking = new Desk({ confirmBlur: () => held.promise })
+  const asking = new Desk({ approvals: { blur: () => held.promise } })
   t.after(() => asking.close())
   const second = await open({}, 1, asking)
   const first = second.page.ask('_kivo/blur/folder', { level: 'off' })

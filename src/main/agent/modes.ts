@@ -20,11 +20,12 @@ import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { RefusalText } from '../../shared/texts/refusals.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { type AgentConnection, isLive, rpcIdKey, write } from './connections.ts'
 import { askAgent } from './sessions.ts'
 
-/** For all that a decision takes: what the agent is asked, and what the person is. */
+/** For a whole decision: the questions to the agent and the one to the person. */
 const MODE_DECISION_MS = 150_000
 const MODE_STATUS_MS = 5000
 const MODE_SETTLE_MS = 10_000
@@ -53,7 +54,7 @@ const ASKED_MODES: readonly AgentMode[] = ['edits', 'auto', 'unrestricted']
 
 type Cooling = AgentMode | 'keep' | 'blur'
 
-/** What a click of the person in the page is taken for. */
+/** The purpose for which a click in the page is used up. */
 const MODE_CLICK = 'permission-mode'
 
 const ALREADY_ASKING = 'Une confirmation attend déjà votre réponse.'
@@ -113,11 +114,11 @@ export class ModeChanges {
   }
 
   #isCooling(key: string): boolean {
-    return this.#agent.now() - (this.#refusedAt.get(key) ?? Number.NEGATIVE_INFINITY) < REFUSAL_COOLDOWN_MS
+    return steadyNow() - (this.#refusedAt.get(key) ?? Number.NEGATIVE_INFINITY) < REFUSAL_COOLDOWN_MS
   }
 
   /**
-   * Whether a page must wait before it asks for a mode: after a refusal of that one or of a more careful one, for whoever
+   * Whether a page must wait before it asks for a mode: after a refusal of this mode or a more careful one, for whoever
    * refused much may well want less. A click of the person there ends the wait, unless they refused the widest.
    */
   #mustWait(conn: AgentConnection, mode: AgentMode): boolean {
@@ -128,13 +129,13 @@ export class ModeChanges {
   }
 
   #noteRefusal(conn: AgentConnection, mode: AgentMode): void {
-    this.#refusedAt.set(this.#coolingKey(mode, conn), this.#agent.now())
+    this.#refusedAt.set(this.#coolingKey(mode, conn), steadyNow())
     // Clicks from before the refusal do not ask again.
     this.#agent.deps.gestures.take(conn.owner, MODE_CLICK)
   }
 
   #hasPassed(deadline: number): boolean {
-    return this.#agent.now() >= deadline - TIMER_SLACK_MS
+    return steadyNow() >= deadline - TIMER_SLACK_MS
   }
 
   /** Takes a page's request for another mode than the most careful one. False when it was refused at once. */
@@ -187,7 +188,7 @@ export class ModeChanges {
   }
 
   async #decideMode(conn: AgentConnection, message: JsonRecord, mode: AgentMode, id: RpcId): Promise<void> {
-    const deadline = this.#agent.now() + MODE_DECISION_MS
+    const deadline = steadyNow() + MODE_DECISION_MS
     const question = this.#modeQuestion(conn, message, mode, deadline)
     const { ok, asked } = await question.catch(() => ({ ok: false, asked: false }))
     conn.asking = false
@@ -251,10 +252,10 @@ export class ModeChanges {
     }
 
     const ask = async (kept: boolean) => {
-      const timeoutMs = deadline - this.#agent.now()
+      const timeoutMs = deadline - steadyNow()
       if (timeoutMs <= 0) return false
       const { owner, id: connId, folder } = conn
-      return deps.confirmMode({ owner, connId, folder, mode, ...(kept && { kept }), ...(from && { from }), timeoutMs })
+      return deps.approvals.mode({ owner, connId, folder, mode, kept, from, timeoutMs })
     }
     const kept = status?.keep === true
     if (!(await ask(kept))) return { ok: false, asked: true }
@@ -292,7 +293,7 @@ export class ModeChanges {
           write(conn, shown ? withConfirmedMode(confirmed, shown) : confirmed)
           return
         }
-        if (outcome === 'refused') this.#refusedAt.set(cooling, this.#agent.now())
+        if (outcome === 'refused') this.#refusedAt.set(cooling, steadyNow())
         this.#agent.connections.refuse(conn, id, ...REFUSALS[kind][outcome])
       },
       (error) => {
@@ -305,19 +306,19 @@ export class ModeChanges {
   }
 
   async #decideKeep(conn: AgentConnection, sessionId: string, cooling: string): Promise<Decision> {
-    const deadline = this.#agent.now() + MODE_DECISION_MS
+    const deadline = steadyNow() + MODE_DECISION_MS
     // The question must show the mode that will be kept.
     if (!(await this.#modeSettled(conn))) return { outcome: isLive(conn) ? 'busy' : 'refused' }
     const status = readPermissionStatus(await askAgent(conn, PERMISSION_STATUS, { sessionId }))
     if (!status) return { outcome: 'plain' }
     if (!isLive(conn)) return { outcome: 'refused' }
     if (this.#isCooling(cooling)) return { outcome: 'cooling' }
-    const timeoutMs = deadline - this.#agent.now()
+    const timeoutMs = deadline - steadyNow()
     if (timeoutMs <= 0) return { outcome: 'timeout' }
 
     const { owner, id: connId, folder } = conn
     const { mode } = status
-    const ok = await this.#agent.deps.confirmKeep({ owner, connId, folder, mode, timeoutMs })
+    const ok = await this.#agent.deps.approvals.keep({ owner, connId, folder, mode, timeoutMs })
     if (this.#hasPassed(deadline)) return { outcome: 'timeout' }
     return ok ? { outcome: 'confirmed', shown: mode } : { outcome: 'refused' }
   }
@@ -334,7 +335,7 @@ export class ModeChanges {
 
     const { owner, id: connId, folder } = conn
     const to = request.level ?? status.folderDefault
-    const ok = await this.#agent.deps.confirmBlur({ owner, connId, folder, from: blurFloor(status), to })
+    const ok = await this.#agent.deps.approvals.blur({ owner, connId, folder, from: blurFloor(status), to })
     return { outcome: ok ? 'confirmed' : 'refused' }
   }
 }

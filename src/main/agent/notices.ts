@@ -3,12 +3,14 @@ import { permissionNotice } from '../../shared/approvals/permission.ts'
 import { cutText } from '../../shared/approvals/visible.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
+import type { FolderOpening } from '../app/folderOpening.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import type { NotificationCenter } from '../site/notifications.ts'
 import type { TurnEnd, WaitEvent } from './connections.ts'
 
 /** A page whose agent keeps asking is announced this often at most. */
 const NOTICE_GAP_MS = 20_000
-/** What follows a turn at once, such as the next one, makes its end no news. */
+/** The end of a turn is no news when the next turn follows at once. */
 const DONE_DELAY_MS = 2000
 const SITE_SAID_MS = 10_000
 const SITE_HELD_MS = 30_000
@@ -17,20 +19,15 @@ const MAX_BODY = 120
 
 export interface AgentNoticesDeps {
   readonly lang: Lang
-  /** Whether the person wants to be told of that in this page now. */
+  /** Whether the person wants a notice of the event of this page now. */
   wants(event: CodeEvent, owner: number): boolean
-  /** Shows a notice of the system; gives what removes it. */
+  /** Shows a notice of the system; gives a function that removes it. */
   notice(notice: { title: string; body: string; onClick: () => void }): () => void
   /** Brings the page's window to the person's attention, unless they have it before them. */
   flash(owner: number): void
-  openPlace(owner: number, folderId: string, sessionId: string | null): void
+  readonly folderOpening: Pick<FolderOpening, 'openPlace'>
   isBusy(connId: string): boolean
-  /** Whether the page itself showed a notice with such a title in the last `ms`. */
-  siteShowed(owner: number, title: RegExp, ms: number): boolean
-  /** Holds back the page's own notices with such a title. */
-  holdSite(owner: number, title: RegExp, ms: number): void
-  now?(): number
-  doneDelayMs?: number
+  readonly notifications: Pick<NotificationCenter, 'siteShowedRecently' | 'suppressSite'>
 }
 
 /** Tells the person that an agent waits for them, or is done, when they look elsewhere. */
@@ -43,29 +40,25 @@ export class AgentNotices {
     this.#deps = deps
   }
 
-  #now(): number {
-    return this.#deps.now?.() ?? steadyNow()
-  }
-
   #show(
     owner: number,
     { folder, folderId, sessionId }: WaitEvent,
     title: 'code.permissionTitle' | 'code.questionTitle' | 'code.doneTitle',
     body: string,
   ): () => void {
-    const { lang, notice, openPlace } = this.#deps
+    const { folderOpening, lang, notice } = this.#deps
     const { name } = permissionNotice(undefined, folder)
     return notice({
       title: cutText(t(lang, title, { folder: name }), MAX_TITLE),
       body: cutText(body, MAX_BODY),
-      onClick: () => openPlace(owner, folderId, sessionId),
+      onClick: () => folderOpening.openPlace(owner, folderId, sessionId),
     })
   }
 
   permission(owner: number, event: WaitEvent & { params: unknown }): void {
     const { lang, wants } = this.#deps
     if (!wants('wait', owner)) return
-    const now = this.#now()
+    const now = steadyNow()
     if (now - (this.#lastPermission.get(owner) ?? Number.NEGATIVE_INFINITY) < NOTICE_GAP_MS) return
     this.#lastPermission.set(owner, now)
     const { step, connector } = permissionNotice(event.params, event.folder)
@@ -80,7 +73,7 @@ export class AgentNotices {
     flash(owner)
     if (!wants('question', owner)) return
     const last = this.#questions.get(owner)
-    const now = this.#now()
+    const now = steadyNow()
     if (last && now - last.at < NOTICE_GAP_MS) return
     last?.remove()
     const remove = this.#show(owner, event, 'code.questionTitle', t(lang, 'code.questionBody'))
@@ -95,12 +88,13 @@ export class AgentNotices {
 
   turnEnded(owner: number, turn: TurnEnd): void {
     if (turn.cancelled) return
-    const { lang, isBusy, wants, siteShowed, holdSite, doneDelayMs = DONE_DELAY_MS } = this.#deps
+    const { lang, isBusy, notifications, wants } = this.#deps
     const tell = () => {
-      if (isBusy(turn.connId) || !wants('done', owner) || siteShowed(owner, DONE_TITLE, SITE_SAID_MS)) return
-      holdSite(owner, DONE_TITLE, SITE_HELD_MS)
+      if (isBusy(turn.connId) || !wants('done', owner)) return
+      if (notifications.siteShowedRecently(owner, DONE_TITLE, SITE_SAID_MS)) return
+      notifications.suppressSite(owner, DONE_TITLE, SITE_HELD_MS)
       this.#show(owner, turn, 'code.doneTitle', t(lang, 'code.doneBody'))
     }
-    setTimeout(tell, doneDelayMs).unref()
+    setTimeout(tell, DONE_DELAY_MS).unref()
   }
 }

@@ -1,8 +1,7 @@
 import { type CodeExitInfo, type RpcId, rpcError } from '../../shared/agent/codeBridge.ts'
 import { isWorkspaceAccountRefusal, launcherMessage, loginReason, needsLogin } from '../../shared/agent/kivoFacts.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
-import { asWritten } from '../../shared/texts/language.ts'
-import type { RefusalText } from '../../shared/texts/refusals.ts'
+import { localizeMessage, type RefusalText } from '../../shared/texts/refusals.ts'
 import { killTree } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import type { CodeBridge } from './codeBridge.ts'
@@ -80,7 +79,7 @@ export class OpenConnections {
   ): void {
     if (id === undefined) return
     const { deps } = this.#agent
-    const message = rpcError(id, code, deps.localize(text))
+    const message = rpcError(id, code, localizeMessage(deps.lang, text))
     const error = reason === undefined ? message.error : { ...message.error, data: { reason } }
     deps.send(owner, CODE_IPC.message, { connId, message: { ...message, error } })
   }
@@ -118,15 +117,15 @@ export class OpenConnections {
     conn.attachAsk = null
     conn.modeInFlight.clear()
     for (const wake of conn.modeWaiters.splice(0)) wake()
-    deps.dropApprovals(id)
+    deps.approvals.dropConn(id)
 
     const info = exitInfo(conn, how)
-    info.message &&= deps.localize(asWritten(info.message))
+    info.message &&= localizeMessage(deps.lang, info.message)
     const login = info.reason === 'signed_out' ? [loginReason(conn.stderr) ?? 'ancienne phrase'] : []
     const { skipped } = conn.decoder
     const lost = skipped > 0 ? [skipped, 'lignes ignorées'] : []
     log.info('onglet Code : Kivo CLI arrêté', id.slice(0, 8), info.code, info.reason, ...login, ...lost)
-    deps.onConnEnd(id, owner)
+    deps.onConnEnd(id)
     deps.send(owner, CODE_IPC.exit, { connId: id, info })
     conn.exited.resolve()
   }

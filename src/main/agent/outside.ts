@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { UNTRUSTED_MESSAGE } from '../../shared/agent/codeErrors.ts'
 import type { EditorName, TerminalKind } from '../../shared/system/openers.ts'
 import type { CodeBridge } from './codeBridge.ts'
@@ -15,7 +16,7 @@ export class OutsidePrograms {
   async #existingFolder(folderId: unknown): Promise<string> {
     const dir = this.#agent.folders.resolveFolder(folderId)
     if (dir === null) throw unknownFolder()
-    const stats = await this.#agent.deps.statFolder(dir).catch(() => undefined)
+    const stats = await stat(dir).catch(() => undefined)
     if (!stats?.isDirectory()) throw new CodeBridgeError('folder_missing', 'Ce dossier n’existe plus.')
     return dir
   }

@@ -115,7 +115,7 @@ export class Permissions {
   cancelPermissions(conn: AgentConnection, ends: (requestId: RpcId, sessionId: string) => boolean): void {
     const ids = [...conn.waiting].filter(([id, { sessionId }]) => ends(id, sessionId)).map(([id]) => id)
     for (const id of ids) this.#settle(conn, id, CANCELLED)
-    if (ids.length > 0) this.#agent.deps.dropApprovals(conn.id, ids)
+    if (ids.length > 0) this.#agent.deps.approvals.dropConn(conn.id, ids)
   }
 
   /** Ends all that waits for the person in one session. */
@@ -133,6 +133,6 @@ export class Permissions {
   questionsChanged(owner: number): void {
     const { connections, deps } = this.#agent
     const left = connections.all.some((conn) => conn.owner === owner && conn.questions.size > 0)
-    if (!left) deps.onQuestionsSettled(owner)
+    if (!left) deps.notices.questionsSettled(owner)
   }
 }

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { CODE_IPC } from '../../shared/channels.ts'
 import type { CodeBridgeDeps } from './connections.ts'
-import { Desk, devAgent, puppet } from './fixture.ts'
+import { Desk, type DeskDeps, devAgent, puppet } from './fixture.ts'
 
-async function open(deps: Partial<CodeBridgeDeps> = {}, ...words: string[]) {
+async function open(deps: DeskDeps = {}, ...words: string[]) {
   const desk = new Desk(deps)
   if (words.length > 0) desk.agent = devAgent(...words)
   const page = await desk.open(1, desk.folder('shop').folderId)
@@ -15,11 +15,11 @@ async function open(deps: Partial<CodeBridgeDeps> = {}, ...words: string[]) {
 test('a session is shared after a click and a yes, with what the agent says of it', async (t) => {
   const asked: object[] = []
   const answers = [false, true]
-  const confirmShare: CodeBridgeDeps['confirmShare'] = async ({ session, mode, blur }) => {
+  const confirm: CodeBridgeDeps['approvals']['share'] = async ({ session, mode, blur }) => {
     asked.push({ session, mode, blur })
     return answers.shift() ?? false
   }
-  const { desk, page, share } = await open({ confirmShare })
+  const { desk, page, share } = await open({ approvals: { share: confirm } })
   t.after(() => desk.close())
   const session = await page.session()
   await assert.rejects(share(session, false), { code: 'gesture_required' })
@@ -52,11 +52,11 @@ test('a session is shared after a click and a yes, with what the agent says of i
 
 test('no session is both shared and in the widest mode, and none is shared by an agent that is too old', async (t) => {
   let whileAsked = () => {}
-  const confirmMode = async () => {
+  const mode = async () => {
     whileAsked()
     return true
   }
-  const { desk, page, share } = await open({ unrestrictedUnlocked: () => true, confirmMode })
+  const { desk, page, share } = await open({ unrestrictedUnlocked: () => true, approvals: { mode } })
   t.after(() => desk.close())
   const session = await page.session()
   const setMode = async (value: string, sessionId = session) => {
@@ -89,14 +89,16 @@ test('the newest page that wants to steer is asked about, and only an open quest
   const dropped: number[] = []
   const { desk, page } = await open({
     ...puppet,
-    confirmAttach: ({ attach }) => {
-      const question = Promise.withResolvers<boolean>()
-      questions.set(attach, question)
-      const drop = () => {
-        dropped.push(attach)
-        question.resolve(false)
-      }
-      return { answer: question.promise, drop }
+    approvals: {
+      shareAttach: ({ attach }) => {
+        const question = Promise.withResolvers<boolean>()
+        questions.set(attach, question)
+        const drop = () => {
+          dropped.push(attach)
+          question.resolve(false)
+        }
+        return { answer: question.promise, drop }
+      },
     },
   })
   t.after(() => desk.close())
@@ -118,6 +120,7 @@ test('the newest page that wants to steer is asked about, and only an open quest
   await page.hear(confirming(4))
   assert.deepEqual(await accepted(), [[4, true, 64]])
   assert.equal(questions.size, 2, 'told again, not asked again')
+  assert.equal(desk.calls.filter((name) => name === 'onAttach').length, 2)
 
   await page.hear(confirming(5), { method: '_kivo/remote/state', params: { state: 'reconnecting' } })
   questions.get(5)?.reject(new Error('no window'))

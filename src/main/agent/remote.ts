@@ -8,6 +8,7 @@ import {
   REMOTE_START,
   REMOTE_STATE,
   REMOTE_STOP,
+  type RemoteIndicator,
   type RemoteState,
   type RemoteView,
   readCheck,
@@ -23,6 +24,7 @@ import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { asWritten } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { type AgentConnection, isLive } from './connections.ts'
@@ -35,14 +37,10 @@ function command(conn: AgentConnection, method: string, params: JsonRecord): Pro
   return askAgent(conn, method, recordOf(withAppConfirm({ params }, conn.appKey).params))
 }
 
-/** What the questions name: the session, where it has a title, and the agent it belongs to. */
+/** The part that all steering questions share: the connection, and the session's title if it has one. */
 function questionOf({ owner, id: connId, folder, sessions }: AgentConnection, sessionId: string | null) {
   return { owner, connId, folder, session: (sessionId !== null && sessions.get(sessionId)) || null }
 }
-
-// What the agent tells
-
-// What the person asks for
 
 /**
  * Steering a session from another device. The agent does it, and tells how it goes; the application asks the person
@@ -55,7 +53,7 @@ export class RemoteSteering {
     this.#agent = agent
   }
 
-  /** Takes what the agent tells of it. No page hears that from the agent itself. */
+  /** Takes the agent's messages about steering, which no page gets. */
   takeRemoteNews(conn: AgentConnection, message: JsonRecord): boolean {
     const { method } = message
     if (method === REMOTE_STATE) this.#remoteState(conn, message)
@@ -85,7 +83,8 @@ export class RemoteSteering {
 
   #askAttach(conn: AgentConnection, attach: number, { sessionId, client }: RemoteState): void {
     const { deps } = this.#agent
-    const { answer, drop } = deps.confirmAttach({ ...questionOf(conn, sessionId), client: client ?? null, attach })
+    deps.onAttach(conn.owner)
+    const { answer, drop } = deps.approvals.shareAttach({ ...questionOf(conn, sessionId), client, attach })
     const ask = { attach, withdraw: drop }
     conn.attachAsk = ask
     const settle = (ok: boolean) => {
@@ -100,7 +99,7 @@ export class RemoteSteering {
     const read = readRemoteNotice(message)
     if (!read) return
     log.info('onglet Code : pilotage à distance, avertissement', read.text)
-    if (conn.remote) conn.remote.notice = { text: read.text, at: this.#agent.now() }
+    if (conn.remote) conn.remote.notice = { text: read.text, at: steadyNow() }
   }
 
   async shareRemote(owner: number, connId: unknown, sessionId: unknown, gesture: boolean): Promise<{ ok: true }> {
@@ -135,7 +134,7 @@ export class RemoteSteering {
     if (mode === 'unrestricted') throw new CodeBridgeError('refused', t(lang, 'remote.notUnrestricted'))
     if (active === sessionId) return
 
-    const ok = await deps.confirmShare({ ...questionOf(conn, sessionId), mode, blur }).catch(() => false)
+    const ok = await deps.approvals.share({ ...questionOf(conn, sessionId), mode, blur }).catch(() => false)
     log.info('onglet Code : pilotage à distance', ok ? 'confirmé' : 'annulé')
     if (!ok) throw new CodeBridgeError('refused', t(lang, 'remote.cancelled'))
     if (!isLive(conn)) throw new CodeBridgeError('unknown_session', 'Session inconnue.')
@@ -158,9 +157,9 @@ export class RemoteSteering {
     for (const { connId } of this.remotesFor(owner)) void this.stopRemote(owner, connId)
   }
 
-  /** What the window of a page shows of that. */
-  remoteIndicatorFor(owner: number) {
-    return remoteIndicator(this.remotesFor(owner), this.#agent.now())
+  /** The sign of steering for the window of a page. */
+  remoteIndicatorFor(owner: number): RemoteIndicator {
+    return remoteIndicator(this.remotesFor(owner), steadyNow())
   }
 
   remotesFor(owner: number): RemoteView[] {

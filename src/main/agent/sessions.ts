@@ -150,6 +150,6 @@ export class SessionDeletions {
     if (!ids.every((id) => conn.sessions.has(id))) return 'unknown'
     const { owner, id: connId, folder } = conn
     const titles = ids.map((id) => conn.sessions.get(id) ?? null)
-    return (await deps.confirmSessionDelete({ owner, connId, folder, titles })) ? 'confirmed' : 'cancelled'
+    return (await deps.approvals.sessionDelete({ owner, connId, folder, titles })) ? 'confirmed' : 'cancelled'
   }
 }

@@ -96,13 +96,13 @@ test('a page answers each request of the agent once, under its own id, but never
     { id: 8, method: 'elicitation/create', params: form },
     { id: 9, method: 'session/request_permission', params: { sessionId: 's1' } },
   )
-  assert.deepEqual(desk.calls.splice(0).slice(-3), ['onQuestion', 'onQuestion', 'onPermission'])
+  assert.deepEqual(desk.calls.splice(0).slice(-3), ['question', 'question', 'permission'])
   assert.deepEqual(await page.passes({ id: '7', result: {} }), { jsonrpc: '2.0', id: 7, result: {} })
   assert.equal(await page.passes({ id: 7, result: {} }), undefined)
   assert.equal(await page.passes({ id: 9, result: { outcome: { outcome: 'selected', optionId: 'a' } } }), undefined)
   assert.deepEqual(desk.calls.splice(0), [])
   await page.hear({ method: '_kivo/permission/withdrawn', params: { requestId: 8 } })
-  assert.deepEqual(desk.calls.splice(0), ['onQuestionsSettled'])
+  assert.deepEqual(desk.calls.splice(0), ['questionsSettled'])
 
   // However many the agent has taken back, the next one can be answered.
   const ids = Array.from({ length: 1000 }, (_, at) => `old-${at}`)
@@ -121,9 +121,11 @@ test('sessions are deleted only when the agent lists them for the folder and the
   const answers = [false, true]
   const asked: unknown[] = []
   const own = new Desk({
-    confirmSessionDelete: async ({ titles }) => {
-      asked.push(titles)
-      return answers.shift() === true
+    approvals: {
+      sessionDelete: async ({ titles }) => {
+        asked.push(titles)
+        return answers.shift() === true
+      },
     },
   })
   t.after(() => own.close())

@@ -42,7 +42,7 @@ function weakensFolder(message: JsonRecord): boolean {
   return readKeepRequest(message)?.keep === true || readBlurFolderRequest(message) !== undefined
 }
 
-/** What pages send to their agents. */
+/** The pages' messages to their agents. */
 export class ToAgent {
   readonly #agent: CodeBridge
 

@@ -3,7 +3,7 @@ import type { ResetResult, UnrestrictedSupport } from '../../shared/agent/unrest
 import { log } from '../core/log.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { isLive, write } from './connections.ts'
-import type { LauncherCommand } from './kivoLauncher.ts'
+import { kivoLockUnrestricted, type LauncherCommand } from './kivoLauncher.ts'
 
 /** The mode in which the agent asks for nothing is open only to agents that start while the person has it unlocked. */
 export class UnrestrictedMode {
@@ -30,7 +30,7 @@ export class UnrestrictedMode {
   async resetKeptUnrestricted(): Promise<ResetResult> {
     const agent = await this.#capableAgent()
     if (typeof agent === 'string') return agent
-    const done = await this.#agent.deps.lockKeptUnrestricted(agent).catch(() => false)
+    const done = await kivoLockUnrestricted(agent).catch(() => false)
     log.info('onglet Code : modes gardés Sans limite ramenés en Autonome', done ? 'fait' : 'en échec')
     return done ? 'done' : 'failed'
   }

@@ -1,5 +1,6 @@
 import type { CodeExitInfo } from '../../shared/agent/codeBridge.ts'
 import { CODE_IPC } from '../../shared/channels.ts'
+import { localizeMessage } from '../../shared/texts/refusals.ts'
 import { log } from '../core/log.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
@@ -74,9 +75,9 @@ export class WaitingConnections {
     } catch (error) {
       const known = error instanceof CodeBridgeError ? error : undefined
       log.warn('onglet Code : Kivo CLI pas lancé après la confiance', known?.code ?? error)
-      deps.onConnEnd(id, owner)
+      deps.onConnEnd(id)
       if (page.aborted) return
-      const message = deps.localize(known?.message ?? NOT_STARTED)
+      const message = localizeMessage(deps.lang, known?.message ?? NOT_STARTED)
       const info: CodeExitInfo = upgrading.cancelled
         ? { code: null, reason: 'stopped' }
         : { code: null, reason: 'spawn_failed', message }
@@ -96,7 +97,7 @@ export class WaitingConnections {
     }
     if (this.#dormant.get(connId)?.owner !== owner) return false
     this.#dormant.delete(connId)
-    this.#agent.deps.onConnEnd(connId, owner)
+    this.#agent.deps.onConnEnd(connId)
     const info: CodeExitInfo = { code: null, reason: 'stopped' }
     if (notify) this.#agent.deps.send(owner, CODE_IPC.exit, { connId, info })
     return true

@@ -13,7 +13,7 @@ test('the light changes everywhere at once, and each place only when it must', (
     lang: 'fr',
     tellTray: (state) => seen.push(`tray ${state}`),
     windows: () => [window],
-    refreshBadge: () => seen.push('badge'),
+    badge: { refresh: () => seen.push('badge') },
     showOverlay: (_, description) => description === 'Enregistrement en cours',
   })
   const after = (state: Parameters<MeetingLight['set']>[0]) => {

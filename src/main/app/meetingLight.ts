@@ -3,6 +3,7 @@ import { t } from '../../shared/texts/messages.ts'
 import type { RecordingLight } from '../../shared/windows/localPage.ts'
 import { log } from '../core/log.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
+import type { Badge } from './badge.ts'
 
 type LitWindow = Pick<MainWindow, 'win'> & { readonly strip: Pick<MainWindow['strip'], 'setRecording'> }
 
@@ -11,7 +12,7 @@ export interface MeetingLightDeps {
   /** The tray draws its own icon for it. */
   tellTray(light: RecordingLight | null): void
   windows(): readonly LitWindow[]
-  refreshBadge(): void
+  readonly badge: Pick<Badge, 'refresh'>
   /** Puts the dot on the window's taskbar button; false where there is none. */
   showOverlay(window: LitWindow['win'], description: string): boolean
 }
@@ -40,7 +41,7 @@ export class MeetingLight {
     log.info('notes de réunion : voyant', light ?? 'éteint')
     this.#deps.tellTray(light)
     for (const window of this.#deps.windows()) window.strip.setRecording(light)
-    if (this.active !== wasActive) this.#deps.refreshBadge()
+    if (this.active !== wasActive) this.#deps.badge.refresh()
   }
 
   /** True when the window's taskbar button shows the dot, and so has no place for anything else. */

@@ -6,7 +6,7 @@ import type { Size } from '../../shared/site/desktop.ts'
 import { LocalOcr, type LocalOcrDeps } from './localOcr.ts'
 import type { ScreenPicture } from './renderEdited.ts'
 
-type Listener = Parameters<LocalOcrDeps['listen']>[1]
+type Listener = Parameters<LocalOcrDeps['ipc']['on']>[1]
 
 function picture(size: Size): ScreenPicture {
   const known: Partial<ScreenPicture> = {
@@ -27,7 +27,7 @@ function service(t: TestContext) {
   const listeners = new Map<string, Listener>()
   const pages: { id: number; jobs: { id: unknown; png: unknown }[]; isOpen: boolean; onGone(): void }[] = []
   const ocr = new LocalOcr({
-    listen: (channel, listener) => listeners.set(channel, listener),
+    ipc: { on: (channel, listener) => void listeners.set(channel, listener) },
     openPage(onGone) {
       const page = { id: pages.length + 1, jobs: [] as { id: unknown; png: unknown }[], isOpen: true, onGone }
       pages.push(page)
@@ -46,7 +46,14 @@ function service(t: TestContext) {
   })
   const tell = async (channel: string, payload?: unknown, from: Partial<Parameters<Listener>[0]> = {}) => {
     const sender = pages.length
-    listeners.get(channel)?.({ sender, frameUrl: 'kivoai-ocr://app/ocr.html', isMainFrame: true, payload, ...from })
+    listeners.get(channel)?.({
+      channel,
+      sender,
+      frameUrl: 'kivoai-ocr://app/ocr.html',
+      isMainFrame: true,
+      payload,
+      ...from,
+    })
     await settle()
   }
   return { ocr, pages, tell }

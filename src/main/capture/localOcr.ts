@@ -5,6 +5,7 @@ import { recordOf } from '../../shared/core/json.ts'
 import { isTrustedSender } from '../../shared/core/sender.ts'
 import type { Size } from '../../shared/site/desktop.ts'
 import { log } from '../core/log.ts'
+import type { IpcDeps, Message } from '../routes/ipc.ts'
 import type { TextReader } from './captureFlow.ts'
 import type { ScreenPicture } from './renderEdited.ts'
 
@@ -13,25 +14,17 @@ const JOB_TIMEOUT_MS = 30_000
 /** The page keeps a few hundred megabytes for as long as it lives. */
 const IDLE_CLOSE_MS = 60_000
 
-/** The hidden page that reads. */
+/** The hidden page that reads the text of a picture. */
 export interface OcrPage {
   readonly id: number
   send(channel: string, payload: unknown): void
   destroy(): void
 }
 
-interface OcrMessage {
-  readonly sender: number
-  readonly frameUrl: string | undefined
-  readonly isMainFrame: boolean
-  readonly payload: unknown
-}
-
 export interface LocalOcrDeps {
-  /** `onGone` tells that it will never read: it did not load, crashed or was closed. */
+  /** `onGone` is called when the page did not load, crashed or was closed. */
   openPage(onGone: () => void): OcrPage
-  /** Hears what pages send there, for as long as the process lives. */
-  listen(channel: string, listener: (message: OcrMessage) => void): void
+  readonly ipc: Pick<IpcDeps, 'on'>
 }
 
 interface OpenPage {
@@ -41,7 +34,7 @@ interface OpenPage {
 }
 
 interface Job {
-  /** Of the picture that the page got. */
+  /** The size of the picture that the page got. */
   readonly size: Size
   readonly factor: number
   readonly sentAt: number
@@ -66,10 +59,10 @@ export class LocalOcr implements TextReader {
 
   constructor(deps: LocalOcrDeps) {
     this.#deps = deps
-    deps.listen(OCR_IPC.ready, (message) => {
+    deps.ipc.on(OCR_IPC.ready, (message) => {
       if (this.#isFromPage(message)) this.#open?.settle(true)
     })
-    deps.listen(OCR_IPC.result, (message) => {
+    deps.ipc.on(OCR_IPC.result, (message) => {
       if (this.#isFromPage(message)) this.#answer(message.payload)
     })
   }
@@ -114,7 +107,7 @@ export class LocalOcr implements TextReader {
   close(): void {
     clearTimeout(this.#idle)
     const open = this.#open
-    // First, for a window that is destroyed tells so at once.
+    // Cleared first: to destroy the window calls `onGone` at once.
     this.#open = undefined
     open?.settle(false)
     const jobs = [...this.#jobs.values()]
@@ -146,7 +139,7 @@ export class LocalOcr implements TextReader {
     return open
   }
 
-  #isFromPage({ sender, frameUrl, isMainFrame }: OcrMessage): boolean {
+  #isFromPage({ sender, frameUrl, isMainFrame }: Message): boolean {
     return isTrustedSender({ senderId: sender, expectedId: this.#open?.page.id, frameUrl, isMainFrame }, [OCR_ORIGIN])
   }
 

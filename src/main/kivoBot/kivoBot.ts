@@ -1,11 +1,15 @@
+import { hostname } from 'node:os'
+import { platformName } from '../../shared/core/desktopSettings.ts'
 import { isRecord } from '../../shared/core/json.ts'
 import type { KivoBotState } from '../../shared/site/desktop.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
+import type { ApprovalQueue } from '../approvals/approvalQueue.ts'
 import { log } from '../core/log.ts'
-import { type KeychainVault, NodeKeyStore } from './kivoBotKeys.ts'
+import type { keychainVault } from '../system/keychain.ts'
+import { NodeKeyStore } from './kivoBotKeys.ts'
 import { KivoBotNodeClient, type LinkStatus, type NodeClientDeps } from './kivoBotNode.ts'
-import { KivoBotOffers, type KivoBotOffersDeps, type OfferSurroundings } from './kivoBotOffers.ts'
+import { KivoBotOffers, type OfferSurroundings } from './kivoBotOffers.ts'
 import { OfferRunner, type OfferRunnerDeps } from './kivoBotRun.ts'
 import { cleanComputerName, isUuid, type NodeFrame, nodeUrl, pairStartUrl } from './nodeMessages.ts'
 
@@ -15,21 +19,15 @@ export interface KivoBotPcDeps {
   readonly appVersion: string
   /** Where this computer's key is kept. */
   readonly file: string
-  readonly vault: KeychainVault
+  readonly vault: typeof keychainVault
   readonly openSocket: NodeClientDeps['openSocket']
   postJson(url: string, body: unknown): Promise<{ status: number; json: unknown }>
-  hostname(): string
-  readonly system: 'windows' | 'macos' | 'linux'
-  readonly approvals: KivoBotOffersDeps['approvals'] & {
-    pcLink(request: { owner: number }): Promise<boolean>
-    pcUnlink(request: { owner: number }): Promise<boolean>
-    pcCode(request: { owner: number; code: string }): Promise<void>
-  }
+  readonly approvals: Pick<ApprovalQueue, 'pcLink' | 'pcUnlink' | 'pcCode' | 'offer' | 'permission' | 'dropConn'>
   readonly offers: OfferSurroundings
-  readonly runner: Omit<OfferRunnerDeps, 'onProgress'>
+  readonly runner: Omit<OfferRunnerDeps, 'approvals' | 'onProgress'>
   notice(text: string): void
   openPage(path: string): void
-  /** What the tray shows changed. */
+  /** The tray's entries changed. */
   onChange(): void
 }
 
@@ -64,7 +62,7 @@ export class KivoBotPc {
   #timer: NodeJS.Timeout | undefined
   #pairs = false
   #unlinking: Promise<boolean> | undefined
-  /** What the tray last showed: the service reports more often than anything changes. */
+  /** The entries that the tray last showed: the service reports more often than they change. */
   #shown = ''
 
   constructor(deps: KivoBotPcDeps) {
@@ -73,6 +71,7 @@ export class KivoBotPc {
     const onChange = () => this.#onChange()
     this.#runner = new OfferRunner({
       ...deps.runner,
+      approvals: deps.approvals,
       onProgress: () => this.sayProgress(),
     })
     this.offers = new KivoBotOffers({
@@ -82,28 +81,14 @@ export class KivoBotPc {
       send: (frame: NodeFrame) => this.#client.send(frame),
       onChange,
     })
-    const { offers } = this
     this.#client = new KivoBotNodeClient({
       origin: deps.origin,
       appVersion: deps.appVersion,
       keys: this.#keys,
       openSocket: deps.openSocket,
-      events: {
-        onOffer: (offer) => offers.onOffer(offer),
-        onCancel: (offerId) => offers.onCancel(offerId),
-        onGo: (offerId) => offers.onGo(offerId),
-        onReady: () => {
-          offers.onReady()
-          this.sayProgress()
-        },
-        onStopped: () => offers.forget(),
-        onHeard: () => offers.onHeard(),
-        onChange,
-        onUnlinked: (code) => {
-          log.info('PC relié : le serveur ne connaît plus ce PC', code)
-          offers.forget()
-        },
-      },
+      offers: this.offers,
+      onReady: () => this.sayProgress(),
+      onChange,
     })
   }
 
@@ -184,10 +169,10 @@ export class KivoBotPc {
   }
 
   async #pairAt(url: string, owner: number, failed: (error: 'refused' | 'failed') => PairResult): Promise<PairResult> {
-    const { appVersion, approvals, hostname, origin, postJson, system } = this.#deps
+    const { appVersion, approvals, origin, postJson } = this.#deps
     const key = this.#keys.generate()
     const name = cleanComputerName(hostname())
-    const body = { public_key: key.publicKey, name, os: system, app_version: appVersion }
+    const body = { public_key: key.publicKey, name, os: platformName(process.platform), app_version: appVersion }
     const answer = await postJson(url, body).catch((error) => {
       log.warn('PC relié : la demande de liaison n’a pas abouti', error)
       return undefined
@@ -208,7 +193,7 @@ export class KivoBotPc {
     return { started: true, nodeId }
   }
 
-  /** Whoever asks while the person is being asked gets the same answer. */
+  /** Calls that come while the person is being asked share the answer. */
   unlink(owner: number | undefined): Promise<boolean> {
     this.#unlinking ??= this.#unlink(owner).finally(() => {
       this.#unlinking = undefined
@@ -220,7 +205,7 @@ export class KivoBotPc {
     if (owner === undefined || !(await this.#deps.approvals.pcUnlink({ owner }))) return false
     this.offers.forget()
     await this.#client.unlink()
-    // What came until the service had heard it.
+    // Offers that came before the service had heard it.
     this.offers.forget()
     this.#onChange()
     return true
@@ -228,14 +213,14 @@ export class KivoBotPc {
 
   /** The question stands in the window, which may be hidden. */
   async #unlinkFromMenu(): Promise<void> {
-    const { owner, reveal } = this.#deps.offers
-    reveal()
+    const { lifecycle, owner } = this.#deps.offers
+    lifecycle.showMain()
     // Where too many questions wait already, the window shows them.
     await this.unlink(owner()).catch(() => {})
   }
 
   #openNext(): void {
-    this.#deps.offers.reveal()
+    this.#deps.offers.lifecycle.showMain()
     void this.offers.openNext()
   }
 

@@ -3,9 +3,10 @@ import { readFileSync, rmSync } from 'node:fs'
 import { isRecord } from '../../shared/core/json.ts'
 import { log } from '../core/log.ts'
 import { writeWhole } from '../core/wholeFile.ts'
+import type { keychainVault } from '../system/keychain.ts'
 import type { NodeOffer } from './nodeMessages.ts'
 
-/** What the service signs an offer with: exactly these bytes. */
+/** The digest that the service puts on an offer: over exactly these bytes. */
 export function offerHash({
   offerId,
   workspaceId,
@@ -28,14 +29,7 @@ export function accountHash(userId: string): string {
   return createHash('sha256').update(`kivobot-account|${userId}`).digest('hex')
 }
 
-/** The system's own store for secrets. */
-export interface KeychainVault {
-  available(): Promise<boolean>
-  encrypt(text: string): Promise<Uint8Array>
-  decrypt(bytes: Uint8Array): Promise<string>
-}
-
-/** Who this computer is for the service. */
+/** This computer's identity at the service. */
 export interface LinkedNode {
   readonly nodeId: string
   readonly name: string
@@ -56,9 +50,9 @@ const RAW_KEY_BYTES = 32
 /** Keeps this computer's key, its private half encrypted by the system; without that nothing is kept. */
 export class NodeKeyStore {
   readonly #file: string
-  readonly #vault: KeychainVault
+  readonly #vault: typeof keychainVault
 
-  constructor(file: string, vault: KeychainVault) {
+  constructor(file: string, vault: typeof keychainVault) {
     this.#file = file
     this.#vault = vault
   }

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { log } from '../core/log.ts'
 import type { LinkedNode, NodeKeyStore } from './kivoBotKeys.ts'
+import type { KivoBotOffers } from './kivoBotOffers.ts'
 import {
   asksForPatience,
   backoffMs,
@@ -11,7 +12,6 @@ import {
   helloMessage,
   isFatalClose,
   type NodeFrame,
-  type NodeOffer,
   type NodeServerState,
   nodeUrl,
   readServerMessage,
@@ -33,28 +33,16 @@ export interface SocketListeners {
   onClose(code: number | undefined): void
 }
 
-interface NodeClientEvents {
-  onOffer(offer: NodeOffer): void
-  onCancel(offerId: string): void
-  onGo(offerId: string): void
-  onReady(): void
-  /** No offer can be served any more. */
-  onStopped(): void
-  /** It has read all that it was sent up to a moment ago. */
-  onHeard(): void
-  onChange(): void
-  /** The service no longer knows this computer. */
-  onUnlinked(code: string): void
-}
-
 export interface NodeClientDeps {
   readonly origin: string
   readonly appVersion: string
   readonly keys: Pick<NodeKeyStore, 'load' | 'sign' | 'clear'>
-  readonly events: NodeClientEvents
+  readonly offers: Pick<KivoBotOffers, 'onOffer' | 'onCancel' | 'onGo' | 'onReady' | 'onHeard' | 'forget'>
   /** Throws when no connection can even be tried. */
   openSocket(url: string, listeners: SocketListeners): NodeSocket
-  now?(): number
+  /** The service answers on a new connection. */
+  onReady(): void
+  onChange(): void
   random?(): number
 }
 
@@ -86,10 +74,6 @@ export class KivoBotNodeClient {
 
   constructor(deps: NodeClientDeps) {
     this.#deps = deps
-  }
-
-  #now(): number {
-    return this.#deps.now?.() ?? Date.now()
   }
 
   linked(): LinkedNode | undefined {
@@ -125,7 +109,7 @@ export class KivoBotNodeClient {
   stop(): void {
     this.#stopped = true
     this.#drop()
-    this.#deps.events.onChange()
+    this.#deps.onChange()
   }
 
   /** Forgets the connection. Whatever it still tells is nobody's any more. */
@@ -154,7 +138,7 @@ export class KivoBotNodeClient {
     await wait(UNLINK_MS)
     this.stop()
     this.#forget()
-    this.#deps.events.onChange()
+    this.#deps.onChange()
   }
 
   #forget(): void {
@@ -174,12 +158,12 @@ export class KivoBotNodeClient {
       socket = this.#deps.openSocket(url, {
         onOpen: () => {
           if (!isCurrent()) return
-          this.#lastHeard = this.#now()
-          this.#deps.events.onChange()
+          this.#lastHeard = Date.now()
+          this.#deps.onChange()
         },
         onMessage: (data) => {
           if (!isCurrent()) return
-          this.#lastHeard = this.#now()
+          this.#lastHeard = Date.now()
           const frame = readServerMessage(data)
           if (frame) this.#hear(socket, frame)
         },
@@ -197,7 +181,7 @@ export class KivoBotNodeClient {
   }
 
   #hear(socket: NodeSocket, frame: ServerFrame): void {
-    const { events } = this.#deps
+    const { offers } = this.#deps
     if (!this.#ready) {
       if (frame.t === 'challenge') void this.#answerChallenge(socket, frame.nonce)
       if (frame.t === 'ready') this.#onReady(socket, frame)
@@ -206,12 +190,12 @@ export class KivoBotNodeClient {
     if (frame.t === 'state') {
       this.#server = frame.state
       this.#status = frame.state.node
-      events.onChange()
+      this.#deps.onChange()
     }
-    if (frame.t === 'pong') events.onHeard()
-    if (frame.t === 'offer' && this.#status === 'active') events.onOffer(frame.offer)
-    if (frame.t === 'cancel') events.onCancel(frame.offerId)
-    if (frame.t === 'go') events.onGo(frame.offerId)
+    if (frame.t === 'pong') offers.onHeard()
+    if (frame.t === 'offer' && this.#status === 'active') offers.onOffer(frame.offer)
+    if (frame.t === 'cancel') offers.onCancel(frame.offerId)
+    if (frame.t === 'go') offers.onGo(frame.offerId)
   }
 
   async #answerChallenge(socket: NodeSocket, nonce: string): Promise<void> {
@@ -234,34 +218,35 @@ export class KivoBotNodeClient {
     clearTimeout(this.#handshake)
     clearInterval(this.#heartbeat)
     this.#heartbeat = setInterval(() => this.#beat(socket), HEARTBEAT_MS).unref()
-    this.#deps.events.onChange()
-    this.#deps.events.onReady()
+    this.#deps.onChange()
+    this.#deps.offers.onReady()
+    this.#deps.onReady()
   }
 
   #beat(socket: NodeSocket): void {
     // The clock was set back: what it said before would hide a silence.
-    this.#lastHeard = Math.min(this.#lastHeard, this.#now())
-    if (this.#now() - this.#lastHeard > SILENT_MS) closeQuietly(socket, { code: 4408, reason: 'silent' })
+    this.#lastHeard = Math.min(this.#lastHeard, Date.now())
+    if (Date.now() - this.#lastHeard > SILENT_MS) closeQuietly(socket, { code: 4408, reason: 'silent' })
     else write(socket, { t: 'ping' })
   }
 
   #onClose(code: number | undefined): void {
-    const { events } = this.#deps
+    const { offers } = this.#deps
     this.#clearTimers()
     this.#socket = undefined
     this.#ready = false
     if (forgetsKey(code)) {
       this.#stopped = true
       this.#forget()
-      events.onUnlinked(String(code))
-      events.onStopped()
-      events.onChange()
+      log.info('PC relié : le serveur ne connaît plus ce PC', code)
+      offers.forget()
+      this.#deps.onChange()
       return
     }
-    events.onChange()
+    this.#deps.onChange()
     if (this.#stopped || isFatalClose(code)) {
       this.#stopped = true
-      events.onStopped()
+      offers.forget()
     } else this.#connectLater(code)
   }
 

@@ -1,16 +1,16 @@
 import { offerForcesAsk } from '../../shared/approvals/details.ts'
+import type { Lifecycle } from '../app/lifecycle.ts'
+import type { ApprovalQueue } from '../approvals/approvalQueue.ts'
 import { log } from '../core/log.ts'
 import { offerHash } from './kivoBotKeys.ts'
 import type { OfferRunner } from './kivoBotRun.ts'
 import { baseName, type FailureCode, type NodeFrame, type NodeOffer } from './nodeMessages.ts'
 
-type Answer = 'pick' | 'launch' | 'repick' | 'refuse'
-
-/** What the application does for the offers: the windows, the folders, the trust. */
+/** The windows, folders and trust that the offers need of the application. */
 export interface OfferSurroundings {
   /** The site's page in the window that the person used last. */
   owner(): number | undefined
-  reveal(): void
+  readonly lifecycle: Pick<Lifecycle, 'showMain'>
   windowFocused(): boolean
   pickFolder(owner: number): Promise<string | undefined>
   /** The real path of a folder in which a task may run. */
@@ -20,15 +20,10 @@ export interface OfferSurroundings {
 }
 
 export interface KivoBotOffersDeps extends OfferSurroundings {
-  readonly approvals: {
-    offer(request: { owner: number; offerId: string; offer: NodeOffer; folder?: string | undefined }): Promise<Answer>
-    dropConn(connId: string): void
-  }
+  readonly approvals: Pick<ApprovalQueue, 'offer' | 'dropConn'>
   readonly runner: Pick<OfferRunner, 'busy' | 'run' | 'cancel'>
   send(frame: NodeFrame): boolean
   onChange(): void
-  now?(): number
-  readonly goWaitMs?: number
 }
 
 interface OfferEntry {
@@ -78,13 +73,13 @@ export class KivoBotOffers {
     return this.#active?.folder
   }
 
-  /** Those that wait for the person. */
+  /** The offers that wait for the person. */
   get count(): number {
     return [...this.#entries.values()].filter((entry) => !entry.busy).length
   }
 
   #isExpired({ expiresAt }: NodeOffer): boolean {
-    return expiresAt * 1000 <= (this.#deps.now?.() ?? Date.now())
+    return expiresAt * 1000 <= Date.now()
   }
 
   #fail(offerId: string, code: FailureCode): void {
@@ -173,7 +168,7 @@ export class KivoBotOffers {
     entry.presenting = true
     let isOver = true
     try {
-      if (this.#deps.owner() === undefined) this.#deps.reveal()
+      if (this.#deps.owner() === undefined) this.#deps.lifecycle.showMain()
       const owner = this.#deps.owner()
       if (owner === undefined) isOver = false
       else await this.#present(entry, owner)
@@ -261,7 +256,7 @@ export class KivoBotOffers {
     const offerId = accepted.offer_id
     const { promise, resolve } = Promise.withResolvers<boolean>()
     this.#goes.set(offerId, resolve)
-    const timer = setTimeout(() => resolve(false), this.#deps.goWaitMs ?? GO_WAIT_MS).unref()
+    const timer = setTimeout(() => resolve(false), GO_WAIT_MS).unref()
     try {
       if (!this.#deps.send(accepted)) return 'unsent'
       return (await promise) ? 'go' : 'no'

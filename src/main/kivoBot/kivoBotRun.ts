@@ -2,16 +2,18 @@ import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { WORKSPACE_ID } from '../../shared/agent/codeBridge.ts'
 import { readPermissionStatus } from '../../shared/agent/codeSettings.ts'
 import { confineToFolder } from '../../shared/agent/confine.ts'
-import {
-  type KivoAccountStatus,
-  MIN_ACP_WORKSPACE_VERSION,
-  needsLogin,
-  versionAtLeast,
-} from '../../shared/agent/kivoFacts.ts'
+import { MIN_ACP_WORKSPACE_VERSION, needsLogin, versionAtLeast } from '../../shared/agent/kivoFacts.ts'
 import { encodeLine, LineDecoder } from '../../shared/agent/lines.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
-import type { LauncherCommand } from '../agent/kivoLauncher.ts'
-import { onGone, signalRest } from '../core/killTree.ts'
+import type {
+  canPinFolder,
+  LauncherCommand,
+  readKivoStatus,
+  readKivoVersion,
+  spawnAgent,
+} from '../agent/kivoLauncher.ts'
+import type { ApprovalQueue } from '../approvals/approvalQueue.ts'
+import { killTree, onGone, signalRest } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { accountHash } from './kivoBotKeys.ts'
 import { baseName, capResult, type FailureCode, type TaskState } from './nodeMessages.ts'
@@ -32,33 +34,17 @@ type RunOutcome =
   | { readonly ok: true; readonly text: string; readonly files: readonly string[] }
   | { readonly ok: false; readonly code: FailureCode }
 
-interface Permission {
-  readonly owner: number
-  readonly connId: string
-  readonly requestId: string | number
-  readonly folder: string
-  readonly params: unknown
-}
-
 export interface OfferRunnerDeps {
-  findKivo(): LauncherCommand | null | undefined
-  readVersion(cmd: LauncherCommand): Promise<string | null>
-  readStatus(cmd: LauncherCommand, version: string): Promise<KivoAccountStatus>
-  canPinFolder(cmd: LauncherCommand, version: string): Promise<boolean>
-  spawnAgent(cmd: LauncherCommand, folder: string, workspaceId: string): ChildProcessWithoutNullStreams
-  killTree(child: ChildProcessWithoutNullStreams, sync?: boolean): void
-  /** `withdrawn` when the question ended without an answer. */
-  requestApproval(
-    question: Permission,
-    answer: (optionId: string, offered: readonly string[]) => void,
-    withdrawn: () => void,
-  ): void
-  dropApprovals(connId: string): void
+  findKivo(): LauncherCommand | null
+  readonly readKivoVersion: typeof readKivoVersion
+  readonly readKivoStatus: typeof readKivoStatus
+  readonly canPinFolder: typeof canPinFolder
+  readonly spawnAgent: typeof spawnAgent
+  readonly approvals: Pick<ApprovalQueue, 'permission' | 'dropConn'>
   onProgress?(): void
-  readonly timeoutMs?: number
 }
 
-const DEFAULT_TIMEOUT_MS = 30 * 60_000
+const TIMEOUT_MS = 30 * 60_000
 const FILE_KINDS = ['edit', 'delete', 'move']
 const KEEP_TEXT = 32_000
 const KEEP_FILES = 200
@@ -105,7 +91,7 @@ export class OfferRunner {
     } finally {
       this.#run = undefined
       this.#request = undefined
-      this.#deps.dropApprovals(connId)
+      this.#deps.approvals.dropConn(connId)
     }
   }
 
@@ -114,7 +100,7 @@ export class OfferRunner {
     this.#cancelled = true
     this.#run?.cancel()
     // Nothing of a task that was taken back is to be allowed any more.
-    this.#deps.dropApprovals(connIdOf(offerId))
+    this.#deps.approvals.dropConn(connIdOf(offerId))
   }
 
   /** For the last moments of the application. */
@@ -123,17 +109,18 @@ export class OfferRunner {
     for (const child of this.#children) {
       try {
         // At once: nobody is left to see whether it obeys.
-        if (!signalRest(child, 'SIGKILL')) this.#deps.killTree(child, true)
+        if (!signalRest(child, 'SIGKILL')) killTree(child, true)
       } catch {}
     }
   }
 
   async #perform(request: RunRequest, connId: string): Promise<RunOutcome> {
-    const { findKivo, spawnAgent, timeoutMs = DEFAULT_TIMEOUT_MS } = this.#deps
+    const { findKivo, spawnAgent } = this.#deps
     const cmd = findKivo()
     const refusal = cmd ? await this.#check(cmd, request) : 'kivo_cli_missing'
     if (!cmd || refusal) return { ok: false, code: refusal ?? 'kivo_cli_missing' }
     if (this.#cancelled) return { ok: false, code: 'cancelled' }
+    // No key of the application and no unrestricted mode: every step of a task is the person's.
     const child = spawnAgent(cmd, request.folder, request.workspaceId)
     this.#children.add(child)
     const onProgress = (state: TaskState) => {
@@ -151,17 +138,17 @@ export class OfferRunner {
     child.on('error', () => {
       if (child.pid === undefined) gone()
     })
-    return run.finish(timeoutMs)
+    return run.finish()
   }
 
   /** Why the agent of this computer can't take that task. */
   async #check(cmd: LauncherCommand, { workspaceId, account }: RunRequest): Promise<FailureCode | undefined> {
-    const { canPinFolder, readStatus, readVersion } = this.#deps
-    const version = await readVersion(cmd)
+    const { canPinFolder, readKivoStatus, readKivoVersion } = this.#deps
+    const version = await readKivoVersion(cmd)
     // What is no plain name could be an option on the agent's command line.
     const isUsable = version !== null && WORKSPACE_ID.test(workspaceId)
     if (!isUsable || !versionAtLeast(version, MIN_ACP_WORKSPACE_VERSION)) return 'kivo_cli_missing'
-    const status = await readStatus(cmd, version)
+    const status = await readKivoStatus(cmd, version)
     if (status.state === 'signed-out') return 'needs_login'
     if (status.state === 'error') return 'error'
     if (status.state !== 'ready') return 'kivo_cli_missing'
@@ -170,7 +157,7 @@ export class OfferRunner {
   }
 }
 
-type TaskRunDeps = Pick<OfferRunnerDeps, 'killTree' | 'requestApproval'> & { onProgress(state: TaskState): void }
+type TaskRunDeps = Pick<OfferRunnerDeps, 'approvals'> & { onProgress(state: TaskState): void }
 
 class StepFailed extends Error {
   readonly code: FailureCode
@@ -238,7 +225,7 @@ class TaskRun {
   #kill(): void {
     if (this.#ended) return
     this.#killed = true
-    this.#deps.killTree(this.#child)
+    killTree(this.#child)
   }
 
   cancel(): void {
@@ -248,11 +235,11 @@ class TaskRun {
     setTimeout(() => this.#kill(), KILL_AFTER_CANCEL_MS).unref()
   }
 
-  async finish(timeoutMs: number): Promise<RunOutcome> {
+  async finish(): Promise<RunOutcome> {
     const limit = setTimeout(() => {
       this.#timedOut = true
       this.#kill()
-    }, timeoutMs).unref()
+    }, TIMEOUT_MS).unref()
     try {
       await this.#work()
       return { ok: true, ...capResult(this.#text, [...this.#files]) }
@@ -345,7 +332,7 @@ class TaskRun {
       return
     }
     this.#deps.onProgress('waiting_permission')
-    this.#deps.requestApproval(
+    this.#deps.approvals.permission(
       { owner, connId: this.#connId, requestId: id, folder, params },
       (optionId, offered) =>
         answer(offered.includes(optionId) ? { outcome: 'selected', optionId } : { outcome: 'cancelled' }),

@@ -136,6 +136,9 @@ function testLink(t: TestContext) {
   const sockets: (SocketListeners & { sent: string[]; closed?: number; say(frame: object): void })[] = []
   const seen: string[] = []
   const clock = { shift: 0 }
+  // Set back on its own: the timers go on counting.
+  const { now } = Date
+  t.mock.method(Date, 'now', () => now() + clock.shift)
   const node = { nodeId: ID, name: 'PC', origin: 'http://localhost:1', publicKey: '' }
   const client = new KivoBotNodeClient({
     origin: node.origin,
@@ -146,7 +149,6 @@ function testLink(t: TestContext) {
       clear: () => seen.push('cleared'),
     },
     random: () => 0,
-    now: () => Date.now() + clock.shift,
     openSocket: (_url, listeners): NodeSocket => {
       const socket = {
         ...listeners,
@@ -164,16 +166,16 @@ function testLink(t: TestContext) {
         },
       }
     },
-    events: {
+    offers: {
       onOffer: () => seen.push('offer'),
       onCancel: () => {},
       onGo: () => {},
       onReady: () => seen.push('ready'),
-      onStopped: () => seen.push('stopped'),
       onHeard: () => {},
-      onChange: () => {},
-      onUnlinked: (code) => seen.push(`unlinked ${code}`),
+      forget: () => seen.push('forgotten'),
     },
+    onReady: () => {},
+    onChange: () => {},
   })
   const settle = () => new Promise<void>((resolve) => setImmediate(resolve))
   const pass = async (ms: number) => {
@@ -206,12 +208,12 @@ test('the link comes back after silence and faults, once, and ends where the ser
   sockets[2]?.say({ t: 'ready', node: { id: ID.replace('0b', '0c'), status: 'active' } })
   await settle()
   await pass(600_000)
-  assert.deepEqual([sockets[2]?.closed, sockets.length, seen.at(-1)], [4400, 3, 'stopped'], 'another computer’s link')
+  assert.deepEqual([sockets[2]?.closed, sockets.length, seen.at(-1)], [4400, 3, 'forgotten'], 'another computer’s link')
 
   client.start()
   sockets[3]?.onClose(4401)
   await pass(600_000)
-  assert.deepEqual([seen.slice(-3), sockets.length], [['cleared', 'unlinked 4401', 'stopped'], 4])
+  assert.deepEqual([seen.slice(-2), sockets.length], [['cleared', 'forgotten'], 4])
   assert.equal(client.status().state, 'unlinked')
 })
 

@@ -5,7 +5,7 @@ import { existsSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
-import { CHILD_OPTIONS, killTree } from '../core/killTree.ts'
+import { CHILD_OPTIONS } from '../core/killTree.ts'
 import { accountHash, offerHash } from './kivoBotKeys.ts'
 import { KivoBotOffers } from './kivoBotOffers.ts'
 import { OfferRunner } from './kivoBotRun.ts'
@@ -37,13 +37,12 @@ function desk(t: TestContext, ...words: string[]) {
   const children: ChildProcessWithoutNullStreams[] = []
   /** The agent's questions that stand on the screen. */
   const questions = new Map<string, { allow(): void; withdraw(): void }>()
-  const dropApprovals = (connId: string) => questions.get(connId)?.withdraw()
   const runner = new OfferRunner({
     findKivo: () => ({ file: AGENT, args: [] }),
-    readVersion: async () => '0.7.0',
-    readStatus: async () => ({ state: 'ready', userId: 'u_1', version: '0.7.0', workspace: '', access: '' }),
+    readKivoVersion: async () => '0.7.0',
+    readKivoStatus: async () => ({ state: 'ready', userId: 'u_1', version: '0.7.0', workspace: '', access: '' }),
     canPinFolder: async () => true,
-    spawnAgent: ({ file }, cwd, workspace) => {
+    spawnAgent: ({ file }, cwd, workspace = '') => {
       const args = ['quick', ...words].map((word) => `--with=${word}`)
       const env = { ...process.env, KIVO_DATA_DIR: join(home, 'data'), LANGUAGE: 'fr' }
       const child = spawn(file, [...args, 'acp', '--pin-folder', '--workspace', workspace], {
@@ -52,22 +51,23 @@ function desk(t: TestContext, ...words: string[]) {
       children.push(child)
       return child
     },
-    killTree,
-    requestApproval: ({ connId, params }, answer, withdrawn) => {
-      const offered = (params as { options: { optionId: string; kind: string }[] }).options
-      const once = offered.find(({ kind }) => kind === 'allow_once')?.optionId ?? ''
-      const settle = (act: () => void) => () => {
-        if (questions.delete(connId)) act()
-      }
-      const ids = offered.map(({ optionId }) => optionId)
-      questions.set(connId, { allow: settle(() => answer(once, ids)), withdraw: settle(withdrawn) })
+    approvals: {
+      permission: ({ connId, params }, answer, withdrawn = () => {}) => {
+        const offered = (params as { options: { optionId: string; kind: string }[] }).options
+        const once = offered.find(({ kind }) => kind === 'allow_once')?.optionId ?? ''
+        const settle = (act: () => void) => () => {
+          if (questions.delete(connId)) act()
+        }
+        const ids = offered.map(({ optionId }) => optionId)
+        questions.set(connId, { allow: settle(() => answer(once, ids)), withdraw: settle(withdrawn) })
+      },
+      dropConn: (connId) => questions.get(connId)?.withdraw(),
     },
-    dropApprovals,
   })
   t.after(() => runner.killNow())
   const offers = new KivoBotOffers({
     owner: () => 1,
-    reveal: () => {},
+    lifecycle: { showMain: () => {} },
     windowFocused: () => true,
     pickFolder: async () => folder,
     checkFolder: async (path) => path,

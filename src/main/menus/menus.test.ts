@@ -77,7 +77,7 @@ test('the tray tells what runs, and how to stop it', () => {
   const state: TrayState = { badge: 3, activity: 'Appel en cours', recording: null, remote: '' }
   const groups = (menu: MenuItemConstructorOptions[]) => labels(menu).join().split(',—,')
   const plain = groups(trayMenu(context(), { ...state, activity: null }, [[{ label: 'Kivo Bot' }], []]))
-  assert.match(plain[0] ?? '', /^Ouvrir Kivo.Desktop,Nouvelle conversation,Fenêtre rapide/)
+  assert.match(plain[0] ?? '', /^Ouvrir Kivo.Desktop,(.+,)?Nouvelle conversation,(.+,)?Fenêtre rapide,/)
   assert.deepEqual(plain.slice(2), ['Kivo Bot', 'Réglages rapides', 'Quitter Kivo\u00a0Desktop'])
   assert.ok(groups(trayMenu(context({ updateReady: '2.0.0' }), state)).includes('Redémarrer pour mettre à jour'))
   const busy = { ...state, recording: 'recording', remote: 'attached' } as const

@@ -1,11 +1,12 @@
 import { Menu, type MenuItemConstructorOptions, type NativeImage, nativeImage, Tray } from 'electron'
 
+import type { RemoteIndicator } from '../../shared/agent/codeRemote.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { RecordingLight } from '../../shared/windows/localPage.ts'
 import { log } from '../core/log.ts'
 import type { MenuContext } from './menuContext.ts'
-import { type TrayRemote, type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
+import { type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
 
 export interface AppTrayDeps {
   readonly lang: Lang
@@ -97,7 +98,7 @@ export class AppTray {
     this.rebuild()
   }
 
-  setRemote(state: TrayRemote): void {
+  setRemote(state: RemoteIndicator['state']): void {
     if (this.#state.remote === state) return
     this.#state.remote = state
     this.rebuild()

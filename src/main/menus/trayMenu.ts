@@ -1,5 +1,6 @@
 import type { MenuItemConstructorOptions } from 'electron'
 
+import type { RemoteIndicator } from '../../shared/agent/codeRemote.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { RecordingLight } from '../../shared/windows/localPage.ts'
@@ -8,22 +9,19 @@ import type { MenuContext } from './menuContext.ts'
 
 type Item = MenuItemConstructorOptions
 
-/** How far sessions are steered from another device; "" for not at all. */
-export type TrayRemote = '' | 'waiting' | 'reconnecting' | 'attached' | 'confirming'
-
 /** What the icon tells of. */
 export interface TrayState {
   badge: number
   activity: string | null
   recording: RecordingLight | null
-  remote: TrayRemote
+  remote: RemoteIndicator['state']
 }
 
 function recordingLine(lang: Lang, light: RecordingLight): string {
   return t(lang, light === 'sound' ? 'meeting.trayLineSound' : 'meeting.trayLine')
 }
 
-function remoteLine(lang: Lang, remote: TrayRemote): string | undefined {
+function remoteLine(lang: Lang, remote: RemoteIndicator['state']): string | undefined {
   if (remote === '') return undefined
   if (remote === 'attached') return t(lang, 'tray.remoteAttached')
   return t(lang, remote === 'confirming' ? 'tray.remoteConfirming' : 'tray.remoteWaiting')

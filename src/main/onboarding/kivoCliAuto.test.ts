@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { afterEach, beforeEach, mock, test } from 'node:test'
 import { newFolder } from '../core/testFolder.ts'
 import { KivoCliAutoUpdate, type KivoCliAutoUpdateDeps, takeKivoUpdateLock } from './kivoCliAuto.ts'
 import { kivoLayout } from './kivoCliAutoPlan.ts'
@@ -10,6 +10,9 @@ import type { InstallOutcome } from './kivoInstall.ts'
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
 const skip = process.platform === 'win32' && 'the places of these tests are those of the other systems'
+
+beforeEach(() => mock.timers.enable({ apis: ['Date'], now: Date.now() }))
+afterEach(() => mock.timers.reset())
 
 /** A home with an agent where its installer puts it. */
 function home(version: string) {
@@ -22,7 +25,7 @@ function home(version: string) {
   }
   write(layout.active, '')
   const agent = { version, file: layout.active, bundled: null as string | null, started: 0 }
-  const world = { now: 1_800_000_000_000, enabled: true, update: 0 as number | null, next: version }
+  const world = { enabled: true, update: 0 as number | null, next: version }
   let outcome: InstallOutcome = { status: 'failed', reason: 'disque plein' }
   const told: string[] = []
   const stateFile = join(folder, 'kivo-cli-update.json')
@@ -30,23 +33,24 @@ function home(version: string) {
     enabled: () => world.enabled,
     kivoCommand: () => ({ file: agent.file, args: [] }),
     kivoEnv: () => env,
-    readVersion: async () => {
+    readKivoVersion: async () => {
       agent.started++
       return agent.version
     },
-    bundledVersion: () => agent.bundled,
-    installBundled: async () => {
-      if (outcome.status === 'installed') agent.version = outcome.version
-      return outcome
+    installQueue: { bundledKivoVersion: () => agent.bundled },
+    onboarding: {
+      upgradeKivoFromBundle: async () => {
+        if (outcome.status === 'installed') agent.version = outcome.version
+        return outcome
+      },
     },
-    runUpdate: async () => {
+    kivoUpdate: async () => {
       agent.version = world.next
       return { code: world.update, stdout: '', stderr: '' }
     },
     onUpdated: (newer) => told.push(newer),
     stateFile,
     appVersion: '1',
-    now: () => world.now,
   }
   const state = () => (existsSync(stateFile) ? JSON.parse(readFileSync(stateFile, 'utf8')) : undefined)
   const installs = (given: InstallOutcome) => {
@@ -60,27 +64,27 @@ test('the agent updates itself once a day, and sooner after a failure', { skip }
   const { agent, auto, state, told, world } = home('0.7.0')
   world.next = '0.8.0'
   assert.deepEqual(await auto.check('démarrage'), { do: 'update' })
-  assert.deepEqual([told, state().nextAt - world.now], [['0.8.0'], DAY])
-  world.now += HOUR
+  assert.deepEqual([told, state().nextAt - Date.now()], [['0.8.0'], DAY])
+  mock.timers.tick(HOUR)
   assert.deepEqual(await auto.check('jour'), { do: 'skip', reason: 'notYet' })
-  world.now += DAY
+  mock.timers.tick(DAY)
   world.update = null
   const [one, two] = await Promise.all([auto.check('jour'), auto.check('réglage')])
   assert.equal(one, two)
-  assert.deepEqual([told.length, state().nextAt - world.now, agent.version], [1, HOUR, '0.8.0'])
+  assert.deepEqual([told.length, state().nextAt - Date.now(), agent.version], [1, HOUR, '0.8.0'])
   // The clock was a year ahead, and is right again.
-  world.now -= 365 * DAY
+  mock.timers.setTime(Date.now() - 365 * DAY)
   assert.deepEqual(await auto.check('jour'), { do: 'update' })
 })
 
 test('the shipped copy is installed where it is newer, and rests after a failure', { skip }, async () => {
-  const { agent, auto, installs, state, told, world } = home('0.7.0')
+  const { agent, auto, installs, state, told } = home('0.7.0')
   await auto.check('démarrage')
   agent.bundled = '0.9.0'
   assert.equal((await auto.check('jour'))?.do, 'skip')
   assert.deepEqual(await auto.check('démarrage'), { do: 'copy', from: '0.7.0', to: '0.9.0' })
   const { nextAt, copyFailed } = state()
-  assert.deepEqual([nextAt - world.now, copyFailed], [DAY, { version: '0.9.0', retryAt: world.now + DAY }])
+  assert.deepEqual([nextAt - Date.now(), copyFailed], [DAY, { version: '0.9.0', retryAt: Date.now() + DAY }])
   assert.deepEqual(await auto.check('démarrage'), { do: 'skip', reason: 'notYet' })
 
   agent.bundled = '0.9.1'
@@ -111,14 +115,13 @@ test('an agent is left alone where somebody said so, or where it is somebody els
 })
 
 test('two programs never update the agent at once, and a crash does not stop updates for ever', { skip }, async () => {
-  const { agent, auto, folder, installs, layout, state, world } = home('0.7.0')
+  const { agent, auto, folder, installs, layout, state } = home('0.7.0')
   const stateFolder = join(layout.record, '..')
-  world.now = Date.now()
   const release = takeKivoUpdateLock(stateFolder)
   assert.ok(release)
   assert.equal(takeKivoUpdateLock(stateFolder), undefined)
   assert.deepEqual(await auto.check('démarrage'), { do: 'skip', reason: 'locked' })
-  assert.equal(state().nextAt - world.now, HOUR)
+  assert.equal(state().nextAt - Date.now(), HOUR)
 
   const old = new Date(Date.now() - 20 * 60_000)
   utimesSync(join(stateFolder, 'update.lock'), old, old)

@@ -2,10 +2,11 @@ import { closeSync, mkdirSync, openSync, readFileSync, realpathSync, rmSync, sta
 import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { messageOf } from '../../shared/core/messageOf.ts'
-import type { KivoRunResult, LauncherCommand } from '../agent/kivoLauncher.ts'
+import type { kivoEnv, kivoUpdate, LauncherCommand, readKivoVersion } from '../agent/kivoLauncher.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { log } from '../core/log.ts'
 import { writeWhole } from '../core/wholeFile.ts'
+import type { InstallQueue } from './installQueue.ts'
 import {
   decideKivoAutoUpdate,
   type FailedCopy,
@@ -29,41 +30,39 @@ import {
   upgradedTo,
   usableCopy,
 } from './kivoCliAutoPlan.ts'
-import type { InstallOutcome } from './kivoInstall.ts'
+import type { Onboarding } from './onboarding.ts'
 
 export interface KivoCliAutoUpdateDeps {
   enabled(): boolean
   kivoCommand(): LauncherCommand | null
-  kivoEnv(): Environment
-  readVersion(cmd: LauncherCommand): Promise<string | null>
-  /** The version that the application carries. */
-  bundledVersion(): string | null
-  installBundled(): Promise<InstallOutcome>
-  runUpdate(cmd: LauncherCommand, ms: number): Promise<KivoRunResult>
+  readonly kivoEnv: typeof kivoEnv
+  readonly readKivoVersion: typeof readKivoVersion
+  readonly kivoUpdate: typeof kivoUpdate
+  readonly installQueue: Pick<InstallQueue, 'bundledKivoVersion'>
+  readonly onboarding: Pick<Onboarding, 'upgradeKivoFromBundle'>
   onUpdated(version: string): void
   readonly stateFile: string
   readonly appVersion: string
-  readonly now?: () => number
 }
 
 /** Ends a check, with the shipped version that did not install; by default the one that was known. */
 type Finish = (ok: boolean, copyFailed?: FailedCopy | null) => void
 
-/** Holds while another process updates the agent. What a crash left behind does not count. */
-function kivoUpdateLockHeld(folder: string, now = Date.now()): boolean {
+/** Holds while another process updates the agent. A lock that a crash left behind does not count. */
+function kivoUpdateLockHeld(folder: string): boolean {
   try {
-    return now - statSync(join(folder, UPDATE_LOCK)).mtimeMs <= UPDATE_LOCK_STALE_MS
+    return Date.now() - statSync(join(folder, UPDATE_LOCK)).mtimeMs <= UPDATE_LOCK_STALE_MS
   } catch {
     return false
   }
 }
 
-/** Keeps other processes from updating the agent, until what it returns is called; nothing when one does already. */
-export function takeKivoUpdateLock(folder: string, now = Date.now()): (() => void) | undefined {
+/** Keeps other processes from updating the agent; gives the function that lets them again, or nothing when one does already. */
+export function takeKivoUpdateLock(folder: string): (() => void) | undefined {
   const file = join(folder, UPDATE_LOCK)
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    if (!kivoUpdateLockHeld(folder, now)) rmSync(file, { force: true })
+    if (!kivoUpdateLockHeld(folder)) rmSync(file, { force: true })
     closeSync(openSync(file, 'wx'))
   } catch {
     return undefined
@@ -128,7 +127,7 @@ export class KivoCliAutoUpdate {
     clearInterval(this.#hourly)
   }
 
-  /** Never rejects. Whoever asks while a check runs shares it. */
+  /** Never rejects. Calls during a check share it. */
   check(why: string): Promise<KivoAutoDecision | undefined> {
     this.#running ??= this.#check(why)
       .catch((error) => {
@@ -142,13 +141,13 @@ export class KivoCliAutoUpdate {
   }
 
   async #check(why: string): Promise<KivoAutoDecision> {
-    const { appVersion, bundledVersion, enabled, kivoCommand, kivoEnv, now = Date.now, readVersion } = this.#deps
+    const { appVersion, enabled, installQueue, kivoCommand, kivoEnv, readKivoVersion } = this.#deps
     const env = kivoEnv()
     const layout = kivoLayout(env, process.platform, homedir())
     const command = kivoCommand()
     const state = readKivoAutoState(textOf(this.#deps.stateFile))
     const isStart = why !== 'jour'
-    const isDue = kivoCheckDue(state, now(), isStart, appVersion)
+    const isDue = kivoCheckDue(state, Date.now(), isStart, appVersion)
     const decide = (version: string | null) =>
       decideKivoAutoUpdate({
         enabled: enabled(),
@@ -157,7 +156,7 @@ export class KivoCliAutoUpdate {
         settings: readKivoUpdateSettings(textOf(layout.settings)),
         recordChannel: readKivoRecordChannel(textOf(layout.record)),
         agent: command ? { version, managed: isManagedKivo(command.file, env, layout) } : undefined,
-        copy: usableCopy(bundledVersion(), state, now()),
+        copy: usableCopy(installQueue.bundledKivoVersion(), state, Date.now()),
         isDue,
         isStart,
       })
@@ -172,7 +171,7 @@ export class KivoCliAutoUpdate {
       tellSkip(first)
       return first
     }
-    const version = await readVersion(command)
+    const version = await readKivoVersion(command)
     const decision = decide(version)
     const finish: Finish = (ok, copyFailed = state.copyFailed ?? null) => this.#finish(state, isDue, ok, copyFailed)
     if (decision.do === 'skip') {
@@ -197,12 +196,12 @@ export class KivoCliAutoUpdate {
     stateFolder: string,
     finish: Finish,
   ): Promise<boolean> {
-    const { installBundled, now = Date.now, onUpdated } = this.#deps
-    const release = takeKivoUpdateLock(stateFolder, now())
+    const { onboarding, onUpdated } = this.#deps
+    const release = takeKivoUpdateLock(stateFolder)
     if (!release) return false
     try {
       log.info('Kivo CLI : copie fournie plus récente, installation', `${from} → ${to}`)
-      const outcome = await installBundled()
+      const outcome = await onboarding.upgradeKivoFromBundle()
       if (outcome.status === 'installed' || outcome.status === 'kept') {
         finish(true, null)
         if (outcome.status === 'kept') return true
@@ -213,7 +212,7 @@ export class KivoCliAutoUpdate {
       }
       const reason = 'reason' in outcome ? outcome.reason : ''
       log.warn('Kivo CLI : copie fournie non installée', outcome.status, reason)
-      finish(false, { version: to, retryAt: now() + KIVO_AUTO_COPY_RETRY_MS })
+      finish(false, { version: to, retryAt: Date.now() + KIVO_AUTO_COPY_RETRY_MS })
       return true
     } finally {
       release()
@@ -222,16 +221,16 @@ export class KivoCliAutoUpdate {
 
   /** False when another process holds the lock, which the agent's own command takes for itself. */
   async #runUpdate(command: LauncherCommand, version: string, stateFolder: string, finish: Finish): Promise<boolean> {
-    const { now = Date.now, onUpdated, readVersion, runUpdate } = this.#deps
-    if (kivoUpdateLockHeld(stateFolder, now())) return false
+    const { kivoUpdate, onUpdated, readKivoVersion } = this.#deps
+    if (kivoUpdateLockHeld(stateFolder)) return false
     log.info('Kivo CLI : recherche d’une mise à jour (kivo update)', version)
-    const { code, stdout, stderr } = await runUpdate(command, KIVO_AUTO_UPDATE_TIMEOUT_MS)
+    const { code, stdout, stderr } = await kivoUpdate(command, KIVO_AUTO_UPDATE_TIMEOUT_MS)
     if (code !== 0) {
       log.warn('Kivo CLI : kivo update en échec', code, tail(`${stdout}\n${stderr}`))
       finish(false)
       return true
     }
-    const newer = upgradedTo(version, await readVersion(command))
+    const newer = upgradedTo(version, await readKivoVersion(command))
     log.info('Kivo CLI : kivo update fini', newer ?? 'déjà à jour', tail(stdout))
     finish(true)
     if (newer) onUpdated(newer)
@@ -239,11 +238,11 @@ export class KivoCliAutoUpdate {
   }
 
   #finish(state: KivoAutoState, isDue: boolean, ok: boolean, copyFailed: FailedCopy | null): void {
-    const { appVersion, now = Date.now, stateFile } = this.#deps
+    const { appVersion, stateFile } = this.#deps
     const isSame =
       copyFailed?.version === state.copyFailed?.version && copyFailed?.retryAt === state.copyFailed?.retryAt
     if (!isDue && isSame) return
-    const checkedAt = now()
+    const checkedAt = Date.now()
     const next = isDue
       ? { checkedAt, nextAt: checkedAt + (ok ? KIVO_AUTO_EVERY_MS : KIVO_AUTO_RETRY_MS) }
       : { nextAt: state.nextAt }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
+import type { ShortcutKey } from '../../shared/core/desktopSettings.ts'
 import { defaultSettings } from '../../shared/core/settings.ts'
 import type { StepId, StepView, WelcomeState } from '../../shared/onboarding/welcome.ts'
 import type { CodeStatus } from '../../shared/site/kivoAI.ts'
@@ -72,15 +72,17 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
         },
       }
     },
-    main: () => ({
-      visible: true,
-      siteContentsId: 1,
-      approvalShown: () => false,
-      currentAppUrl: () => 'https://kivo.example/',
-      showAndFocus: () => {},
-      navigate: (path) => seen.push(path),
-    }),
-    lastInputAt: () => null,
+    windows: {
+      current: () => ({
+        visible: true,
+        siteContentsId: 1,
+        approvalShown: () => false,
+        currentAppUrl: () => 'https://kivo.example/',
+        showAndFocus: () => {},
+        navigate: async (path) => void seen.push(path),
+      }),
+    },
+    gestures: { lastInputAt: () => null },
     signIn: {
       isSignedIn: async () => computer.signedIn,
       onChange: (listener) => {
@@ -90,23 +92,31 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
         }
       },
     },
-    code: { status: async () => computer.kivo, signIn: async () => ({ signedIn: false }) },
-    installs: { setup: async () => computer.setup, bundledKivoVersion: () => computer.bundled },
+    agentAccount: { status: async () => computer.kivo, signIn: async () => ({ signedIn: false }) },
+    git: {
+      detectGit: async () => computer.git,
+      installGitWithWinget: async () => computer.wingetGit,
+      startXcodeToolsInstall: async () => ({ outcome: 'started' }),
+    },
+    installQueue: { setup: async () => computer.setup, bundledKivoVersion: () => computer.bundled },
     download: async () => computer.download,
     updateAgent: async () => computer.update,
-    detectGit: async () => computer.git,
-    installGit: async () => computer.wingetGit,
-    installAppleTools: async () => ({ outcome: 'started' }),
-    settings: () => computer.settings,
-    applySettings: async (patch: DesktopPatch) => {
-      if (computer.refused) throw new Error(computer.refused)
-      seen.push(JSON.stringify(patch))
+    settings: { get: () => computer.settings },
+    settingsFlow: {
+      apply: async (patch) => {
+        if (computer.refused) throw new Error(computer.refused)
+        seen.push(JSON.stringify(patch))
+      },
     },
-    quickTaken: () => computer.quickTaken,
-    quickFallback: () => 'Alt+Shift+K',
-    showQuick: () => {},
+    shortcuts: {
+      get taken(): ShortcutKey[] {
+        return computer.quickTaken ? ['quickShortcut'] : []
+      },
+      quickFallback: () => 'Alt+Shift+K',
+    },
+    quickWindow: { show: () => {} },
     openExternal: (address) => seen.push(address),
-    copyText: (text) => seen.push(text),
+    copyText: async (text) => void seen.push(text),
     ...change,
   }
   const onboarding = new Onboarding(deps)
@@ -218,7 +228,7 @@ test('the person goes through the steps, and finds the first one that is left', 
 test('a sign-in during a slow read still brings the assistant back', async () => {
   const answers: ((status: CodeStatus) => void)[] = []
   const assistant = assistantOn({
-    code: {
+    agentAccount: {
       status: () => new Promise((resolve) => answers.push(resolve)),
       signIn: async () => ({ signedIn: true }),
     },
@@ -321,17 +331,19 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   t.mock.timers.enable({ apis: ['setTimeout'] })
   let visible = false
   let isAsked = false
-  const main = () => ({
-    ...{ visible, siteContentsId: 1, showAndFocus: () => {}, navigate: () => {} },
-    approvalShown: () => isAsked,
-    currentAppUrl: () => 'x',
-  })
-  const { onboarding, folder, seen } = assistantOn({ main })
+  const windows = {
+    current: () => ({
+      ...{ visible, siteContentsId: 1, showAndFocus: () => {}, navigate: async () => {} },
+      approvalShown: () => isAsked,
+      currentAppUrl: () => 'x',
+    }),
+  }
+  const { onboarding, folder, seen } = assistantOn({ windows })
   onboarding.start()
   for (let second = 0; second < 70; second++) t.mock.timers.tick(1000)
   assert.deepEqual([seen, existsSync(join(folder, 'onboarding.json'))], [[], false], 'hidden at login: next time, then')
 
-  const next = assistantOn({ main }, folder)
+  const next = assistantOn({ windows }, folder)
   next.onboarding.start()
   t.mock.timers.tick(1200)
   visible = true
@@ -343,7 +355,7 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   assert.deepEqual([next.seen, next.onboarding.firstRun], [['shown'], false])
 
   let lastInput = 0
-  const asked = assistantOn({ main, lastInputAt: () => lastInput }, folder)
+  const asked = assistantOn({ windows, gestures: { lastInputAt: () => lastInput } }, folder)
   isAsked = true
   asked.onboarding.open()
   t.mock.timers.tick(10_000)

@@ -1,5 +1,3 @@
-import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
-import type { Settings } from '../../shared/core/settings.ts'
 import {
   type GestureId,
   STEP_IDS,
@@ -7,11 +5,14 @@ import {
   type WelcomeRequest,
   type WelcomeState,
 } from '../../shared/onboarding/welcome.ts'
-import type { CodeStatus } from '../../shared/site/kivoAI.ts'
-import type { Lang } from '../../shared/texts/language.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
+import type { GlobalShortcuts } from '../app/globalShortcuts.ts'
+import type { Gestures } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
-import type { GitDetection } from './git.ts'
+import type { SettingsStore } from '../core/settingsStore.ts'
+import type { LocalWindow } from '../windows/localWindow.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+import type * as git from './git.ts'
 import type { InstallQueue } from './installQueue.ts'
 import type { InstallOutcome } from './kivoInstall.ts'
 import { OnboardingStore, readInstallerFile } from './onboardingStore.ts'
@@ -26,36 +27,18 @@ import {
   welcomeText,
 } from './welcomeViews.ts'
 
-/** The assistant's window, which asks for the state whenever it draws. */
-interface WelcomeWindow {
-  readonly isOpen: boolean
-  /** True when it is a new one. */
-  open(): boolean
-  hide(): void
-  /** Brings it back and leaves the keyboard where it is. */
-  showQuietly(): void
-  push(): void
-  /** Paints the colours of now. */
-  applyTheme(): void
-  isPage(id: number): boolean
-  close(): void
-}
+type WelcomeWindow = Pick<
+  LocalWindow,
+  'isOpen' | 'open' | 'hide' | 'showQuietly' | 'push' | 'applyTheme' | 'isPage' | 'close'
+>
 
 /** The main window that the assistant acts on. */
-export interface WelcomeMain {
-  readonly visible: boolean
-  readonly siteContentsId: number | undefined
-  /** It shows the person a question. */
-  approvalShown(): boolean
-  /** Nothing while it shows no page of the site. */
-  currentAppUrl(): string | undefined
-  showAndFocus(): void
-  navigate(path: string): unknown
-}
+export type WelcomeMain = Pick<
+  MainWindow,
+  'visible' | 'siteContentsId' | 'approvalShown' | 'currentAppUrl' | 'showAndFocus' | 'navigate'
+>
 
 export interface OnboardingDeps extends WelcomeActionDeps {
-  readonly lang: Lang
-  readonly platform: NodeJS.Platform
   /** Runs from an installed package. */
   readonly installed: boolean
   readonly dataFolder: string
@@ -65,22 +48,16 @@ export interface OnboardingDeps extends WelcomeActionDeps {
   readonly autoOpen: boolean
   colors(): Palette
   window(content: { state(): WelcomeState; onClosed(): void; onFocus(): void }): WelcomeWindow
-  main(): WelcomeMain | undefined
-  /** When the person last did anything in that page. */
-  lastInputAt(page: number): number | null
+  readonly gestures: Pick<Gestures, 'lastInputAt'>
   readonly signIn: {
     isSignedIn(): Promise<boolean>
-    /** Tells of every change until what it returns is called. */
+    /** Calls the listener at every change. The answer ends the watch. */
     onChange(listener: () => void): () => void
   }
-  readonly code: { status(): Promise<CodeStatus>; signIn(owner: number): Promise<{ signedIn: boolean }> }
-  readonly installs: Pick<InstallQueue, 'setup' | 'bundledKivoVersion'>
-  detectGit(): Promise<GitDetection>
-  settings(): Settings
-  applySettings(patch: DesktopPatch): Promise<void>
-  /** The system refuses the quick window's shortcut. */
-  quickTaken(): boolean
-  quickFallback(): string | undefined
+  readonly git: Pick<typeof git, 'detectGit' | 'installGitWithWinget' | 'startXcodeToolsInstall'>
+  readonly installQueue: Pick<InstallQueue, 'setup' | 'bundledKivoVersion'>
+  readonly settings: Pick<SettingsStore, 'get'>
+  readonly shortcuts: Pick<GlobalShortcuts, 'taken' | 'quickFallback'>
 }
 
 const FIRST_TRY_MS = 1200
@@ -99,16 +76,16 @@ export class Onboarding {
   readonly #installer: InstallerChoices | undefined
   readonly #window: WelcomeWindow
   readonly #actions: WelcomeActions
-  /** The main window that it stands above. */
+  /** The main window below the assistant. */
   #below: WelcomeMain | undefined
   /** `aside`: it comes back by itself; `away`: the person was sent elsewhere. */
   #where: 'shown' | 'aside' | 'away' = 'shown'
   #comingBack: NodeJS.Timeout | undefined
 
   #current: StepId = 'account'
-  /** The step was chosen since the window opened, so what is read then does not move on. */
+  /** The step was chosen since the window opened: the first read of the computer must not change it. */
   #chosen = false
-  /** The window opened, and the first read has yet to say at which step. */
+  /** The window opened without a step, which the first read of the computer decides. */
   #unplaced = false
   #facts: WelcomeFacts = { signedIn: false, kivo: null, git: null, bundled: null }
   readonly #seenGestures = new Set<GestureId>()
@@ -145,7 +122,7 @@ export class Onboarding {
     })
   }
 
-  /** It opens by itself at this start, and then tells what others would have to tell. */
+  /** The assistant opens by itself at this start, and offers another shortcut if the quick window's is taken. */
   get firstRun(): boolean {
     return this.#deps.autoOpen && !this.#store.get().seen
   }
@@ -162,16 +139,16 @@ export class Onboarding {
   }
 
   #applyInstallerChoices(): void {
-    const { settings, applySettings } = this.#deps
+    const { settings, settingsFlow } = this.#deps
     const { id, autostart } = this.#installer ?? {}
     if (id === undefined || id === this.#store.get().installerApplied) return
     this.#store.update((record) => ({ ...record, installerApplied: id }))
-    if (autostart && !settings().launchAtLogin) applySettings({ openAtLogin: true }).catch(() => {})
+    if (autostart && !settings.get().launchAtLogin) settingsFlow.apply({ openAtLogin: true }).catch(() => {})
   }
 
   #openWhenReady(ms: number, furtherTries: number): void {
     const attempt = () => {
-      const main = this.#deps.main()
+      const main = this.#deps.windows.current()
       if (!main) return
       // However long the person takes for the answer.
       if (main.approvalShown()) this.#openWhenReady(NEXT_TRY_MS, furtherTries)
@@ -197,7 +174,7 @@ export class Onboarding {
   /** Brings the window forward, or makes it; true when it is a new one. */
   #show(): boolean {
     const isNew = this.#window.open()
-    if (isNew) this.#below = this.#deps.main()
+    if (isNew) this.#below = this.#deps.windows.current()
     this.#where = 'shown'
     this.questionShown()
     return isNew
@@ -217,7 +194,7 @@ export class Onboarding {
   }
 
   #comeBackWhenCalm(): void {
-    const lastInput = () => this.#deps.lastInputAt(this.#below?.siteContentsId ?? 0)
+    const lastInput = () => this.#deps.gestures.lastInputAt(this.#below?.siteContentsId ?? 0)
     const before = lastInput()
     clearTimeout(this.#comingBack)
     this.#comingBack = setTimeout(() => {
@@ -248,8 +225,8 @@ export class Onboarding {
   }
 
   #desk(): WelcomeDesk {
-    const { lang, platform, installed, installFolder, settings, quickTaken, quickFallback } = this.#deps
-    const taken = quickTaken()
+    const { lang, platform, installed, installFolder, settings, shortcuts } = this.#deps
+    const quickTaken = shortcuts.taken.includes('quickShortcut')
     return {
       lang,
       platform,
@@ -261,22 +238,22 @@ export class Onboarding {
       current: this.#current,
       ...this.#actions.memory,
       seenGestures: this.#seenGestures,
-      settings: settings(),
-      quickTaken: taken,
-      quickFallback: taken ? quickFallback() : undefined,
+      settings: settings.get(),
+      quickTaken,
+      quickFallback: quickTaken ? shortcuts.quickFallback() : undefined,
     }
   }
 
   /** Brings the agent to the version that the application carries. */
   async upgradeKivoFromBundle(): Promise<InstallOutcome> {
-    const { kivo } = await this.#deps.installs.setup('upgrade-kivo-cli')
+    const { kivo } = await this.#deps.installQueue.setup('upgrade-kivo-cli')
     if (this.#window.isOpen) void this.#refreshAfter()
     return kivo
   }
 
-  // What is so on this computer
+  // The state of this computer
 
-  /** Reads everything anew; whoever asks meanwhile shares that. */
+  /** Reads account, agent and git anew. Callers that come meanwhile share the read. */
   #refresh(): Promise<void> {
     this.#refreshing ??= this.#read().finally(() => {
       this.#refreshing = undefined
@@ -284,20 +261,20 @@ export class Onboarding {
     return this.#refreshing
   }
 
-  /** Reads what just changed: a read that was under way may have come too early for it. */
+  /** Reads once more after a change, which a read that was under way may have missed. */
   async #refreshAfter(): Promise<void> {
     await this.#refreshing
     await this.#refresh()
   }
 
   async #read(): Promise<void> {
-    const { code, detectGit, installs, signIn } = this.#deps
-    const [signedIn, kivo, git] = await Promise.all([
+    const { agentAccount, git, installQueue, signIn } = this.#deps
+    const [signedIn, kivo, gitDetection] = await Promise.all([
       signIn.isSignedIn().catch(() => false),
-      code.status().catch(() => null),
-      detectGit().catch(() => null),
+      agentAccount.status().catch(() => null),
+      git.detectGit().catch(() => null),
     ])
-    this.#facts = { signedIn, kivo, git, bundled: installs.bundledKivoVersion() }
+    this.#facts = { signedIn, kivo, git: gitDetection, bundled: installQueue.bundledKivoVersion() }
     if (signedIn && this.#actions.signInEnded() && this.#window.isOpen) {
       if (this.#current === 'account') this.#current = 'kivoCli'
       this.#show()

@@ -10,9 +10,14 @@ import type { CodeStatus } from '../../shared/site/kivoAI.ts'
 import type { Lang, Values } from '../../shared/texts/language.ts'
 import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import type { WelcomeKey } from '../../shared/texts/welcome.ts'
+import type { AgentAccount } from '../agent/account.ts'
 import type { KivoRunResult } from '../agent/kivoLauncher.ts'
+import type { GlobalShortcuts } from '../app/globalShortcuts.ts'
+import type { SettingsFlow } from '../app/settingsFlow.ts'
 import { log } from '../core/log.ts'
-import type { GitInstallOutcome } from './git.ts'
+import type { Platform } from '../system/platform.ts'
+import type { QuickWindow } from '../windows/quickWindow.ts'
+import type * as git from './git.ts'
 import type { InstallQueue } from './installQueue.ts'
 import type { DownloadOutcome } from './kivoDownload.ts'
 import type { WelcomeMain } from './onboarding.ts'
@@ -20,30 +25,27 @@ import type { StepMark } from './record.ts'
 import type { SetupResult } from './setupActions.ts'
 import { SUGGESTED, type WelcomeFacts, welcomeText } from './welcomeViews.ts'
 
-export interface WelcomeActionDeps {
+export interface WelcomeActionDeps extends Pick<Platform, 'openExternal' | 'copyText'> {
   readonly lang: Lang
   readonly platform: NodeJS.Platform
-  main(): WelcomeMain | undefined
-  readonly code: { status(): Promise<CodeStatus>; signIn(owner: number): Promise<{ signedIn: boolean }> }
-  readonly installs: Pick<InstallQueue, 'setup'>
+  readonly windows: { current(): WelcomeMain | undefined }
+  readonly agentAccount: Pick<AgentAccount, 'status' | 'signIn'>
+  readonly installQueue: Pick<InstallQueue, 'setup'>
+  readonly git: Pick<typeof git, 'installGitWithWinget' | 'startXcodeToolsInstall'>
   /** Fetches the agent's release into that folder. */
   download(folder: string): Promise<DownloadOutcome>
-  /** Has the agent update itself; nothing when there is none. */
+  /** Runs the agent's own update; `undefined` when no agent is installed. */
   updateAgent(): Promise<KivoRunResult> | undefined
-  installGit(scope: 'user' | 'machine'): Promise<GitInstallOutcome>
-  installAppleTools(): Promise<GitInstallOutcome>
-  applySettings(patch: DesktopPatch): Promise<void>
-  quickFallback(): string | undefined
-  showQuick(): void
-  openExternal(address: string): void
-  copyText(text: string): void
+  readonly settingsFlow: Pick<SettingsFlow, 'apply'>
+  readonly shortcuts: Pick<GlobalShortcuts, 'quickFallback'>
+  readonly quickWindow: Pick<QuickWindow, 'show'>
 }
 
-/** What the actions ask of the assistant. */
+/** The assistant, as far as its actions use it. */
 interface Assistant {
   facts(): WelcomeFacts
   push(): void
-  /** Reads the computer anew, after what was done. */
+  /** Reads the computer anew after an action. */
   refresh(): Promise<void>
   show(): void
   hide(): void
@@ -60,7 +62,7 @@ const DOWNLOAD_FOLDER = new RegExp(`^${DOWNLOAD_PREFIX}[A-Za-z0-9]{6}$`)
 /** Longer than any download or install takes, also one of another running copy of the application. */
 const LEFT_AFTER_MS = 3_600_000
 
-/** Removes what a download left whose application ended before it did. */
+/** Removes the folders of downloads that the end of the application interrupted. */
 export async function sweepDownloads(): Promise<void> {
   for (const name of await readdir(tmpdir()).catch(() => [])) {
     if (!DOWNLOAD_FOLDER.test(name)) continue
@@ -114,7 +116,7 @@ export class WelcomeActions {
     this.memory.notes.set(step, this.#text(key, values))
   }
 
-  /** True when the person was sent to sign in, and nobody has to wait for that any more. */
+  /** Ends the wait for the site's sign-in; true when there was one. */
   signInEnded(): boolean {
     const { waitingSignIn } = this.memory
     this.memory.waitingSignIn = false
@@ -122,7 +124,7 @@ export class WelcomeActions {
   }
 
   async run(step: StepId, action: ActionId): Promise<void> {
-    const { main, openExternal, platform, showQuick } = this.#deps
+    const { openExternal, platform, quickWindow, windows } = this.#deps
     const { facts, push, refresh } = this.#assistant
     const patch = SETTINGS[action]
     if (patch) return this.#applyToggle(step, patch)
@@ -132,7 +134,7 @@ export class WelcomeActions {
       case 'recheck':
         return refresh()
       case 'installKivo':
-        return this.#busy(step, async () => this.#noteKivo(await this.#deps.installs.setup('install-kivo-cli')))
+        return this.#busy(step, async () => this.#noteKivo(await this.#deps.installQueue.setup('install-kivo-cli')))
       case 'downloadKivo':
         return this.#busy(step, () => this.#downloadKivo(step))
       case 'updateKivo':
@@ -158,9 +160,9 @@ export class WelcomeActions {
         return push()
       }
       case 'tryQuick':
-        return showQuick()
+        return quickWindow.show()
       case 'openSettings': {
-        const window = main()
+        const window = windows.current()
         if (!window) return
         window.showAndFocus()
         // The settings open below it.
@@ -173,7 +175,7 @@ export class WelcomeActions {
     }
   }
 
-  /** Runs what takes a while. One at a time for a step; the page shows it until what it changed was read. */
+  /** Runs a long action, one at a time for each step. The step counts as working until its result was read. */
   async #busy(step: StepId, work: () => Promise<void>): Promise<void> {
     const { working, notes, errors } = this.memory
     if (working.has(step)) return
@@ -186,7 +188,7 @@ export class WelcomeActions {
     } catch (error) {
       log.warn('assistant : action en échec', step, error)
       errors.set(step, messageOf(error))
-      // It told what was being done.
+      // The note told of the progress.
       notes.delete(step)
     }
     working.delete(step)
@@ -196,7 +198,7 @@ export class WelcomeActions {
   // The account
 
   async #signIn(): Promise<void> {
-    const main = this.#deps.main()
+    const main = this.#deps.windows.current()
     if (!main) return
     this.memory.waitingSignIn = true
     this.#assistant.push()
@@ -206,24 +208,24 @@ export class WelcomeActions {
   }
 
   async #linkKivo(): Promise<void> {
-    const { code, main } = this.#deps
-    const owner = main()?.siteContentsId
+    const { agentAccount, windows } = this.#deps
+    const owner = windows.current()?.siteContentsId
     if (owner === undefined) throw new ActionFailed(this.#text('link.needAccount'))
-    const { signedIn } = await code.signIn(owner).finally(() => this.#assistant.show())
+    const { signedIn } = await agentAccount.signIn(owner).finally(() => this.#assistant.show())
     if (!signedIn) throw new ActionFailed(this.#text('link.failed'))
   }
 
   // The agent
 
   async #downloadKivo(step: StepId): Promise<void> {
-    const { download, installs } = this.#deps
+    const { download, installQueue } = this.#deps
     this.#note(step, 'kivo.downloading')
     this.#assistant.push()
     const folder = await mkdtemp(join(tmpdir(), DOWNLOAD_PREFIX))
     try {
       const release = await download(folder)
       if (!release.ok) throw new ActionFailed(this.#text('kivo.downloadFailed', { reason: release.reason }))
-      this.#noteKivo(await installs.setup('install-kivo-cli', folder))
+      this.#noteKivo(await installQueue.setup('install-kivo-cli', folder))
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
     }
@@ -250,15 +252,15 @@ export class WelcomeActions {
   }
 
   async #updateKivo(): Promise<void> {
-    const { code, installs, updateAgent } = this.#deps
+    const { agentAccount, installQueue, updateAgent } = this.#deps
     const { kivo, bundled } = this.#assistant.facts()
     const before = versionOf(kivo)
     if (before && bundled && !versionAtLeast(before, bundled)) {
-      return this.#noteKivo(await installs.setup('upgrade-kivo-cli'), true)
+      return this.#noteKivo(await installQueue.setup('upgrade-kivo-cli'), true)
     }
     const run = await updateAgent()
     if (!run) throw new ActionFailed(this.#text('kivo.missing'))
-    const after = versionOf(await code.status().catch(() => null))
+    const after = versionOf(await agentAccount.status().catch(() => null))
     const isNewer = after !== undefined && after !== before
     // The agent may have replaced itself and stumbled afterwards.
     if (run.code !== 0 && !isNewer) {
@@ -272,7 +274,7 @@ export class WelcomeActions {
   // Git
 
   async #installAppleTools(step: StepId): Promise<void> {
-    const { outcome } = await this.#deps.installAppleTools()
+    const { outcome } = await this.#deps.git.startXcodeToolsInstall()
     if (outcome === 'failed') this.memory.errors.set(step, this.#text('git.failed', { code: '?' }))
     else this.#note(step, 'git.xcodeWaiting')
     await this.#assistant.refresh()
@@ -281,7 +283,7 @@ export class WelcomeActions {
   async #wingetGit(scope: 'user' | 'machine'): Promise<void> {
     this.#note('git', 'git.installing')
     this.#assistant.push()
-    const result = await this.#deps.installGit(scope)
+    const result = await this.#deps.git.installGitWithWinget(scope)
     this.memory.notes.delete('git')
     switch (result.outcome) {
       case 'installed':
@@ -303,10 +305,10 @@ export class WelcomeActions {
   // Settings
 
   async #apply(step: StepId, patch: DesktopPatch): Promise<void> {
-    // What stands there afterwards is about this change.
+    // An error from before is not about this change.
     this.memory.errors.delete(step)
     try {
-      await this.#deps.applySettings(patch)
+      await this.#deps.settingsFlow.apply(patch)
     } catch (error) {
       this.memory.errors.set(step, messageOf(error))
     }
@@ -319,8 +321,8 @@ export class WelcomeActions {
   }
 
   async #useQuickFallback(step: StepId): Promise<void> {
-    const { lang, platform, quickFallback } = this.#deps
-    const free = quickFallback()
+    const { lang, platform, shortcuts } = this.#deps
+    const free = shortcuts.quickFallback()
     if (free === undefined) return
     await this.#apply(step, { quickShortcut: free })
     if (!this.memory.errors.has(step)) {

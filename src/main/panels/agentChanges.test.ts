@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   truncateSync,
@@ -322,6 +323,19 @@ test('what was there before the agent is either known or not told', async () => 
   p.edit('a.txt', 'b.txt', 'moved/c.txt', 'dir/c.txt', 'd.txt')
   const known = { 'a.txt': undefined, 'b.txt': 'b', 'moved/c.txt': 'c', 'dir/c.txt': null, 'd.txt': 'saved' }
   for (const [path, text] of Object.entries(known)) assert.equal(await p.before(path), text, path)
+
+  // What the agent moves from where nobody knows is not its own, also when git has brought back another file there.
+  renameSync(join(p.folder, 'a.txt'), join(p.folder, 'there.txt'))
+  p.edit('a.txt', 'there.txt')
+  assert.equal(await p.before('there.txt'), undefined)
+  p.write('a.txt', 'back')
+  await p.changes.changedByOthers(
+    CONN,
+    ['a.txt'],
+    new Map([['a.txt', null]]),
+    new Map([['a.txt', Buffer.from('back')]]),
+  )
+  assert.equal(await p.before('there.txt'), undefined)
 
   // With more changes than anybody told of, nothing is certain.
   p.end()

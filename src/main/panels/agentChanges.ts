@@ -32,8 +32,11 @@ export type Versions = ReadonlyMap<string, Baseline>
 
 /** Where a version of a file is found. Another version is another record. */
 export type Earlier =
-  /** Without a snapshot nobody knows it. */
-  | { readonly snapshot: Snapshot | null; readonly path: string }
+  /**
+   * Without a snapshot nobody knows it. `moved` is for a file that was there before the snapshot: where that has none of its
+   * name, the agent moved it here, maybe from where nobody knows what there was.
+   */
+  | { readonly snapshot: Snapshot | null; readonly path: string; readonly moved?: true }
   | { readonly bytes: Uint8Array | null; readonly runs?: boolean }
 
 /** One that a snapshot holds. */
@@ -296,6 +299,8 @@ export class AgentChanges {
       this.#learn(conn, path, UNKNOWN)
     }
     if (!isLooking && conn.gone.size > 0) void this.#touchBelow(conn)
+    const isLost = (path: string) => isUnknown(touched.get(path)) && !kindAt(conn.folder, path)
+    if (touched.size > before ? [...touched.keys()].some(isLost) : paths.some(isLost)) markMoved(conn)
     if (touched.size > before) this.#deps.onChanged(conn.connId)
   }
 
@@ -392,13 +397,9 @@ export class AgentChanges {
       trees.set(snapshot.tree, [...(trees.get(snapshot.tree) ?? []), { path, old }])
     }
     for (const [tree, files] of trees) await this.#readFrom(conn, tree, files, mayRead, found)
-    // A file that is older than the snapshot without it was moved here: maybe from where nobody knows what there was.
-    const moved = versions.filter(
-      ([path, version]) =>
-        found.get(path) === null && isRecorded(version) && isOlder(conn.folder, path, version.snapshot.at),
-    )
-    const isLost = ([path, version]: [string, Earlier]) => isUnknown(version) && !kindAt(conn.folder, path)
-    if (moved.length > 0 && [...conn.touched].some(isLost)) for (const [path] of moved) found.delete(path)
+    for (const [path, version] of versions) {
+      if (found.get(path) === null && isRecorded(version) && version.moved) found.delete(path)
+    }
     return found
   }
 
@@ -558,10 +559,19 @@ function lastVersion(
   return 'bytes' in version ? NOTHING : { ...version, path: version.path + path.slice(place.length) }
 }
 
-const isUnknown = (version: Earlier) => 'snapshot' in version && version.snapshot === null
+const isUnknown = (version: Earlier | undefined) =>
+  version !== undefined && 'snapshot' in version && version.snapshot === null
 
 function isRecorded(version: Earlier): version is Recorded {
   return 'snapshot' in version && version.snapshot !== null
+}
+
+/** A file is gone of which nobody knows what it held: any that the agent moved may be that one, whatever comes back later. */
+function markMoved({ folder, touched }: ConnChanges): void {
+  for (const [path, version] of touched) {
+    if (!isRecorded(version) || version.moved || !isOlder(folder, path, version.snapshot.at)) continue
+    touched.set(path, { ...version, moved: true })
+  }
 }
 
 function versionOf({ folder }: ConnChanges, path: string, bytes: Baseline): Earlier {

@@ -142,11 +142,14 @@ class Game {
     writeFileSync(join(this.#panels.folder, path), lines.map((line) => `${line}\n`).join(''))
   }
 
-  /** The person's lines that are in the folder, with the files that hold them. */
-  #standing(): Map<string, { line: string; path: string }> {
-    const found = new Map<string, { line: string; path: string }>()
+  /** The person's lines that are in the folder, with the last file that holds each, and its texts in all of them. */
+  #standing(): Map<string, { line: string; path: string; copies: string[] }> {
+    const found = new Map<string, { line: string; path: string; copies: string[] }>()
     for (const path of this.#files()) {
-      for (const line of this.#read(path)) if (line.startsWith('P')) found.set(line.split(' ')[0] ?? '', { line, path })
+      for (const line of this.#read(path).filter((one) => one.startsWith('P'))) {
+        const name = line.split(' ')[0] ?? ''
+        found.set(name, { line, path, copies: [...(found.get(name)?.copies ?? []), line] })
+      }
     }
     return found
   }
@@ -191,6 +194,10 @@ class Game {
     const earlier = await this.#earlier()
     const left = this.#alive(earlier)
     for (const key of alive) if (!left.has(key)) this.#lines.delete(key)
+    // Git brings back a file that the agent moved. Of such a line the person takes away their own, and the agent's copy stays.
+    for (const [key, { copies }] of before) {
+      if (copies.length > 1 && copies.length > (after.get(key)?.copies.length ?? 0)) this.#lines.delete(key)
+    }
     for (const [key, { line, path }] of after) {
       if (before.get(key)?.line === line) continue
       const old = this.#lines.get(key) ?? []
@@ -357,9 +364,10 @@ class Game {
     }
     const after = this.#standing()
     for (const [name, texts] of this.#lines) {
-      const line = after.get(name)?.line
+      const { line, copies = [] } = after.get(name) ?? {}
       const isLeft = refused.length > 0 && line === before.get(name)?.line
-      assert.ok(isLeft || texts.includes(line ?? ''), `${name} is ${line}, not ${texts.join(' or ')}`)
+      const stands = copies.some((copy) => texts.includes(copy))
+      assert.ok(isLeft || stands, `${name} is ${line}, not ${texts.join(' or ')}`)
     }
     for (const path of this.#files()) {
       const agents = this.#agents(path).filter((line) => !this.#adopted.has(line))
@@ -389,11 +397,6 @@ async function play(seed: number): Promise<string | undefined> {
 }
 
 test('whatever both did, abandoning takes the agent’s lines and none of the person’s', async () => {
-  const seeds = Array.from({ length: RUNS }, (_, at) => FIRST + at)
-  const first = await Promise.all(seeds.map(async (seed) => ((await play(seed)) === undefined ? [] : [seed])))
-  // On a busy machine the disk tells of a change when the next one has come, and nobody can tell the two apart. A game that
-  // went wrong so is played once more, alone.
-  const failures: string[] = []
-  for (const seed of first.flat()) failures.push((await play(seed)) ?? '')
+  const failures = await Promise.all(Array.from({ length: RUNS }, (_, at) => play(FIRST + at)))
   assert.equal(failures.filter(Boolean).join('\n\n'), '')
 })

@@ -18,7 +18,7 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
   ipc.handle(CODE_IPC.signIn, {
     page,
     person: clickedFor('sign-in', 'code.signInGesture'),
-    run: (_, { sender }) => codeBridge.account.signIn(sender),
+    run: () => codeBridge.account.signIn(),
   })
   ipc.handle(CODE_IPC.signOut, { page, run: () => codeBridge.account.signOut() })
 

@@ -110,5 +110,5 @@ test('every request that the site knows has an answer, present or not', () => {
     PANEL_IPC.call,
     ...all.filter((channel) => !notRequests.includes(channel)),
   ]
-  assert.deepEqual([...answered.keys()].sort(), requests.sort())
+  assert.deepEqual([...new Set(requests).symmetricDifference(answered)], [])
 })

@@ -2,22 +2,22 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { setImmediate as turn } from 'node:timers/promises'
 import { AUTH_SESSION_TIMEOUT_MS } from '../../shared/config.ts'
-import { authSessionUrlAllowed } from '../../shared/site/urls.ts'
 import { AuthSessions } from './authSessions.ts'
 
 const PROVIDER = 'https://accounts.example/login'
 const RETURN = 'kivoai://app-relay?code=1'
 
-function setUp(t: TestContext, browse: (url: string) => unknown = () => undefined) {
+function setUp(t: TestContext, browse: (url: string) => Promise<void> = async () => {}) {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   const opened: string[] = []
   const sessions = new AuthSessions({
-    openExternal: (url) => {
-      opened.push(url)
-      return browse(url)
+    allowedOrigins: ['https://site.example'],
+    platform: {
+      openBrowser: (url) => {
+        opened.push(url)
+        return browse(url)
+      },
     },
-    isAllowedUrl: (url) => authSessionUrlAllowed(url, ['https://site.example']),
-    timeoutMs: AUTH_SESSION_TIMEOUT_MS,
   })
   return { sessions, opened }
 }

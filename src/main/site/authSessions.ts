@@ -1,20 +1,17 @@
 import type { AuthOutcome } from '../../shared/channels.ts'
-import { isRelayReturnUrl } from '../../shared/site/urls.ts'
-
-type Timer = ReturnType<typeof setTimeout>
+import { AUTH_SESSION_TIMEOUT_MS } from '../../shared/config.ts'
+import { authSessionUrlAllowed, isRelayReturnUrl } from '../../shared/site/urls.ts'
+import type { Platform } from '../system/platform.ts'
 
 export interface AuthSessionsDeps {
-  /** Opens the address in the system's browser; may throw or reject. */
-  openExternal(url: string): unknown
-  isAllowedUrl(url: string): boolean
-  readonly timeoutMs: number
-  setTimer?(callback: () => void, ms: number): Timer
-  clearTimer?(timer: Timer): void
+  readonly allowedOrigins: readonly string[]
+  /** Not `openExternal`, which would hide from the page that no browser could be opened. */
+  readonly platform: Pick<Platform, 'openBrowser'>
 }
 
 interface Session {
   readonly answer: (outcome: AuthOutcome) => void
-  readonly timer: Timer
+  readonly timer: NodeJS.Timeout
 }
 
 /** The one sign-in that goes on in the system's browser and waits for its return link; each is answered once. */
@@ -32,16 +29,18 @@ export class AuthSessions {
 
   /** A refused address leaves the waiting session alone; an accepted one takes its place. */
   open(url: unknown): Promise<AuthOutcome> {
-    if (typeof url !== 'string' || !this.#deps.isAllowedUrl(url)) return Promise.resolve({ outcome: 'error' })
-    const { timeoutMs, setTimer = setTimeout } = this.#deps
+    const { allowedOrigins, platform } = this.#deps
+    if (typeof url !== 'string' || !authSessionUrlAllowed(url, allowedOrigins)) {
+      return Promise.resolve({ outcome: 'error' })
+    }
     this.cancel()
     return new Promise((answer) => {
-      const timer = setTimer(() => this.#settle(session, { outcome: 'closed' }), timeoutMs)
+      const timer = setTimeout(() => this.#settle(session, { outcome: 'closed' }), AUTH_SESSION_TIMEOUT_MS)
       const session: Session = { answer, timer }
       this.#waiting = session
       // A microtask later, so that a return link always finds the session.
       Promise.resolve()
-        .then(() => this.#deps.openExternal(url))
+        .then(() => platform.openBrowser(url))
         .catch(() => this.#settle(session, { outcome: 'error' }))
     })
   }
@@ -62,8 +61,7 @@ export class AuthSessions {
   #settle(session: Session, outcome: AuthOutcome): void {
     if (this.#waiting !== session) return
     this.#waiting = undefined
-    const { clearTimer = clearTimeout } = this.#deps
-    clearTimer(session.timer)
+    clearTimeout(session.timer)
     session.answer(outcome)
   }
 }

@@ -1,8 +1,11 @@
-import { type BaseWindow, BrowserWindow, type Session } from 'electron'
+import { BrowserWindow, type Session } from 'electron'
 import { isAppUrl, loopbackCallbackPort } from '../../shared/site/urls.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
+import type { KivoLogin } from '../agent/kivoLogin.ts'
 import { log, safeUrl } from '../core/log.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+import type { WindowRegistry } from '../windows/registry.ts'
 import { showWithFirstDocument } from './firstDocument.ts'
 
 const SIGN_IN_PATH = '/cli-login'
@@ -13,9 +16,8 @@ export interface AuthorizeWindowDeps {
   readonly devtools: boolean
   readonly siteSession: Session
   readonly icon: string | undefined
-  parent(): BaseWindow | undefined
-  /** The person closed the window, and so gave up. */
-  onGivenUp(): void
+  readonly kivoLogin: Pick<KivoLogin, 'cancel'>
+  readonly windows: Pick<WindowRegistry<MainWindow>, 'current'>
 }
 
 /** The window in which the person links the agent to their account. There is one at most. */
@@ -28,14 +30,14 @@ export class AuthorizeWindow {
     this.#deps = deps
   }
 
-  /** Where the sign-in in that page returns to on this computer. No other page may reach a port here. */
+  /** The port of this computer to which the page's sign-in returns. No other page may reach a port here. */
   portOf(page: number): number | undefined {
     return this.#ports.get(page)
   }
 
   /** Opens the address that the agent's sign-in asks for, in place of an earlier one. */
   open(address: string): void {
-    const { allowedOrigins, onGivenUp } = this.#deps
+    const { allowedOrigins, kivoLogin } = this.#deps
     const url = URL.parse(address)
     if (!url) return
     const port = loopbackCallbackPort(address)
@@ -53,14 +55,15 @@ export class AuthorizeWindow {
       this.#ports.delete(id)
       if (this.#window !== window) return
       this.#window = undefined
-      onGivenUp()
+      // The person closed it, and so gave up.
+      kivoLogin.cancel()
     })
     window.loadURL(address).catch(() => {})
   }
 
   #create(): BrowserWindow {
-    const { lang, devtools, siteSession, icon, parent } = this.#deps
-    const owner = parent()
+    const { lang, devtools, siteSession, icon, windows } = this.#deps
+    const owner = windows.current()?.win
     return new BrowserWindow({
       width: 520,
       height: 720,
@@ -80,11 +83,11 @@ export class AuthorizeWindow {
     })
   }
 
-  /** The sign-in goes on or has ended: only a window that is still the one for it gives up by closing. */
+  /** Closes the window and leaves the sign-in alone: only a person who closes it gives that up. */
   close(): void {
     const window = this.#window
     this.#window = undefined
-    // Its page has no say in that: a guard of its own would leave it open, with its way to this computer.
+    // Not `close()`, which the page could refuse: the window would keep its way to this computer.
     if (window && !window.isDestroyed()) window.destroy()
   }
 }

@@ -6,12 +6,15 @@ import { safeFilename, uniqueName } from '../../shared/documents/files.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
+import type { SettingsStore } from '../core/settingsStore.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+import type { WindowRegistry } from '../windows/registry.ts'
 import { CODE_EXPORT_FILTERS, CodeExportDialogs, type CodeExportType, codeExportDownload } from './codeExport.ts'
 import { giveName, keepExportType, markFromInternet, removeRest } from './downloadedFile.ts'
 import { doneNotice, failedNotice } from './downloadNotice.ts'
 import { isBlank } from './guards.ts'
-import type { AppNotice } from './notifications.ts'
+import type { NotificationCenter } from './notifications.ts'
 
 /** The platform takes up a cut connection again by itself, a few times at once. After that it would wait for ever. */
 const GIVE_UP_MS = 15_000
@@ -19,12 +22,11 @@ const GIVE_UP_MS = 15_000
 export interface DownloadOptions {
   readonly lang: Lang
   readonly allowedOrigins: readonly string[]
-  /** The main window or quick window that shows that page. */
+  readonly settings: Pick<SettingsStore, 'get'>
+  readonly notifications: Pick<NotificationCenter, 'notice'>
+  readonly windows: Pick<WindowRegistry<MainWindow>, 'current'>
+  /** The main window or quick window that shows the page. */
   windowOf(contents: WebContents): BaseWindow | undefined
-  /** The main window that the person used last. */
-  getWindow(): BaseWindow | undefined
-  askWhereToSave(): boolean
-  notify(notice: AppNotice): unknown
 }
 
 interface Download {
@@ -32,7 +34,7 @@ interface Download {
   readonly address: string
   readonly begunAt: number
   readonly window: BaseWindow | undefined
-  /** Where it is written until it is whole; nothing when the person chooses the place. */
+  /** The file that takes the bytes until the download is whole; none when the person chooses the place. */
   readonly part: string | undefined
   readonly exportType: CodeExportType | undefined
   received: number
@@ -40,7 +42,7 @@ interface Download {
   isWhole: boolean
 }
 
-/** Nothing when there can be none, as on a drive that is not there. */
+/** `undefined` when the folder cannot be made, as on a missing drive. */
 function downloadsFolder(): string | undefined {
   try {
     const folder = app.getPath('downloads')
@@ -69,9 +71,9 @@ export class Downloads {
     })
   }
 
-  /** All that decides where the file goes must be said before this returns. */
+  /** The platform takes the file's path or its dialog only before this returns. */
   #begin(item: DownloadItem, contents: WebContents): void {
-    const { lang, allowedOrigins, windowOf, getWindow, askWhereToSave } = this.#options
+    const { lang, allowedOrigins, settings, windowOf, windows } = this.#options
     const usual = downloadsFolder()
     const folder = usual ?? app.getPath('home')
     const begunAt = Date.now()
@@ -88,14 +90,14 @@ export class Downloads {
       this.#dialogs.opening(steadyNow())
       const filters = [CODE_EXPORT_FILTERS[exportType]]
       item.setSaveDialogOptions({ title: t(lang, 'download.exportTitle'), defaultPath, filters })
-    } else if (!usual || askWhereToSave()) {
+    } else if (!usual || settings.get().askWhereToSave) {
       item.setSaveDialogOptions({ title: t(lang, 'download.saveTitle'), defaultPath })
     } else {
       const partName = uniqueName(`${name}.part`, (one) => existsSync(join(folder, one)))
       part = join(folder, partName)
       item.setSavePath(part)
     }
-    const window = windowOf(contents) ?? getWindow()
+    const window = windowOf(contents) ?? windows.current()?.win
     // A window that was opened for this file has nothing to show.
     const closeBlank = () => {
       if (!contents.isDestroyed() && !windowOf(contents) && isBlank(contents)) {
@@ -112,7 +114,7 @@ export class Downloads {
     return uniqueName(wanted, (name) => others.includes(name.toLowerCase()) || existsSync(join(folder, name)))
   }
 
-  /** `onPlaced` is called when it is settled where the file goes, and perhaps again later. */
+  /** `onPlaced` is called once the file has its path, and perhaps again later. */
   #follow(item: DownloadItem, onPlaced: () => void, download: Download): void {
     this.#running.add(download)
     let stalled: NodeJS.Timeout | undefined
@@ -153,14 +155,14 @@ export class Downloads {
     else if (!file) removeRest(saved, download.begunAt)
     if (wasCancelled) return
     log.info('téléchargement', file ? 'terminé' : 'en échec')
-    const { lang, notify } = this.#options
+    const { lang, notifications } = this.#options
     if (!file) {
-      notify(failedNotice(lang, download.part || !saved ? download.name : basename(saved)))
+      notifications.notice(failedNotice(lang, download.part || !saved ? download.name : basename(saved)))
       return
     }
     // Before the person can open it.
     await markFromInternet(file, download.address)
-    notify(doneNotice(lang, file, shell))
+    notifications.notice(doneNotice(lang, file, shell))
   }
 
   /** Gives a whole file the name that stays; nothing when the system refuses. */
@@ -175,7 +177,7 @@ export class Downloads {
     })
   }
 
-  /** The part of all that is on its way to that window, as far as it is known how much that is. */
+  /** Shows the progress of the window's downloads together, without those of unknown size. */
   #showProgress(window: BaseWindow | undefined): void {
     if (!window || window.isDestroyed()) return
     const known = [...this.#running].filter((one) => one.window === window && one.total > 0)

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict'
 import { EventEmitter } from 'node:events'
 import { test } from 'node:test'
 
+import { recordOf } from '../../shared/core/json.ts'
+import { defaultSettings } from '../../shared/core/settings.ts'
 import {
   type NativeNotification,
   NotificationCenter,
@@ -30,13 +32,13 @@ class Shown extends EventEmitter implements NativeNotification {
 }
 
 function center(changes: Partial<NotificationCenterDeps> = {}) {
-  const state = { now: 1_000_000, enabled: true, quiet: false }
+  const state = { enabled: true, quiet: false }
   const shown: Shown[] = []
   const told: string[] = []
   const activated: (string | undefined)[] = []
   const notifications = new NotificationCenter({
-    enabled: () => state.enabled,
-    quiet: () => state.quiet,
+    settings: { get: () => ({ ...defaultSettings(), notifications: state.enabled }) },
+    quietHours: { quiet: () => state.quiet },
     onActivate: (path) => activated.push(path),
     isSupported: () => true,
     create(content) {
@@ -44,9 +46,11 @@ function center(changes: Partial<NotificationCenterDeps> = {}) {
       shown.push(native)
       return native
     },
-    tell: (page, { id, type }) => told.push(`${page} ${id} ${type}`),
+    send: (page, _channel, event) => {
+      const { id, type } = recordOf(event)
+      told.push(`${page} ${id} ${type}`)
+    },
     platform: 'darwin',
-    now: () => state.now,
     ...changes,
   })
   const site = (id: string, { title = 'Réponse', tag = '', page = 1, path = undefined as string | undefined } = {}) =>
@@ -55,7 +59,8 @@ function center(changes: Partial<NotificationCenterDeps> = {}) {
   return { notifications, state, shown, told, activated, site, open }
 }
 
-test('the site shows twenty a minute, and learns what became of each', () => {
+test('the site shows twenty a minute, and learns what became of each', (t) => {
+  t.mock.timers.enable({ apis: ['Date'] })
   const { state, told, shown, activated, site } = center()
   state.enabled = false
   site('off')
@@ -63,7 +68,7 @@ test('the site shows twenty a minute, and learns what became of each', () => {
   for (let nth = 1; nth <= 21; nth++) site(`n${nth}`, { page: (nth % 2) + 1, path: `/c/${nth}` })
   assert.equal(shown.length, 20)
   assert.deepEqual(told.splice(0), ['1 off error', '2 n21 error'])
-  state.now += 60_000
+  t.mock.timers.tick(60_000)
   site('later', { title: '' })
   assert.equal(shown.at(-1)?.content.title, 'Kivo Desktop')
 
@@ -86,11 +91,12 @@ test('a notification takes the place of its page’s last one with the same tag'
   assert.deepEqual(told, ['1 a close', '1 c close'])
 })
 
-test('the application and the site do not tell the same thing twice', () => {
-  const { state, told, site, open, notifications } = center()
+test('the application and the site do not tell the same thing twice', (t) => {
+  t.mock.timers.enable({ apis: ['Date'] })
+  const { told, site, open, notifications } = center()
   const done = /^Kivo a fini/
   site('first', { title: 'Kivo a fini : boutique', path: '/c/1' })
-  state.now += 10_000
+  t.mock.timers.tick(10_000)
   assert.deepEqual(
     [
       notifications.siteShowedRecently(1, done, 10_000),
@@ -107,7 +113,7 @@ test('the application and the site do not tell the same thing twice', () => {
   site('other', { title: 'Kivo a fini ailleurs', page: 2 })
   site('else', { title: 'Autre chose' })
   assert.deepEqual(told, ['1 held close'])
-  state.now += 30_000
+  t.mock.timers.tick(30_000)
   assert.equal(notifications.siteShowedRecently(1, /encore/, 60_000), false)
   site('after', { title: 'Kivo a fini enfin' })
   assert.deepEqual(open().slice(1), ['Kivo a fini ailleurs', 'Autre chose', 'Kivo a fini enfin'])

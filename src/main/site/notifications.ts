@@ -1,8 +1,12 @@
+import { SITE } from '../../shared/channels.ts'
 import { PRODUCT_NAME } from '../../shared/config.ts'
+import type { QuietHoursBoard } from '../../shared/core/settingsGuard.ts'
 import type { NotifyPayload } from '../../shared/site/siteReaders.ts'
 import { log } from '../core/log.ts'
 import { RateLimit } from '../core/rateLimit.ts'
+import type { SettingsStore } from '../core/settingsStore.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import type { Platform } from '../system/platform.ts'
 
 const MAX_LIVE = 50
 const MAX_PATHS = 50
@@ -41,24 +45,15 @@ export interface NativeNotification {
   on(event: 'failed', listener: (event: unknown, error: string) => void): unknown
 }
 
-interface NotificationEvent {
-  readonly id: string
-  readonly type: 'click' | 'close' | 'error'
-}
-
-export interface NotificationCenterDeps {
-  /** The person's switch for notifications. */
-  enabled(): boolean
-  /** The site has quiet hours. They hold back the application's notices, not the site's own. */
-  quiet(): boolean
-  /** The person clicked: on something that leads to that page of the site, or that has no page. */
+export interface NotificationCenterDeps extends Pick<Platform, 'send'> {
+  readonly settings: Pick<SettingsStore, 'get'>
+  /** The site's quiet hours. They hold back the application's notices, not the site's own. */
+  readonly quietHours: Pick<QuietHoursBoard, 'quiet'>
+  /** The person clicked on a notification: shows the page of the site that it leads to, or else the main window. */
   onActivate(path?: string): void
   isSupported(): boolean
   create(content: NotificationContent): NativeNotification
-  /** Tells a page what became of its notification, if the page still exists. */
-  tell(page: number, event: NotificationEvent): void
   readonly platform: NodeJS.Platform
-  readonly now?: () => number
 }
 
 interface Live {
@@ -82,12 +77,11 @@ function closeQuietly(native: NativeNotification): void {
   }
 }
 
-/** Shows every notification of the system, the site's and the application's, and leads back to what it was about. */
+/** Shows the notifications of the site and of the application; a click leads to the page that one is about. */
 export class NotificationCenter {
   readonly #deps: NotificationCenterDeps
-  readonly #now: () => number
-  readonly #siteRate: RateLimit
-  /** The site's, by their id. Whoever is forgotten here stays on screen, but its click may be lost. */
+  readonly #siteRate = new RateLimit(SITE_RATE)
+  /** The site's notifications, by their id. One that is forgotten here stays on screen, but its click may be lost. */
   readonly #live = new Map<string, Live>()
   readonly #held = new Set<NativeNotification>()
   readonly #pathsShownAt = new Map<string, number>()
@@ -96,21 +90,19 @@ export class NotificationCenter {
 
   constructor(deps: NotificationCenterDeps) {
     this.#deps = deps
-    this.#now = deps.now ?? steadyNow
-    this.#siteRate = new RateLimit(SITE_RATE, this.#now)
   }
 
   /** Shows a notification of a page of the site; a click leads to that path. */
   fromSite({ id, title, body, tag, silent }: NotifyPayload, path: string | undefined, page: number): void {
-    const { enabled, isSupported, create, tell, onActivate } = this.#deps
-    // The rate comes last: only what could be shown counts. It is one for all pages.
-    if (!enabled() || !isSupported() || !this.#siteRate.allow(0, false)) {
-      tell(page, { id, type: 'error' })
+    const { settings, isSupported, create, onActivate } = this.#deps
+    // The rate comes last: only a notification that could be shown counts. All pages share one rate.
+    if (!settings.get().notifications || !isSupported() || !this.#siteRate.allow(0, false)) {
+      this.#tell(page, id, 'error')
       return
     }
-    const now = this.#now()
+    const now = steadyNow()
     if (this.#suppressions.some((one) => one.page === page && one.until > now && one.title.test(title))) {
-      tell(page, { id, type: 'close' })
+      this.#tell(page, id, 'close')
       return
     }
     this.#titles = [...this.#titles, { page, title, at: now }].slice(-MAX_TITLES)
@@ -122,11 +114,11 @@ export class NotificationCenter {
     forgetOldest(this.#pathsShownAt, MAX_PATHS)
     const end = (type: 'close' | 'error') => {
       if (this.#live.get(id)?.native === native) this.#live.delete(id)
-      tell(page, { id, type })
+      this.#tell(page, id, type)
     }
     native.on('click', () => {
       onActivate(path)
-      tell(page, { id, type: 'click' })
+      this.#tell(page, id, 'click')
     })
     native.on('close', () => end('close'))
     native.on('failed', (_event, error) => {
@@ -137,6 +129,11 @@ export class NotificationCenter {
     forgetOldest(this.#live, MAX_LIVE)
   }
 
+  /** Tells a page what became of its notification. */
+  #tell(page: number, id: string, type: 'click' | 'close' | 'error'): void {
+    this.#deps.send(page, SITE.notificationEvent, { id, type })
+  }
+
   /** Closes a notification of the site. */
   close(id: string): void {
     const live = this.#live.get(id)
@@ -144,25 +141,26 @@ export class NotificationCenter {
     if (live) closeQuietly(live.native)
   }
 
-  /** The site just told of that page itself, so the application need not. */
+  /** The site has just shown a notification of its own for the page at that path. */
   siteNotified(path: string, withinMs = SITE_NOTIFIED_MS): boolean {
     const at = this.#pathsShownAt.get(path)
-    return at !== undefined && this.#now() - at < withinMs
+    return at !== undefined && steadyNow() - at < withinMs
   }
 
   siteShowedRecently(page: number, title: RegExp, withinMs: number): boolean {
-    const now = this.#now()
+    const now = steadyNow()
     return this.#titles.some((shown) => shown.page === page && now - shown.at <= withinMs && title.test(shown.title))
   }
 
-  /** For that time the page's notifications with such a title are not shown: the application has told of it. */
+  /** Holds back the page's notifications with such a title for a while: the application has told the same. */
   suppressSite(page: number, title: RegExp, ms: number): void {
-    const now = this.#now()
+    const now = steadyNow()
     this.#suppressions = [...this.#suppressions.filter(({ until }) => until > now), { page, title, until: now + ms }]
   }
 
   allowsAppNotices(): boolean {
-    return this.#deps.enabled() && !this.#deps.quiet()
+    const { quietHours, settings } = this.#deps
+    return settings.get().notifications && !quietHours.quiet(Date.now())
   }
 
   /** Shows a notice of the application. The answer takes it away again. */

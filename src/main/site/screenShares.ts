@@ -3,28 +3,28 @@ import { type Session, type WebContents, webContents } from 'electron'
 import { isAppUrl } from '../../shared/site/urls.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
+import type { DevicePermissions } from '../app/devicePermissions.ts'
+import type { Meetings } from '../app/meetings.ts'
+import type { SitePages } from '../app/sitePages.ts'
 import { log } from '../core/log.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import { cutPage } from './cutPage.ts'
-import type { AppNotice } from './notifications.ts'
+import type { NotificationCenter } from './notifications.ts'
 import type { RequestFilter } from './requestFilter.ts'
 import { MEETING_SOUND, type ShareChoice, ShareGrants } from './shareGrants.ts'
+import type { SharePicker } from './sharePicker.ts'
 
-/** So long the platform may take from the permission to the question what to show. The first picture takes longer. */
+/** The platform's time from the permission to its request for the source. The first picture takes longer. */
 const CLAIM_MS = 50
 
 export interface ScreenShareOptions {
   readonly lang: Lang
   readonly allowedOrigins: readonly string[]
-  notify(notice: AppNotice): unknown
-  /** What the person chooses to show to that page; nothing when they do not want to. */
-  pickShare(contents: WebContents, audio: boolean): Promise<ShareChoice | undefined>
-  /** True once after the person agreed to give that page the computer's sound for the notes of a meeting. */
-  takeMeetingAudio(contents: WebContents): boolean
-  /** The person shares the computer's sound with the page. */
-  onSystemAudio(contents: WebContents): void
-  /** True once after a click in the page, or after the person allowed it the microphone. */
-  takeShareGesture(contents: WebContents): boolean
+  readonly devicePermissions: Pick<DevicePermissions, 'takeShareGesture'>
+  readonly meetings: Pick<Meetings, 'takeSound' | 'sharesSound'>
+  readonly notifications: Pick<NotificationCenter, 'notice'>
+  readonly pages: Pick<SitePages, 'windowFor'>
+  readonly sharePicker: Pick<SharePicker, 'pick'>
 }
 
 /**
@@ -52,18 +52,18 @@ export class ScreenShares {
       else if (choice === MEETING_SOUND) answer(frame && !frame.parent ? { video: frame, audio: 'loopback' } : null)
       else {
         answer({ video: choice.source, ...(choice.audio && { audio: 'loopback' }) })
-        if (choice.audio) this.#options.onSystemAudio(contents)
+        if (choice.audio) this.#options.meetings.sharesSound(contents.id)
       }
     })
   }
 
   /** Answers a page of the site that asks for the permission, on whichever road. */
   async decide(contents: WebContents, audio: boolean, answer: (granted: boolean) => void): Promise<void> {
-    if (audio && this.#options.takeMeetingAudio(contents)) {
+    if (audio && this.#options.meetings.takeSound(contents.id)) {
       this.#grant(contents, MEETING_SOUND, answer)
       return
     }
-    if (!this.#options.takeShareGesture(contents)) {
+    if (!this.#options.devicePermissions.takeShareGesture(contents.id)) {
       log.info('partage d’écran refusé : sans clic de la personne dans la page')
       answer(false)
       return
@@ -73,7 +73,7 @@ export class ScreenShares {
     else answer(false)
   }
 
-  /** What the person chooses for the page that asked; another one that came meanwhile gets nothing. */
+  /** The person's choice for the document that asked. One that took its place meanwhile gets nothing. */
   async #ask(contents: WebContents, audio: boolean): Promise<ShareChoice | undefined> {
     let changed = false
     const onNavigation = (details: { isMainFrame: boolean; isSameDocument: boolean }) => {
@@ -84,7 +84,8 @@ export class ScreenShares {
     }
     contents.on('did-start-navigation', onNavigation)
     contents.on('render-process-gone', onGone)
-    const choice = await this.#options.pickShare(contents, audio).catch((error: unknown) => {
+    const { pages, sharePicker } = this.#options
+    const choice = await sharePicker.pick(pages.windowFor(contents.id), audio).catch((error: unknown) => {
       log.warn('partage d’écran : choix en échec', error)
       return undefined
     })
@@ -119,11 +120,11 @@ export class ScreenShares {
   }
 
   #cut(contents: WebContents): void {
-    const { allowedOrigins, lang, notify } = this.#options
+    const { allowedOrigins, lang, notifications } = this.#options
     const page = contents.id
     this.#grants.drop(page)
     if (!contents.isDestroyed()) cutPage(contents, allowedOrigins, () => this.#filter.release(page))
     log.warn('partage d’écran : capture demandée hors du choix de partage (ancienne interface), page coupée')
-    notify({ title: t(lang, 'share.cutTitle'), body: t(lang, 'share.cutBody'), always: true })
+    notifications.notice({ title: t(lang, 'share.cutTitle'), body: t(lang, 'share.cutBody'), always: true })
   }
 }

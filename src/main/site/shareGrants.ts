@@ -1,6 +1,6 @@
 const SHARE_TAKE_MS = 5000
 
-/** What the person chose to show. */
+/** The screen or window that the person chose to show. */
 export interface ShareChoice {
   readonly source: { readonly id: string; readonly name: string }
   /** The computer's sound goes with it. */
@@ -29,7 +29,7 @@ export class ShareGrants {
     return { number: this.#lastNumber, displaced }
   }
 
-  /** Gives it once, and not when it is old. */
+  /** Gives the page's choice once, unless it is too old. */
   take(page: number, now: number): Grant['choice'] | undefined {
     const grant = this.#waiting.get(page)
     this.#waiting.delete(page)

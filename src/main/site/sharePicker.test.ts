@@ -2,17 +2,19 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ShareState } from '../../shared/windows/localPage.ts'
 import { LIGHT } from '../../shared/windows/palette.ts'
+import type { ScreenPicture } from '../capture/renderEdited.ts'
 import { type PlatformSource, SharePicker, type SharePickerDeps } from './sharePicker.ts'
 
 const PAGE = 7
 
-function picture(width = 480, height = 300): PlatformSource['thumbnail'] {
-  return {
+function picture(width = 480, height = 300): ScreenPicture {
+  const known: Partial<ScreenPicture> = {
     isEmpty: () => width === 0,
     getSize: () => ({ width, height }),
     resize: (size) => picture(size.width, size.height),
     toJPEG: () => Buffer.from(`${width}x${height}`),
   }
+  return known as ScreenPicture
 }
 
 const source = (id: string, name = id, thumbnail = picture()): PlatformSource => ({ id, name, thumbnail })

@@ -2,12 +2,14 @@ import type { BaseWindow } from 'electron'
 
 import { isChosen, systemWindow } from '../../shared/capture/sources.ts'
 import { readMembers } from '../../shared/core/payload.ts'
-import { fitWithin, type Size } from '../../shared/site/desktop.ts'
+import { fitWithin } from '../../shared/site/desktop.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { ShareSource, ShareState } from '../../shared/windows/localPage.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
+import type { CaptureSource } from '../capture/screenSources.ts'
 import { log } from '../core/log.ts'
+import type { LocalWindow } from '../windows/localWindow.ts'
 import type { ShareChoice } from './shareGrants.ts'
 
 const IDLE_MS = 2 * 60_000
@@ -16,26 +18,10 @@ const MAX_NAME_LENGTH = 120
 const MAX_THUMB_SIDE = 360
 const THUMB_QUALITY = 78
 
-interface Picture {
-  isEmpty(): boolean
-  getSize(): Size
-  resize(options: Size & { quality: 'good' }): Picture
-  toJPEG(quality: number): Buffer
-}
-
 /** A screen or a window, as the platform lists them. */
-export interface PlatformSource {
-  readonly id: string
-  readonly name: string
-  readonly thumbnail: Picture
-}
+export type PlatformSource = Pick<CaptureSource, 'id' | 'name' | 'thumbnail'>
 
-/** The window that draws the choice. */
-interface PickerWindow {
-  open(): boolean
-  isPage(id: number): boolean
-  destroy(): void
-}
+type PickerWindow = Pick<LocalWindow, 'open' | 'isPage' | 'destroy'>
 
 export interface SharePickerDeps {
   readonly lang: Lang
@@ -123,7 +109,7 @@ export class SharePicker {
     }
   }
 
-  /** All screens, then what other applications show. */
+  /** All screens, then the windows of other applications. */
   #offer(sources: readonly PlatformSource[]): readonly PlatformSource[] {
     const own = new Set(this.#deps.ownMediaSourceIds().map(systemWindow))
     const isWanted = isChosen(sources, this.#deps.platform)
@@ -150,7 +136,7 @@ export class SharePicker {
     })
   }
 
-  /** What the picker's page says: one of the sources, or nothing. */
+  /** The answer of the picker's page: one of the sources, or a refusal. */
   answer(sender: number, payload: unknown): void {
     if (!this.#request || !this.isPicker(sender)) return
     const { id, audio } = readMembers(payload) ?? {}

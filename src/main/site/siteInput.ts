@@ -1,16 +1,18 @@
 import type { ContextMenuParams, Input, WebContents } from 'electron'
 
+import type { QuietHoursBoard } from '../../shared/core/settingsGuard.ts'
 import { type KeyAction, keyAction } from '../../shared/windows/keys.ts'
+import type { SitePages } from '../app/sitePages.ts'
+import type { Gestures } from '../core/gestures.ts'
 
 export interface SiteInputDeps {
   readonly devtools: boolean
-  followGestures(contents: WebContents): void
-  /** The page went on to another document. */
-  onNewDocument(owner: number): void
-  onDestroyed(owner: number): void
+  readonly gestures: Pick<Gestures, 'attach'>
+  readonly pages: Pick<SitePages, 'forget'>
+  readonly quietHours: Pick<QuietHoursBoard, 'forget'>
   /** Sees every key before anything is decided about it. */
   onKey(contents: WebContents, press: Input): void
-  /** What a key does in that page; nothing when the page keeps it. */
+  /** The action of a key in the page; `undefined` leaves the key to the page. */
   actionFor(contents: WebContents, action: KeyAction): (() => void) | undefined
   onContextMenu(contents: WebContents, params: ContextMenuParams): void
 }
@@ -32,9 +34,13 @@ export function takeKeys(
 /** Wires a page of the site's session, whatever window shows it, before it loads anything. */
 export function attachSiteInput(contents: WebContents, deps: SiteInputDeps): void {
   const { id } = contents
-  deps.followGestures(contents)
-  contents.on('did-navigate', () => deps.onNewDocument(id))
-  contents.on('destroyed', () => deps.onDestroyed(id))
+  const { gestures, pages, quietHours } = deps
+  gestures.attach(contents)
+  contents.on('did-navigate', () => quietHours.forget(id))
+  contents.on('destroyed', () => {
+    pages.forget(id)
+    quietHours.forget(id)
+  })
   contents.on('before-input-event', (_event, press) => deps.onKey(contents, press))
   takeKeys(contents, deps)
   contents.on('context-menu', (_event, params) => deps.onContextMenu(contents, params))

@@ -4,7 +4,10 @@ import type { MediaDevice } from '../../shared/core/settings.ts'
 import { isAppUrl } from '../../shared/site/urls.ts'
 import { buildUserAgent } from '../../shared/site/userAgent.ts'
 import type { Lang } from '../../shared/texts/language.ts'
+import type { DevicePermissions } from '../app/devicePermissions.ts'
+import type { Gestures } from '../core/gestures.ts'
 import { log } from '../core/log.ts'
+import type { AuthorizeWindow } from './authorizeWindow.ts'
 import { type DownloadOptions, Downloads } from './downloads.ts'
 import { RequestFilter } from './requestFilter.ts'
 import { type ScreenShareOptions, ScreenShares } from './screenShares.ts'
@@ -13,17 +16,12 @@ export interface SiteSessionOptions extends DownloadOptions, ScreenShareOptions 
   readonly lang: Lang
   readonly appVersion: string
   readonly allowedOrigins: readonly string[]
-  notificationsOn(): boolean
-  /** Only the window of the agent's sign-in, which returns to a port of this computer. */
-  mayReachLoopback(contents: WebContents): boolean
-  /** What the person answered for that device; null before they were asked. */
-  remembered(device: MediaDevice): boolean | null
-  /** Asks the person once for all of them, and keeps the answer. */
-  ask(devices: readonly MediaDevice[], contents: WebContents): Promise<boolean>
-  recentGesture(contents: WebContents): boolean
+  readonly authorizeWindow: Pick<AuthorizeWindow, 'portOf'>
+  readonly devicePermissions: Pick<DevicePermissions, 'ask' | 'takeShareGesture'>
+  readonly gestures: Pick<Gestures, 'recent'>
 }
 
-/** All that the site may ever have; what is in neither list is refused. */
+/** With `LOOPBACK`, all permissions that a page of the site can ever have. */
 const GRANTED: ReadonlySet<string> = new Set([
   'notifications',
   'media',
@@ -35,7 +33,7 @@ const LOOPBACK: ReadonlySet<string> = new Set(['local-network-access', 'loopback
 
 const DEVICES: Readonly<Record<string, MediaDevice>> = { audio: 'microphone', video: 'camera' }
 
-/** Sets what the site's pages may do. Called once, before any of them exists: the platform grants what nobody refuses. */
+/** Sets the permissions of the site's pages, before the first page: the platform grants what nobody refuses. */
 export function setupSiteSession(session: Session, options: SiteSessionOptions): void {
   session.setUserAgent(buildUserAgent(session.getUserAgent(), options.appVersion))
   const filter = new RequestFilter(session, options.allowedOrigins)
@@ -49,55 +47,62 @@ export function setupSiteSession(session: Session, options: SiteSessionOptions):
   if (process.platform !== 'darwin') chooseSpellChecker(session, options.lang)
 }
 
-/** What a page learns when it looks up a permission; nobody is asked anything. */
+/** Only the window of the agent's sign-in may: it returns to a port of this computer. */
+function mayReachLoopback({ id }: WebContents, { authorizeWindow }: SiteSessionOptions): boolean {
+  return authorizeWindow.portOf(id) !== undefined
+}
+
+/** Answers a page that looks a permission up, without any question to the person. */
 function checkPermissions(session: Session, options: SiteSessionOptions): void {
-  const { allowedOrigins, notificationsOn, mayReachLoopback, remembered, recentGesture } = options
+  const { allowedOrigins, gestures, settings } = options
   session.setPermissionCheckHandler((contents, permission, origin, { isMainFrame, mediaType }) => {
     // Notifications are looked up without a page, and then no frame of one is meant.
     const isFrame = contents !== null && !isMainFrame
     if (isFrame || !isAppUrl(origin, allowedOrigins)) return false
-    if (LOOPBACK.has(permission)) return contents !== null && mayReachLoopback(contents)
+    if (LOOPBACK.has(permission)) return contents !== null && mayReachLoopback(contents, options)
     if (permission === 'media') {
       const device = DEVICES[mediaType ?? '']
-      return (device ? [device] : Object.values(DEVICES)).every((one) => remembered(one) === true)
+      const { sitePermissions } = settings.get()
+      return (device ? [device] : Object.values(DEVICES)).every((one) => sitePermissions[one] === true)
     }
-    if (permission === 'clipboard-sanitized-write') return contents !== null && recentGesture(contents)
-    if (permission === 'notifications') return notificationsOn()
+    if (permission === 'clipboard-sanitized-write') return contents !== null && gestures.recent(contents.id)
+    if (permission === 'notifications') return settings.get().notifications
     return GRANTED.has(permission)
   })
 }
 
-/** What a page gets when it asks for it. */
+/** Answers a page that asks for a permission. */
 function answerPermissions(session: Session, options: SiteSessionOptions, shares: ScreenShares): void {
-  const { allowedOrigins, notificationsOn, mayReachLoopback, recentGesture } = options
+  const { allowedOrigins, gestures, settings } = options
   session.setPermissionRequestHandler((contents, permission, answer, details) => {
     const isSite = details.isMainFrame && isAppUrl(details.requestingUrl || contents.getURL(), allowedOrigins)
     const types = ('mediaTypes' in details ? details.mediaTypes : undefined) ?? []
-    if (LOOPBACK.has(permission)) answer(isSite && mayReachLoopback(contents))
+    if (LOOPBACK.has(permission)) answer(isSite && mayReachLoopback(contents, options))
     else if (isSite && permission === 'display-capture') shares.decide(contents, types.includes('audio'), answer)
     else if (!isSite || !GRANTED.has(permission)) {
       log.info('permission refusée', permission)
       answer(false)
     } else if (permission === 'media') mayUseMedia(types, contents, options).then(answer, () => answer(false))
-    else if (permission === 'clipboard-sanitized-write') answer(recentGesture(contents))
-    else answer(permission !== 'notifications' || notificationsOn())
+    else if (permission === 'clipboard-sanitized-write') answer(gestures.recent(contents.id))
+    else answer(permission !== 'notifications' || settings.get().notifications)
   })
 }
 
 async function mayUseMedia(
   types: readonly string[],
   contents: WebContents,
-  { remembered, ask }: SiteSessionOptions,
+  { devicePermissions, settings }: SiteSessionOptions,
 ): Promise<boolean> {
   const devices = types.map((type) => DEVICES[type]).filter((device) => device !== undefined)
   if (devices.length === 0 || devices.length < types.length) return false
-  if (devices.some((device) => remembered(device) === false)) return false
-  const unanswered = devices.filter((device) => remembered(device) === null)
-  if (unanswered.length > 0 && !(await ask(unanswered, contents))) return false
+  const { sitePermissions } = settings.get()
+  if (devices.some((device) => sitePermissions[device] === false)) return false
+  const unanswered = devices.filter((device) => sitePermissions[device] === null)
+  if (unanswered.length > 0 && !(await devicePermissions.ask(unanswered, contents.id))) return false
   return askMacMedia(devices)
 }
 
-/** macOS asks for itself the first time. What it refused before it does not ask again: the page then gets silence. */
+/** macOS asks the person itself, once for each device. After a refusal there the page gets silence. */
 async function askMacMedia(devices: readonly MediaDevice[]): Promise<boolean> {
   if (process.platform !== 'darwin') return true
   for (const device of devices) {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import { defaultSettings } from '../../shared/core/settings.ts'
 import type { ActivityKind } from '../../shared/system/activity.ts'
 import { BackgroundWork, type BackgroundWorkDeps, type ProgressWindow } from './background.ts'
 
@@ -35,17 +36,24 @@ function desk(t: TestContext, changes: Partial<BackgroundWorkDeps> = {}) {
   const background = new BackgroundWork({
     lang: 'en',
     platform: 'linux',
-    windows: () => windows,
+    settings: { get: () => ({ ...defaultSettings(), notifications: now.notifications }) },
+    notifications: {
+      notice: ({ body, silent, onClick }) => {
+        assert.equal(silent, false)
+        notices.push(body)
+        onClick?.()
+        return () => {}
+      },
+      siteNotified: (path) => path === now.siteTold,
+    },
+    windows: {
+      get all() {
+        return windows.map((win) => ({ win }))
+      },
+    },
     showLine: (line) => lines.push(line),
     appFocused: () => now.focused,
     codeBusy: () => now.codeBusy,
-    notificationsOn: () => now.notifications,
-    notify: ({ body, silent, onClick }) => {
-      assert.equal(silent, false)
-      notices.push(body)
-      onClick()
-    },
-    siteNotified: (path) => path === now.siteTold,
     openPage: (path) => opened.push(path),
     announceUpdate: (version) => announced.push(version),
     ...changes,

@@ -12,7 +12,9 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
 import { RateLimit } from '../core/rateLimit.ts'
+import type { SettingsStore } from '../core/settingsStore.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import type { NotificationCenter } from '../site/notifications.ts'
 
 /** A page that loses sight of a work for a moment has not finished it. */
 const FINISH_DELAY_MS = 1500
@@ -32,17 +34,15 @@ export interface ProgressWindow {
 export interface BackgroundWorkDeps {
   readonly lang: Lang
   readonly platform: NodeJS.Platform
-  windows(): readonly ProgressWindow[]
+  readonly notifications: Pick<NotificationCenter, 'notice' | 'siteNotified'>
+  readonly settings: Pick<SettingsStore, 'get'>
+  readonly windows: { readonly all: readonly { readonly win: ProgressWindow }[] }
   /** The line in the tray; `null` for none. */
   showLine(line: string | null): void
   /** Whether any window of the application has the keyboard. */
   appFocused(): boolean
   /** Whether an agent works or waits in some window. */
   codeBusy(): boolean
-  notificationsOn(): boolean
-  notify(notice: { title: string; body: string; silent: boolean; onClick: () => void }): void
-  /** Whether the site itself has just told of that page. */
-  siteNotified(path: string): boolean
   openPage(path: string): void
   announceUpdate(version: string): void
 }
@@ -54,7 +54,7 @@ export interface BackgroundWorkDeps {
 export class BackgroundWork {
   readonly #deps: BackgroundWorkDeps
   readonly #board = new ActivityBoard()
-  /** What the bars of the windows show; a window without an entry has none. */
+  /** The value of each window's bar; a window without an entry shows no bar. */
   readonly #bars = new WeakMap<ProgressWindow, number>()
   readonly #finishRate = new RateLimit(FINISH_RATE)
   #lastBusyAt = 0
@@ -70,13 +70,13 @@ export class BackgroundWork {
     setInterval(() => this.#tick(), TICK_MS).unref()
   }
 
-  /** All that a page works on from now on. */
+  /** Takes the page's list of running works, in place of its last one. */
   update(page: number, items: readonly ActivityItem[]): void {
     const now = steadyNow()
     const finished = this.#board.update(page, items, now)
     if (this.#board.busy) this.#lastBusyAt = now
     for (const work of finished) {
-      // What is too short for a notice needs no timer either.
+      // A work that is too short for a notice needs no timer either.
       if (shouldNotifyFinish(work, false)) setTimeout(() => this.#tellOfEnd(work), FINISH_DELAY_MS).unref()
     }
     this.#showSoon()
@@ -87,7 +87,7 @@ export class BackgroundWork {
     this.#showSoon()
   }
 
-  /** What the tray says of the work now. */
+  /** The tray's line about the running works. */
   get line(): string | null {
     return activityLine(this.#deps.lang, this.#board.summary())
   }
@@ -106,16 +106,16 @@ export class BackgroundWork {
 
   #tellOfEnd(work: FinishedWork): void {
     const { id, kind, durationMs } = work
-    const { appFocused, lang, notificationsOn, notify, openPage, siteNotified } = this.#deps
+    const { appFocused, lang, notifications, openPage, settings } = this.#deps
     const path = `/c/${id}`
     if (kind === 'call' || this.#board.has(id) || !shouldNotifyFinish(work, appFocused())) return
-    if (!notificationsOn() || siteNotified(path)) return
+    if (!settings.get().notifications || notifications.siteNotified(path)) return
     if (!this.#finishRate.allow(0, false)) {
       log.warn('Kivo a fini : trop de notifications, ignorée')
       return
     }
     log.info('Kivo a fini :', kind, Math.round(durationMs / 1000), 's')
-    notify({
+    notifications.notice({
       title: t(lang, 'finish.title'),
       body: t(lang, `finish.${kind}`),
       silent: false,
@@ -134,11 +134,11 @@ export class BackgroundWork {
     this.#deps.showLine(this.line)
     const now = steadyNow()
     const { value, mode } = activityProgress(this.#board.busy, this.#board.oldestStart, now, this.#deps.platform)
-    for (const window of this.#deps.windows()) {
-      if (window.isDestroyed() || (this.#bars.get(window) ?? -1) === value) continue
+    for (const { win } of this.#deps.windows.all) {
+      if (win.isDestroyed() || (this.#bars.get(win) ?? -1) === value) continue
       try {
-        window.setProgressBar(value, { mode })
-        this.#bars.set(window, value)
+        win.setProgressBar(value, { mode })
+        this.#bars.set(win, value)
       } catch {
         // A bar is no more than a hint, and the other windows still get theirs.
       }

@@ -1,3 +1,5 @@
+import type { PowerSaveBlocker } from 'electron'
+
 import { type KeepAwakeInput, keepAwakeReasons } from '../../shared/agent/codeActivity.ts'
 import { messageOf } from '../../shared/core/messageOf.ts'
 import { log } from '../core/log.ts'
@@ -7,13 +9,8 @@ import { steadyNow } from '../core/steadyClock.ts'
 const RETRY_MS = 60_000
 
 export interface KeepAwakeDeps {
-  /** The platform's way to keep the computer from sleeping. */
-  readonly blocker: {
-    start(kind: 'prevent-app-suspension'): number
-    isStarted(id: number): boolean
-    stop(id: number): unknown
-  }
-  /** What runs now; asked at every turn. */
+  readonly blocker: Pick<PowerSaveBlocker, 'start' | 'isStarted' | 'stop'>
+  /** The work of the moment, read at every refresh. */
   input(): KeepAwakeInput
 }
 
@@ -42,7 +39,7 @@ export class KeepAwake {
     }
   }
 
-  /** What can't be asked keeps nothing awake. */
+  /** No reason while the state of the work cannot be read. */
   #readReasons(): string {
     try {
       return keepAwakeReasons(this.#deps.input()).join(',')

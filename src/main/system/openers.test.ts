@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { defaultSettings } from '../../shared/core/settings.ts'
 import { isFile } from '../core/findPrograms.ts'
 import { startProgram } from '../core/startProgram.ts'
 import { isProgram, Openers, type OpenersDeps } from './openers.ts'
@@ -16,7 +17,7 @@ function computer(t: TestContext, deps: Partial<OpenersDeps> = {}) {
     platform: 'linux',
     env: {},
     home,
-    preferredEditor: () => 'auto',
+    settings: { get: defaultSettings },
     isProgram: (file) => file.startsWith(home) && isFile(file),
     start: startProgram,
     openPath: async (path) => {

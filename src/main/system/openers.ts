@@ -1,6 +1,5 @@
 import { lstatSync } from 'node:fs'
 import { extname } from 'node:path'
-import type { PreferredEditor } from '../../shared/core/settings.ts'
 import {
   type EditorCandidate,
   type EditorName,
@@ -11,6 +10,8 @@ import {
 } from '../../shared/system/openers.ts'
 import { type Environment, isFile } from '../core/findPrograms.ts'
 import { log } from '../core/log.ts'
+import type { SettingsStore } from '../core/settingsStore.ts'
+import type { Platform } from './platform.ts'
 
 /** Whether a program lies there. Those of the Windows Store are links that nobody but Windows can follow. */
 export function isProgram(file: string, platform: NodeJS.Platform): boolean {
@@ -19,21 +20,19 @@ export function isProgram(file: string, platform: NodeJS.Platform): boolean {
   return lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() === true
 }
 
-export interface OpenersDeps {
+export interface OpenersDeps extends Pick<Platform, 'openPath'> {
   readonly platform: NodeJS.Platform
   readonly env: Environment
   readonly home: string
-  preferredEditor(): PreferredEditor
+  readonly settings: Pick<SettingsStore, 'get'>
   isProgram(file: string): boolean
   /** Starts a program that lives on by itself, or rejects. */
   start(file: string, args: readonly string[], cwd: string): Promise<void>
-  /** Opens a folder with the system's file manager. Gives why not, or "". */
-  openPath(path: string): Promise<string>
   /** Shows the folder among its neighbours, without opening it. */
   showItemInFolder(path: string): void
 }
 
-/** Opens folders in the person's other programs. Those are looked up on the disk each time, and never waited for. */
+/** Opens folders in the person's other programs, which are looked up on the disk each time and never waited for. */
 export class Openers {
   readonly #deps: OpenersDeps
 
@@ -63,8 +62,8 @@ export class Openers {
   /** Opens the folder in the editor that the person prefers, or in another one, or else in the file manager. */
   async openInEditor(dir: string): Promise<EditorName | 'files'> {
     const found = this.#editors()
-    const preferred = this.#deps.preferredEditor()
-    const editor = found.find(({ name }) => name === preferred) ?? found[0]
+    const { preferredEditor } = this.#deps.settings.get()
+    const editor = found.find(({ name }) => name === preferredEditor) ?? found[0]
     if (editor && (await this.#started('éditeur', editor.name, editor.file, [dir]))) {
       log.info('Code : dossier ouvert dans l’éditeur', editor.name)
       return editor.name
@@ -86,7 +85,7 @@ export class Openers {
     return kind
   }
 
-  /** Shows the system's trash. False when nothing could. */
+  /** Shows the system's trash; false when no program could. */
   async openTrash(): Promise<boolean> {
     const { platform, env, home, openPath } = this.#deps
     const opener = trashOpener(platform, env, home)

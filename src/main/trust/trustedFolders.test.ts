@@ -15,12 +15,15 @@ function viewOf(...entries: TrustEntry[]) {
   const view = new TrustedFoldersView({
     lang: 'en',
     colors: () => LIGHT,
-    list: () => list,
-    remove: (path) => {
-      list = list.filter((entry) => entry.path !== path)
-    },
-    clear: () => {
-      list = []
+    folderTrust: {
+      list: () => list,
+      remove: (path) => {
+        list = list.filter((entry) => entry.path !== path)
+        return true
+      },
+      clear: () => {
+        list = []
+      },
     },
     window: ({ state }) => {
       const push = () => void states.push(state())

@@ -1,27 +1,20 @@
 import { randomBytes } from 'node:crypto'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
-import type { TrustEntry } from '../../shared/trust/folderTrust.ts'
 import { type TrustedAction, trustedRows } from '../../shared/trust/trustedFolders.ts'
 import type { TrustedState } from '../../shared/windows/localPage.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
 import { log } from '../core/log.ts'
+import type { LocalWindow } from '../windows/localWindow.ts'
+import type { FolderTrust } from './folderTrust.ts'
 
-/** The window that draws the list; it asks for the state whenever it needs one. */
-interface TrustedFoldersWindow {
-  /** True when it is a new one. */
-  open(): boolean
-  push(): void
-  isPage(id: number): boolean
-  close(): void
-}
+type TrustedFoldersWindow = Pick<LocalWindow, 'open' | 'push' | 'isPage' | 'close'>
 
 export interface TrustedFoldersViewDeps {
   readonly lang: Lang
   colors(): Palette
-  list(): readonly TrustEntry[]
-  remove(path: string): void
-  clear(): void
+  readonly folderTrust: Pick<FolderTrust, 'list' | 'remove' | 'clear'>
+  /** Makes the window that draws the list; it asks for the state whenever it needs one. */
   window(content: { state(): TrustedState; onClosed(): void }): TrustedFoldersWindow
 }
 
@@ -67,13 +60,13 @@ export class TrustedFoldersView {
         this.close()
         return
       case 'clear':
-        this.#deps.clear()
+        this.#deps.folderTrust.clear()
         log.info('dossiers de confiance : tous retirés depuis la vue')
         break
       case 'remove': {
         const path = this.#paths.get(action.id)
         if (path === undefined) return
-        this.#deps.remove(path)
+        this.#deps.folderTrust.remove(path)
         log.info('dossiers de confiance : un dossier retiré depuis la vue')
       }
     }
@@ -81,8 +74,8 @@ export class TrustedFoldersView {
   }
 
   #state(): TrustedState {
-    const { lang, colors, list } = this.#deps
-    const rows = trustedRows(list(), () => `t_${randomBytes(8).toString('hex')}`)
+    const { lang, colors, folderTrust } = this.#deps
+    const rows = trustedRows(folderTrust.list(), () => `t_${randomBytes(8).toString('hex')}`)
     this.#paths = new Map(rows.map(({ row, path }) => [row.id, path]))
     const n = rows.length
     return {

@@ -1,8 +1,9 @@
 import { readFileSync, statSync } from 'node:fs'
 import type { AppUpdater } from 'electron-updater'
+import type { Lifecycle } from '../app/lifecycle.ts'
 import { writeWhole } from '../core/wholeFile.ts'
 
-/** What the library keeps to itself of installing. */
+/** The library's own members for installing, which its types leave out. */
 interface Installer {
   readonly installerPath: string | null
   doInstall(options: { readonly isForceRunAfter: boolean }): boolean
@@ -14,13 +15,13 @@ const RIGHTS = 0o777
  * Has an update take the place of that AppImage, whole and under its name: the system starts it from there. The library
  * itself would delete the old file before it has the new one, and start the new version beside this process.
  */
-export function installInPlace(library: AppUpdater, image: string, startAgain: () => void): void {
+export function installInPlace(library: AppUpdater, image: string, lifecycle: Pick<Lifecycle, 'startAgain'>): void {
   const installer = library as unknown as Installer
   installer.doInstall = ({ isForceRunAfter }) => {
     // Nothing is put where the person has taken the old one away.
     const { mode } = statSync(image)
     writeWhole(image, readFileSync(installer.installerPath ?? ''), { mode: mode & RIGHTS })
-    if (isForceRunAfter) startAgain()
+    if (isForceRunAfter) lifecycle.startAgain()
     return true
   }
 }

@@ -1,7 +1,7 @@
 import type { EventEmitter } from 'node:events'
 import type { AppUpdater } from 'electron-updater'
 
-/** What the library keeps to itself of its requests. */
+/** The library's own members for its requests, which its types leave out. */
 interface Requests {
   readonly httpExecutor: {
     addTimeOutHandler(request: EventEmitter & { abort(): void }, fail: (error: Error) => void): void

@@ -123,8 +123,10 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
     onFailed: () => {
       told.failed += 1
     },
-    startAgain: () => {
-      told.again += 1
+    lifecycle: {
+      startAgain: () => {
+        told.again += 1
+      },
     },
     image,
     silentMs: 60_000,

@@ -1,6 +1,7 @@
 import type { EventEmitter } from 'node:events'
 import type { AppUpdater } from 'electron-updater'
 import type { UpdateKeys } from '../../shared/updates/updateSignature.ts'
+import type { Lifecycle } from '../app/lifecycle.ts'
 import { log } from '../core/log.ts'
 import { installInPlace } from './appImage.ts'
 import { type FeedParts, makeSignedProvider } from './signedProvider.ts'
@@ -25,8 +26,7 @@ export interface UpdaterDeps {
   onReady(version: string): void
   /** A version that the person was promised cannot be had or installed. */
   onFailed(): void
-  /** Starts the application once more when it has ended. */
-  startAgain(): void
+  readonly lifecycle: Pick<Lifecycle, 'startAgain'>
 }
 
 type UpdateCheck =
@@ -98,7 +98,7 @@ export class Updater {
   }
 
   #configure(): void {
-    const { feedUrl, image, isMac, keys, load, onFailed, onReady, silentMs, startAgain } = this.#deps
+    const { feedUrl, image, isMac, keys, lifecycle, load, onFailed, onReady, silentMs } = this.#deps
     const { library, parts, system } = load()
     this.#library = library
     const provider = makeSignedProvider(parts, keys, (ok, detail) => {
@@ -106,7 +106,7 @@ export class Updater {
       else log.warn('[maj] canal refusé : signature', detail)
     })
     limitSilence(library, silentMs)
-    if (image !== undefined) installInPlace(library, image, startAgain)
+    if (image !== undefined) installInPlace(library, image, lifecycle)
     library.logger = logger
     library.disableDifferentialDownload = true
     library.allowPrerelease = false
@@ -194,7 +194,7 @@ export class Updater {
   install(): void {
     const library = this.#library
     if (!library || this.#ready === undefined) return
-    // What keeps the library from installing it tells here, and then returns as if it had.
+    // The library tells of a failed installation only by this event, and then returns as if it had installed.
     const { onFailed } = this.#deps
     library.once('error', onFailed)
     library.quitAndInstall(true, true)

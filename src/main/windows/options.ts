@@ -65,10 +65,3 @@ export interface PreviewHost {
   /** Calls back after every change of layout or zoom, until the answer is called. */
   onLayout(callback: () => void): () => void
 }
-
-/** How far a page of the window is steered from another device. */
-export interface RemoteIndicator {
-  readonly state: '' | 'waiting' | 'reconnecting' | 'attached' | 'confirming'
-  readonly client?: string
-  readonly notice?: string
-}

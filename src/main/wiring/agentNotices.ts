@@ -18,9 +18,8 @@ export function agentNoticesDeps(application: Application): AgentNoticesDeps {
       const window = windows.windowOf(owner)
       if (window && !window.focused) window.win.flashFrame(true)
     },
-    openPlace: (...place) => folders.openPlace(...place),
+    folderOpening: folders,
     isBusy: (connId) => application.codeBridge.activity.connBusy(connId),
-    siteShowed: (...titles) => notifications.siteShowedRecently(...titles),
-    holdSite: (...titles) => notifications.suppressSite(...titles),
+    notifications,
   }
 }

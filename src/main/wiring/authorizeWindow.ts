@@ -9,7 +9,7 @@ export function authorizeWindowDeps({ context, windows, kivoLogin }: Application
     devtools: context.devtools,
     siteSession: context.siteSession,
     icon: windowIconPath(context.paths, process.platform),
-    parent: () => windows.current()?.win,
-    onGivenUp: () => kivoLogin.cancel(),
+    kivoLogin,
+    windows,
   }
 }

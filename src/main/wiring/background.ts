@@ -9,7 +9,9 @@ export function backgroundWorkDeps(application: Application): BackgroundWorkDeps
   return {
     lang: context.lang,
     platform: process.platform,
-    windows: () => windows.all.map(({ win }) => win),
+    notifications,
+    settings: context.settings,
+    windows,
     showLine: (line) => application.tray.setActivity(line),
     appFocused: () => BaseWindow.getFocusedWindow() !== null,
     codeBusy: () =>
@@ -19,9 +21,6 @@ export function backgroundWorkDeps(application: Application): BackgroundWorkDeps
           (codeBridge.activity.workingFor(owner) > 0 || codeBridge.activity.pendingFor(owner) > 0)
         )
       }),
-    notificationsOn: () => context.settings.get().notifications,
-    notify: (notice) => notifications.notice(notice),
-    siteNotified: (path) => notifications.siteNotified(path),
     openPage: (path) => lifecycle.mainWindow()?.navigate(path),
     announceUpdate: (version) => announceUpdate(application, version),
   }

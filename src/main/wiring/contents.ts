@@ -3,24 +3,22 @@ import type { WebContents } from 'electron'
 import type { Application } from '../application.ts'
 import { windowIconPath } from '../core/paths.ts'
 import { type GuardContext, hardenContents } from '../site/guards.ts'
-import { attachSiteInput, takeKeys } from '../site/siteInput.ts'
+import { takeKeys } from '../site/siteInput.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 import { followWriting } from './approvalQueue.ts'
 import { siteInputDeps } from './siteInput.ts'
 
 function guardContext(application: Application): GuardContext {
   const { authorizeWindow, context, pages, platform, windows } = application
-  const inputDeps = siteInputDeps(application)
   return {
     ...context,
     ...context.site,
     icon: windowIconPath(context.paths, process.platform),
-    openExternal: platform.openExternal,
-    navigateMain: (path) => void windows.current()?.navigate(path),
-    mayComeForward: ({ id }) => pages.mayComeForward(id),
-    isMainSite: ({ id }) => pages.isSite(id),
-    attachSiteInput: (contents) => attachSiteInput(contents, inputDeps),
-    loopbackCallbackPort: ({ id }) => authorizeWindow.portOf(id),
+    siteInput: siteInputDeps(application),
+    authorizeWindow,
+    pages,
+    platform,
+    windows,
     // A network that leads the site elsewhere does so at every attempt to load it again.
     allowExternal: ({ id }) => !windows.windowOf(id)?.loadsUnasked && pages.mayOpen(id),
   }

@@ -1,7 +1,7 @@
 import { app } from 'electron'
 
-import type { AppContext } from '../application.ts'
-import type { FolderTrustOptions } from '../trust/folderTrust.ts'
+import type { AppContext, Application } from '../application.ts'
+import { askTrustShown, type FolderTrustOptions } from '../trust/folderTrust.ts'
 
 /** A place that the system does not know is left out. */
 function systemFolder(name: 'home' | 'desktop' | 'documents' | 'downloads'): string | undefined {
@@ -26,4 +26,21 @@ export function folderTrustOptions({ dataFolder }: AppContext): FolderTrustOptio
     dir: dataFolder,
     broad: { home: systemFolder('home'), others: others.filter((folder) => folder !== undefined) },
   }
+}
+
+/** Asks the person whether they trust a folder, unless they do already. Says whether it is trusted then. */
+export function askTrust(
+  { approvals, folderTrust }: Application,
+  { owner, connId, folder }: { owner: number; connId: string; folder: string },
+): Promise<boolean> {
+  return askTrustShown(folderTrust, folder, (shown) =>
+    approvals.trust({
+      owner,
+      connId,
+      folder: shown.folder,
+      outside: shown.outside,
+      blocked: shown.blocked,
+      broad: folderTrust.onlyItself(shown.folder),
+    }),
+  )
 }

@@ -1,18 +1,15 @@
 import { realpath, stat } from 'node:fs/promises'
-import { hostname } from 'node:os'
 import { join, parse } from 'node:path'
 import { net } from 'electron'
 
-import { platformName } from '../../shared/core/desktopSettings.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { canPinFolder, kivoCommand, readKivoStatus, readKivoVersion, spawnAgent } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
-import { killTree } from '../core/killTree.ts'
 import type { KivoBotPcDeps } from '../kivoBot/kivoBot.ts'
 import { follow } from '../kivoBot/nodeSocket.ts'
 import { sitePost } from '../site/sitePost.ts'
 import { keychainVault } from '../system/keychain.ts'
-import { askTrustShown } from '../trust/folderTrust.ts'
+import { askTrust } from './folderTrust.ts'
 
 /** The real path of a folder; nothing for a file, a whole disk or what is gone. */
 async function checkFolder(path: string): Promise<string | undefined> {
@@ -26,7 +23,7 @@ async function checkFolder(path: string): Promise<string | undefined> {
 }
 
 export function kivoBotDeps(application: Application): KivoBotPcDeps {
-  const { approvals, context, folderTrust, lifecycle, notifications, platform, windows } = application
+  const { approvals, context, lifecycle, notifications, platform, windows } = application
   const { appVersion, dataFolder, installed, lang, site, siteSession } = context
   return {
     lang,
@@ -36,12 +33,10 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
     vault: keychainVault,
     openSocket: (url, listeners) => follow(new net.WebSocket(url), listeners),
     postJson: (url, body) => sitePost(siteSession, url, body),
-    hostname,
-    system: platformName(process.platform),
     approvals,
     offers: {
       owner: () => windows.current()?.siteContentsId,
-      reveal: () => lifecycle.showMain(),
+      lifecycle,
       windowFocused: () => windows.current()?.focused === true,
       pickFolder: (owner) =>
         platform.chooseFolder(windows.windowOf(owner)?.win, {
@@ -49,18 +44,7 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
           buttonLabel: t(lang, 'code.chooseFolderButton'),
         }),
       checkFolder,
-      ensureTrust: async (owner, folder) =>
-        folderTrust.isTrusted(folder) ||
-        askTrustShown(folderTrust, folder, (shown) =>
-          approvals.trust({
-            owner,
-            connId: 'kivobot-offer',
-            folder: shown.folder,
-            outside: shown.outside,
-            blocked: shown.blocked,
-            broad: folderTrust.onlyItself(shown.folder),
-          }),
-        ),
+      ensureTrust: (owner, folder) => askTrust(application, { owner, connId: 'kivobot-offer', folder }),
       notify: () => {
         notifications.notice({
           title: t(lang, 'kivobot.notice.title'),
@@ -74,14 +58,10 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
     },
     runner: {
       findKivo: () => kivoCommand(installed),
-      readVersion: readKivoVersion,
-      readStatus: readKivoStatus,
+      readKivoVersion,
+      readKivoStatus,
       canPinFolder,
-      // No key of the application and no unrestricted mode: every step of a task is the person's.
-      spawnAgent: (cmd, folder, workspaceId) => spawnAgent(cmd, folder, workspaceId),
-      killTree,
-      requestApproval: (question, answer, withdrawn) => approvals.permission(question, answer, withdrawn),
-      dropApprovals: (connId) => approvals.dropConn(connId),
+      spawnAgent,
     },
     notice: (body) => {
       notifications.notice({ title: t(lang, 'kivobot.title'), body, always: true })

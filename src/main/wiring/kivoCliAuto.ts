@@ -18,11 +18,11 @@ export function kivoCliAutoDeps(application: Application): KivoCliAutoUpdateDeps
   return {
     enabled: () => settings.get().kivoCliAutoUpdate && mayUpdate(installed, process.env),
     kivoCommand: () => kivoCommand(installed),
-    kivoEnv: () => kivoEnv(),
-    readVersion: readKivoVersion,
-    bundledVersion: () => installQueue.bundledKivoVersion(),
-    installBundled: () => onboarding.upgradeKivoFromBundle(),
-    runUpdate: kivoUpdate,
+    kivoEnv,
+    readKivoVersion,
+    kivoUpdate,
+    installQueue,
+    onboarding,
     onUpdated: (version) => {
       const notice = t(lang, 'kivoCli.updatedNotice', { version })
       for (const window of windows.all) window.strip.showNotice(notice, NOTICE_MS)

@@ -15,6 +15,6 @@ export function localOcrDeps(application: Application): LocalOcrDeps {
       pages ??= ocrSession(paths.ocr)
       return openOcrPage(pages, paths.ocrBridgeScript, devtools, onGone)
     },
-    listen: (channel, listener) => ipcDeps(application).on(channel, listener),
+    ipc: ipcDeps(application),
   }
 }

@@ -4,13 +4,14 @@ import { trayIconPath } from '../core/paths.ts'
 import { dottedTrayIcon, showOverlayDot } from '../system/recordingDot.ts'
 
 export function meetingLightDeps(application: Application): MeetingLightDeps {
-  const { lang, paths } = application.context
+  const { badge, context } = application
+  const { lang, paths } = context
   return {
     lang,
     tellTray: (light) =>
       application.tray.setRecording(light, light && dottedTrayIcon(trayIconPath(paths, process.platform))),
     windows: () => application.windows.all,
-    refreshBadge: () => application.badge.refresh(),
+    badge,
     showOverlay: showOverlayDot,
   }
 }

@@ -1,6 +1,5 @@
 import { Notification } from 'electron'
 
-import { SITE } from '../../shared/channels.ts'
 import type { Application } from '../application.ts'
 import { notificationIconPath } from '../core/paths.ts'
 import type { NotificationCenterDeps } from '../site/notifications.ts'
@@ -13,15 +12,15 @@ export function notificationCenterDeps({
 }: Application): NotificationCenterDeps {
   const icon = notificationIconPath(context.paths)
   return {
-    enabled: () => context.settings.get().notifications,
-    quiet: () => quietHours.quiet(Date.now()),
+    settings: context.settings,
+    quietHours,
     onActivate: (path) => {
       if (path === undefined) lifecycle.showMain()
       else lifecycle.mainWindow()?.navigate(path)
     },
     isSupported: () => Notification.isSupported(),
     create: (content) => new Notification({ ...content, icon }),
-    tell: (page, event) => platform.send(page, SITE.notificationEvent, event),
+    send: platform.send,
     platform: process.platform,
   }
 }

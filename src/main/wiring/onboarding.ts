@@ -6,7 +6,7 @@ import { WELCOME_IPC, WELCOME_PAGE } from '../../shared/onboarding/welcome.ts'
 import { wt } from '../../shared/texts/welcome.ts'
 import { kivoCommand, kivoUpdate } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
-import { detectGit, installGitWithWinget, startXcodeToolsInstall } from '../onboarding/git.ts'
+import * as git from '../onboarding/git.ts'
 import { downloadKivoCli } from '../onboarding/kivoDownload.ts'
 import { kivoPaths } from '../onboarding/kivoInstall.ts'
 import { KIVO_RELEASE_KEYS } from '../onboarding/kivoRelease.ts'
@@ -60,11 +60,12 @@ export function onboardingDeps(application: Application): OnboardingDeps {
         title: wt(lang, 'welcome.window', { product: PRODUCT_NAME }),
         size: { width: 880, height: 640, minWidth: 780, minHeight: 600 },
       }),
-    main: () => windows.current(),
-    lastInputAt: (page) => gestures.lastInputAt(page),
+    windows,
+    gestures,
     signIn: watchSignIn(application),
-    code: codeBridge.account,
-    installs: installQueue,
+    agentAccount: codeBridge.account,
+    git,
+    installQueue,
     download: (dir) =>
       downloadKivoCli({
         dlBase: KIVO_DL_BASE,
@@ -78,14 +79,10 @@ export function onboardingDeps(application: Application): OnboardingDeps {
       const command = kivoCommand(installed)
       return command ? kivoUpdate(command, UPDATE_TIMEOUT_MS) : undefined
     },
-    detectGit: () => detectGit(),
-    installGit: (scope) => installGitWithWinget(scope),
-    installAppleTools: () => startXcodeToolsInstall(),
-    settings: () => settings.get(),
-    applySettings: (patch) => settingsFlow.apply(patch),
-    quickTaken: () => shortcuts.taken.includes('quickShortcut'),
-    quickFallback: () => shortcuts.quickFallback(),
-    showQuick: () => quickWindow.show(),
+    settings,
+    settingsFlow,
+    shortcuts,
+    quickWindow,
     openExternal: platform.openExternal,
     copyText: platform.copyText,
   }

@@ -11,10 +11,10 @@ export function openersDeps({ settings }: AppContext, platform: Platform): Opene
     platform: process.platform,
     env: process.env,
     home: homedir(),
-    preferredEditor: () => settings.get().preferredEditor,
+    settings,
     isProgram: (file) => isProgram(file, process.platform),
     start: startProgram,
-    openPath: (path) => platform.openPath(path),
+    openPath: platform.openPath,
     showItemInFolder: (path) => shell.showItemInFolder(path),
   }
 }

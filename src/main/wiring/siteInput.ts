@@ -8,7 +8,7 @@ import type { SiteInputDeps } from '../site/siteInput.ts'
 
 const isMac = process.platform === 'darwin'
 
-/** Two features that live outside the page learn of its keys, which still reach the page. */
+/** Dictation and the welcome assistant learn of the page's keys, which still reach the page. */
 function onKey({ quickWindow, dictation, onboarding, pages }: Application, { id }: WebContents, press: Input): void {
   if (press.type === 'keyUp') {
     if (quickWindow.isQuickSite(id)) dictation.onKeyUp(press)
@@ -40,12 +40,9 @@ export function siteInputDeps(application: Application): SiteInputDeps {
   const { context, gestures, pages, quietHours, windowKeys, windows } = application
   return {
     devtools: context.devtools,
-    followGestures: (contents) => gestures.attach(contents),
-    onNewDocument: (owner) => quietHours.forget(owner),
-    onDestroyed: (owner) => {
-      pages.forget(owner)
-      quietHours.forget(owner)
-    },
+    gestures,
+    pages,
+    quietHours,
     onKey: (contents, press) => onKey(application, contents, press),
     actionFor: (contents, action) => {
       if (application.quickWindow.isQuickSite(contents.id)) return windowKeys.inQuickWindow(contents, action)

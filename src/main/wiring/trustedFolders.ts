@@ -11,9 +11,7 @@ export function trustedFoldersDeps(application: Application): TrustedFoldersView
   return {
     lang,
     colors,
-    list: () => folderTrust.list(),
-    remove: (path) => folderTrust.remove(path),
-    clear: () => folderTrust.clear(),
+    folderTrust,
     window: (content) =>
       new LocalWindow({
         ...base,

@@ -15,7 +15,7 @@ function canUpdate(installed: boolean): boolean {
 }
 
 export function updaterDeps(application: Application): UpdaterDeps {
-  const { context, notifications, platform } = application
+  const { context, lifecycle, notifications, platform } = application
   const { installed, lang } = context
   return {
     supported: canUpdate(installed),
@@ -46,6 +46,6 @@ export function updaterDeps(application: Application): UpdaterDeps {
       })
     },
     image: process.platform === 'linux' ? ownAppImage() : undefined,
-    startAgain: () => application.lifecycle.startAgain(),
+    lifecycle,
   }
 }

@@ -15,7 +15,7 @@ export function setTexts(given: PanelTexts, language: Lang): void {
  * The text that the page shows under that name. `n` chooses among its plural forms. Names of files and branches are put in
  * so that they can't turn around what a question says.
  */
-function translatePanelText(key: PanelTextKey | (string & {}), values: Values = {}): string {
+function translatePanelText(key: PanelTextKey | `git.status.${string}`, values: Values = {}): string {
   const shown = Object.entries(values).map(([name, value]) => [name, visible(value).text])
   const text = fillText(stored(key, values.n), Object.fromEntries(shown))
   return keepNames(lang === 'fr' ? frenchSpaces(text) : text)

@@ -23,7 +23,7 @@ const HINTS = {
   git: 'editor.tabGit',
   gitStaged: 'editor.tabGitStaged',
   disk: 'editor.tabDisk',
-}
+} as const
 
 /** The name of a tab, and what tells it from others. */
 function tabLabel(tab: EditorTab, tabs: readonly EditorTab[]): { name: string; hint: string | undefined } {

@@ -155,11 +155,15 @@ export function readCheck(reply: JsonRecord | null): RemoteCheck | undefined {
 const NOTICE_SHOWN_MS = 8000
 type Shown = 'confirming' | 'attached' | 'reconnecting' | 'waiting'
 
+/** How far sessions are steered from another device, as a window and the tray show it; "" for not at all. */
+export interface RemoteIndicator {
+  readonly state: Shown | ''
+  readonly client?: string
+  readonly notice?: string
+}
+
 /** What a window tells of its page's connections: the state that matters most, and the newest notice for a while. */
-export function remoteIndicator(
-  views: readonly RemoteView[],
-  now: number,
-): { state: Shown | ''; client?: string; notice?: string } {
+export function remoteIndicator(views: readonly RemoteView[], now: number): RemoteIndicator {
   const live = views.filter(({ state }) => state !== 'stopped')
   const notice = live
     .flatMap((view) => view.notice ?? [])

@@ -7,6 +7,7 @@ import {
   readQuickBounds,
   readWindow,
   type SettingKey,
+  type Settings,
   sanitizeSettings,
   updateSetting,
 } from './settings.ts'
@@ -92,7 +93,7 @@ test('every value survives being stored, in the order of the record', () => {
     codeTrustMigrated: true,
     unrestrictedUnlocked: true,
     unrestrictedCleanup: true,
-  }
+  } satisfies Settings
   const { version: _, ...values } = stored
   assert.equal(JSON.stringify(sanitizeSettings({ ...values, version: 7 })), JSON.stringify(stored))
   const reversed = Object.fromEntries(Object.entries(stored).reverse())

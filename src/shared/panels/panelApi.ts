@@ -5,10 +5,14 @@ import type { OperationArgs, OperationResult, PanelOperation } from './operation
 /** What an operation that may need a confirmation came to: its result, or that the person has to be asked. */
 type Acted<Result> = { readonly value: Result } | { readonly confirm: ConfirmClass }
 
+/** Left out only where the operation needs none. */
+type ArgsOf<Op extends PanelOperation> =
+  object extends OperationArgs<Op> ? [args?: OperationArgs<Op>] : [args: OperationArgs<Op>]
+
 /** The one object that a panel's page has of the application. */
 export interface KivoaiPanel {
   /** Rejects with the host's refusal, a text for the person. */
-  call<Op extends PanelOperation>(op: Op, args?: OperationArgs<Op>): Promise<OperationResult<Op>>
+  call<Op extends PanelOperation>(op: Op, ...args: ArgsOf<Op>): Promise<OperationResult<Op>>
   /** The same for what the person may have to confirm: then it is asked again with `confirmed`. */
   act<Op extends PanelOperation>(
     op: Op,
