@@ -111,6 +111,7 @@ export class WebContentsView extends View {
     this.webContents = new WebContents(options.webPreferences)
     this.webContents.host = {
       focus: (contents) => this.getWindow()?.giveKeyboard(contents),
+      takeKeyboard: (contents) => this.getWindow()?.moveKeyboard(contents),
       window: () => this.getWindow(),
       hasFocus: (contents) => this.getWindow()?.hasKeyboard(contents) ?? false,
     }

@@ -38,6 +38,8 @@ interface OpenDetails {
 /** What the window of a contents does for it. */
 export interface Host {
   focus(contents: WebContents): void
+  /** Gives it the window's keyboard, and leaves the window where it is. */
+  takeKeyboard(contents: WebContents): void
   hasFocus(contents: WebContents): boolean
   window(): BaseWindow | undefined
 }
@@ -77,6 +79,8 @@ export class WebContents extends EventEmitter {
   menuPress: { x: number; y: number } | undefined
   /** Its scripts ask the person nothing. */
   readonly #silent: boolean
+  /** It takes the keyboard from the other pages of its window whenever it comes to another address. */
+  readonly #focusesOnNavigation: boolean
   #zoomLevel = 0
   #sharesZoom = true
   #destroyed = false
@@ -95,6 +99,7 @@ export class WebContents extends EventEmitter {
       (preferences.partition === undefined ? session.defaultSession : session.fromPartition(preferences.partition))
     const bridge = preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined
     this.#silent = preferences.disableDialogs === true
+    this.#focusesOnNavigation = preferences.focusOnNavigation !== false
     this.page = new Page(this.#owner(), {
       context: this.session.context,
       scripts: {
@@ -152,6 +157,7 @@ export class WebContents extends EventEmitter {
           this.#pendingUrl = ''
           this.#crashed = false
           if (this.#sharesZoom) this.#zoomTo(sharedLevel(this.session, frame.url))
+          if (this.#focusesOnNavigation) this.host?.takeKeyboard(this)
         }
         raise(this, 'did-frame-navigate', {}, frame.url, frame.status, '', isMainFrame, 0, 0)
         if (isMainFrame) raise(this, 'did-navigate', {}, frame.url, frame.status, '')

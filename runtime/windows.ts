@@ -193,6 +193,13 @@ export class BaseWindow extends EventEmitter {
     tellKeyboard()
   }
 
+  /** The same where the window stays behind others: the page has the keyboard once the window does. */
+  moveKeyboard(contents: WebContents): void {
+    if (this.#destroyed) return
+    this.keyboard = contents
+    tellKeyboard()
+  }
+
   hasKeyboard(contents: WebContents): boolean {
     return focused === this && this.keyboard === contents
   }

@@ -190,6 +190,8 @@ export class Page {
     const target = frame ?? this.main
     // A script finds what the page was told before.
     if (world === 'own') await target?.speech?.heard
+    // It would answer when the next document comes, if ever.
+    if (this.#crashed) throw new Error('The page is gone')
     const uniqueContextId = world === 'own' ? target?.ownWorld : target?.bridgeWorld
     const { result, exceptionDetails } = await browser.ask<{
       result: { value?: unknown }

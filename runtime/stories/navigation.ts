@@ -72,12 +72,23 @@ async function story(): Promise<void> {
     await told
   }
 
+  // A page that comes takes the keyboard from the others of its window, unless it is told not to.
+  const quiet = new WebContentsView({ webPreferences: { focusOnNavigation: false } })
+  window.contentView.addChildView(quiet)
+  quiet.webContents.focus()
+  await quiet.webContents.loadURL(`${site}/b`)
+
   const loading = page.loadURL(`${site}/a`)
   assert.equal(page.getURL(), `${site}/a`, 'the address is known before it has come')
   await loading
-  await once(page, 'did-stop-loading')
+  if (page.isLoading()) await once(page, 'did-stop-loading')
   const loaded = (path: string) => [`did-navigate ${path}`, 'did-finish-load', 'did-stop-loading']
   assert.deepEqual(heard(), ['did-start-navigation /a', ...loaded('/a')])
+  assert.equal(page.isFocused(), true)
+  await quiet.webContents.loadURL(`${site}/a`)
+  assert.equal(page.isFocused(), true)
+  window.contentView.removeChildView(quiet)
+  quiet.webContents.close()
 
   await run(`document.querySelector('#b').click()`, 'did-stop-loading')
   const wishes = ['did-start-navigation /b', 'will-frame-navigate /b', 'will-navigate /b']

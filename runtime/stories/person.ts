@@ -51,7 +51,8 @@ const PAGE = `<style>body { margin: 0 } header { height: 40px; app-region: drag 
 async function story(): Promise<void> {
   const site = await serve({ '/': PAGE })
   const window = new BaseWindow({ x: 100, y: 100, width: 600, height: 400, frame: false })
-  const [below, above] = [new WebContentsView(), new WebContentsView()]
+  const webPreferences = { focusOnNavigation: false }
+  const [below, above] = [new WebContentsView({ webPreferences }), new WebContentsView({ webPreferences })]
   for (const view of [below, above]) window.contentView.addChildView(view)
   below.setBounds({ x: 0, y: 0, width: 600, height: 400 })
   above.setBounds({ x: 300, y: 200, width: 300, height: 200 })

@@ -211,7 +211,7 @@ export class WelcomeActions {
     const { agentAccount, windows } = this.#deps
     const owner = windows.current()?.siteContentsId
     if (owner === undefined) throw new ActionFailed(this.#text('link.needAccount'))
-    const { signedIn } = await agentAccount.signIn(owner).finally(() => this.#assistant.show())
+    const { signedIn } = await agentAccount.signIn().finally(() => this.#assistant.show())
     if (!signedIn) throw new ActionFailed(this.#text('link.failed'))
   }
 

@@ -87,7 +87,9 @@ export function openDocWindow(options: DocWindowOptions) {
   })
   win.removeMenu()
 
-  const bar = new WebContentsView({ webPreferences: localPagePreferences(shellSession, bridgeScript, devtools) })
+  const preferences = localPagePreferences(shellSession, bridgeScript, devtools)
+  // A bar that loads again would take the keyboard from the PDF below.
+  const bar = new WebContentsView({ webPreferences: { ...preferences, focusOnNavigation: false } })
   bar.setBackgroundColor(colors.background)
   lockDown(bar.webContents)
   onTrustedView(bar.webContents)
