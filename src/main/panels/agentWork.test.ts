@@ -183,7 +183,8 @@ class Game {
 
   /** What the person does makes lines of theirs, changes them or ends them. */
   async #person(): Promise<void> {
-    const [before, alive] = [this.#standing(), this.#alive(await this.#earlier())]
+    const known = await this.#earlier()
+    const [before, alive] = [this.#standing(), this.#alive(known)]
     const agents = new Map(this.#files().map((path) => [path, this.#agents(path)]))
     const [name, run] = this.#one(Object.entries(this.#deeds)) ?? ['', async () => '']
     const what = await run()
@@ -193,7 +194,9 @@ class Game {
     }
     const earlier = await this.#earlier()
     const left = this.#alive(earlier)
-    for (const key of alive) if (!left.has(key)) this.#lines.delete(key)
+    // Where the person ends a file of which nobody knows what it held, that can have been any line that stands nowhere.
+    const endsUnknown = [...known].some(([path, version]) => !version && !earlier.has(path))
+    for (const key of endsUnknown ? [...this.#lines.keys()] : alive) if (!left.has(key)) this.#lines.delete(key)
     // Git brings back a file that the agent moved. Of such a line the person takes away their own, and the agent's copy stays.
     for (const [key, { copies }] of before) {
       if (copies.length > 1 && copies.length > (after.get(key)?.copies.length ?? 0)) this.#lines.delete(key)
