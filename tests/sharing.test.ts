@@ -14,7 +14,8 @@ import { soon } from './soon.ts'
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Réunion</title><body><script>
   const say = (text) => document.body.append(Object.assign(document.createElement('p'), { textContent: text }))
   const show = async (stream) => {
-    await fetch('/seen/stream')
+    // Whoever refuses that is asked again.
+    while (!(await fetch('/seen/stream').catch(() => new Promise((done) => setTimeout(done, 20))))) {}
     const video = Object.assign(document.createElement('video'), { srcObject: stream, muted: true })
     await video.play()
     const context = new OffscreenCanvas(1, 1).getContext('2d')
@@ -53,12 +54,13 @@ async function showOther(kivo: Running, title: string, colour: string, x: number
   await kivo.system.openOther(title, file, { x, y: 20, width: 320, height: 200 })
 }
 
-function serve(seen: string[]) {
+/** The page may take its time to come. */
+function serve(seen: string[], pageMs = 0) {
   return ({ url = '' }: IncomingMessage, response: ServerResponse): boolean => {
     const isPage = url === '/' || url === '/api/apart'
     if (isPage) {
       seen.push('page')
-      response.setHeader('Content-Type', 'text/html').end(PAGE)
+      setTimeout(() => response.setHeader('Content-Type', 'text/html').end(PAGE), pageMs)
     } else if (url.startsWith('/seen/')) {
       seen.push(url.slice('/seen/'.length))
       response.end()
@@ -133,14 +135,15 @@ test('a page that takes the older road to the screen is cut before it sees anyth
 
 test('a cut page that goes on can send nothing of what it sees, and is loaded anew whatever it wants', async (t) => {
   const seen: string[] = []
-  const { kivo } = await startKivo(t, { main: join(import.meta.dirname, 'sharing/main.ts'), intercept: serve(seen) })
+  const main = join(import.meta.dirname, 'sharing/main.ts')
+  const { kivo } = await startKivo(t, { main, intercept: serve(seen, 500) })
   await kivo.press({ role: 'button', name: 'Ancienne' })
   seen.length = 0
   await kivo.press({ role: 'button', name: 'Partager' })
   await soon('the page is loaded anew', () => seen.length > 0)
+  await kivo.press({ role: 'button', name: 'Montrer' })
   assert.deepEqual([...new Set(seen)], ['page'])
   assert.match(kivo.log, /page rechargée de force/)
-  await kivo.press({ role: 'button', name: 'Montrer' })
   await kivo.press({ role: 'button', name: 'Partager' })
   await kivo.find('Vu :')
 })

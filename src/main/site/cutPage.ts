@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { app, type WebContents } from 'electron'
 
 import { isAppUrl } from '../../shared/site/urls.ts'
@@ -32,12 +33,21 @@ export function cutPage(contents: WebContents, allowedOrigins: readonly string[]
     }, RELOAD_MS)
   }
   const stillRuns = () => runs && !contents.isDestroyed() && !contents.isCrashed()
+  /** A document runs until the next one has come. So an empty one comes first, for which nothing is requested. */
+  const bringBack = async () => {
+    const empty = () => {
+      leaveFreely(contents)
+      return contents.loadURL('about:blank')
+    }
+    // A page that goes elsewhere at that moment takes its place; what it asks for there is refused.
+    await empty().catch(() => wait(CUT_FALLBACK_MS).then(empty))
+    onGone()
+    if (isOnSite) await contents.loadURL(address)
+  }
   const reload = () => {
     log.warn('partage d’écran : le rendu de la page coupée est encore là, page rechargée de force')
     contents.off('render-process-gone', onEnd)
-    onGone()
-    leaveFreely(contents)
-    contents.loadURL(isOnSite ? address : 'about:blank').catch(() => {})
+    bringBack().catch(() => {})
   }
 
   contents.once('render-process-gone', onEnd)
