@@ -134,18 +134,23 @@ test('a page that takes the older road to the screen is cut before it sees anyth
 })
 
 test('a cut page that goes on can send nothing of what it sees, and is loaded anew whatever it wants', async (t) => {
-  const seen: string[] = []
   const main = join(import.meta.dirname, 'sharing/main.ts')
-  const { kivo } = await startKivo(t, { main, intercept: serve(seen, 500) })
-  await kivo.press({ role: 'button', name: 'Ancienne' })
-  seen.length = 0
-  await kivo.press({ role: 'button', name: 'Partager' })
-  await soon('the page is loaded anew', () => seen.length > 0)
-  await kivo.press({ role: 'button', name: 'Montrer' })
-  assert.deepEqual([...new Set(seen)], ['page'])
-  assert.match(kivo.log, /page rechargée de force/)
-  await kivo.press({ role: 'button', name: 'Partager' })
-  await kivo.find('Vu :')
+  // Its process can end after all, just when it is loaded anew.
+  const ends = ['', '290', '310', '330']
+  const stories = ends.map(async (ENDS_AFTER_MS) => {
+    const seen: string[] = []
+    const { kivo } = await startKivo(t, { main, intercept: serve(seen, 500), env: { ENDS_AFTER_MS } })
+    await kivo.press({ role: 'button', name: 'Ancienne' })
+    seen.length = 0
+    await kivo.press({ role: 'button', name: 'Partager' })
+    await soon('the page is loaded anew', () => seen.length > 0)
+    await kivo.press({ role: 'button', name: 'Montrer' })
+    assert.deepEqual([...new Set(seen)], ['page'], ENDS_AFTER_MS)
+    if (!ENDS_AFTER_MS) assert.match(kivo.log, /page rechargée de force/)
+    await kivo.press({ role: 'button', name: 'Partager' })
+    await kivo.find('Vu :')
+  })
+  await Promise.all(stories)
 })
 
 test('a page that changes while the person chooses gets nothing', async (t) => {

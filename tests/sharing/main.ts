@@ -1,10 +1,15 @@
-/** The application on a system where the process of a page goes on when it should end. */
+/** The application on a system where the process of a page goes on when it should end: for so long, or for ever. */
 import { app } from 'electron'
 
 import { launch } from '../../src/main/launch.ts'
 import { start } from '../../src/main/start.ts'
 
+const { ENDS_AFTER_MS } = process.env
+
 app.on('web-contents-created', (_event, contents) => {
-  contents.forcefullyCrashRenderer = () => {}
+  const end = contents.forcefullyCrashRenderer.bind(contents)
+  contents.forcefullyCrashRenderer = () => {
+    if (ENDS_AFTER_MS) setTimeout(end, Number(ENDS_AFTER_MS))
+  }
 })
 launch(start)

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { app, type WebContents } from 'electron'
 
 import { isAppUrl } from '../../shared/site/urls.ts'
@@ -7,6 +6,7 @@ import { log } from '../core/log.ts'
 
 const RELOAD_MS = 800
 const CUT_FALLBACK_MS = 300
+const EMPTY = 'about:blank'
 
 /** Whether that process draws a page of this application, and may be ended for it. */
 function drawsPages(id: number): boolean {
@@ -33,21 +33,16 @@ export function cutPage(contents: WebContents, allowedOrigins: readonly string[]
     }, RELOAD_MS)
   }
   const stillRuns = () => runs && !contents.isDestroyed() && !contents.isCrashed()
-  /** A document runs until the next one has come. So an empty one comes first, for which nothing is requested. */
-  const bringBack = async () => {
-    const empty = () => {
-      leaveFreely(contents)
-      return contents.loadURL('about:blank')
-    }
-    // A page that goes elsewhere at that moment takes its place; what it asks for there is refused.
-    await empty().catch(() => wait(CUT_FALLBACK_MS).then(empty))
-    onGone()
-    if (isOnSite) await contents.loadURL(address)
-  }
   const reload = () => {
     log.warn('partage d’écran : le rendu de la page coupée est encore là, page rechargée de force')
-    contents.off('render-process-gone', onEnd)
-    bringBack().catch(() => {})
+    // A document runs until the next one has come. So an empty one comes first, for which nothing is requested.
+    contents.once('did-navigate', (_event, url) => {
+      contents.off('render-process-gone', onEnd)
+      onGone()
+      if (isOnSite && url === EMPTY) contents.loadURL(address).catch(() => {})
+    })
+    leaveFreely(contents)
+    contents.loadURL(EMPTY).catch(() => {})
   }
 
   contents.once('render-process-gone', onEnd)
