@@ -6,6 +6,8 @@ const PICTURE_MS = 5000
 /** The last picture after a change of size may still have the old one, and a page that stands still sends no other. */
 const FILM_AGAIN_MS = 150
 const FILM_RARELY_MS = 5000
+/** For so long a picture can be the old one, whatever size it tells. */
+const OLD_PICTURE_MS = 300
 
 export interface Look {
   width: number
@@ -38,6 +40,7 @@ export class Appearance {
   #visible = true
   #screen: DeviceScreen | undefined
   #filmsAgain: NodeJS.Timeout | undefined
+  #sizedAt = 0
 
   constructor(page: Subject, look: Look) {
     this.#page = page
@@ -93,6 +96,7 @@ export class Appearance {
       mobile: this.#screen?.isMobile === true,
       ...screen,
     })
+    this.#sizedAt = performance.now()
     this.#expectPicture(FILM_AGAIN_MS)
   }
 
@@ -206,7 +210,7 @@ export class Appearance {
     const { width, height, zoom } = this.#look
     // After a change of size some pictures still have the old one.
     if (Math.abs(size.deviceWidth - width / zoom) > 1 || Math.abs(size.deviceHeight - height / zoom) > 1) return
-    clearTimeout(this.#filmsAgain)
+    if (performance.now() - this.#sizedAt > OLD_PICTURE_MS) clearTimeout(this.#filmsAgain)
     const picture = Buffer.from(data, 'base64')
     for (const watcher of this.#watchers) watcher(picture)
   }

@@ -220,8 +220,12 @@ async function story(): Promise<void> {
   // The last picture after a change of size shows all of it, also of a page that stands still.
   await above.webContents.executeJavaScript('document.activeElement.blur()')
   let wide = 0
+  let pictures = 0
   const stop = deskHost.watch(above.webContents.id, async ({ data }) => {
-    wide = (await loadImage(data)).width
+    const number = ++pictures
+    const { width } = await loadImage(data)
+    // The one before it may take longer to read.
+    if (number === pictures) wide = width
   })
   for (const width of Array.from({ length: 12 }, (_, time) => 300 + 37 * time)) {
     above.setBounds({ x: 0, y: 0, width: width + 10, height: 200 })
