@@ -146,8 +146,8 @@ test('commits and branches are noticed where git keeps them elsewhere', async (t
         await pause(400)
         changes.length = 0
         git(folder, ...args)
-        await until(`${args[0]} in ${folder}`, () => changes.some((change) => change.git))
-        assert.deepEqual([...(changes[0]?.paths ?? [])], [], folder)
+        // The edit may be told a second time, late. What git does is told without any path.
+        await until(`${args[0]} in ${folder}`, () => changes.some((change) => change.git && change.paths.size === 0))
       }
     }),
   )
