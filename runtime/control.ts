@@ -359,7 +359,7 @@ export class Running {
     await this.#ask('input', { input: 'drop', window: found.window.id, ...placeOf(found, found), files })
   }
 
-  /** Goes through the open menu by its labels. */
+  /** Goes through the open menu by its labels; without any it closes the menu. */
   async choose(...labels: string[]): Promise<void> {
     const act = await this.#until(`a menu with “${labels.join(' › ')}”`, async () => {
       const menu = (await this.read()).menus.at(-1)
@@ -369,7 +369,8 @@ export class Running {
         item = items?.find((one) => one.label.replaceAll('\u00a0', ' ') === label && one.enabled)
         items = item?.items
       }
-      return menu && item && { menu: menu.id, item: item.id }
+      if (!menu || (!item && labels.length > 0)) return
+      return { menu: menu.id, ...(item && { item: item.id }) }
     })
     await this.#ask('act', { act: 'choose', ...act })
   }

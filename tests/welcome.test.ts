@@ -145,7 +145,7 @@ test('the assistant hides nothing that its window’s owner asks or shows, and f
   rmSync(agent)
   const backToMain = async () => {
     await kivo.press(button('Menu'))
-    await kivo.key('Escape')
+    await kivo.choose()
   }
   await backToMain()
   await kivo.press('Étape 2 sur 6')

@@ -38,7 +38,7 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
     quickTaken: false,
   }
   const seen: string[] = []
-  let content: { state(): WelcomeState; onClosed(): void } | undefined
+  let content: Parameters<OnboardingDeps['window']>[0] | undefined
   let isOpen = false
   let onCookie = () => {}
   const deps: OnboardingDeps = {
@@ -127,6 +127,7 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
   const step = (id: StepId) => state().steps.find((view) => view.id === id) as StepView
   return {
     ...{ computer, seen, onboarding, settle, state, step, folder },
+    comeBack: () => content?.onFocus(),
     signIn: () => {
       computer.signedIn = true
       onCookie()
@@ -241,6 +242,20 @@ test('a sign-in during a slow read still brings the assistant back', async () =>
   answers.shift()?.(MISSING)
   await assistant.settle()
   assert.equal(assistant.state().current, 'kivoCli')
+})
+
+test('what the person did elsewhere counts when they come back, also during a slow read', async () => {
+  const answers: ((status: CodeStatus) => void)[] = []
+  const status = () => new Promise<CodeStatus>((resolve) => answers.push(resolve))
+  const assistant = assistantOn({ agentAccount: { status, signIn: async () => ({ signedIn: true }) } })
+  assistant.onboarding.open()
+  for (let time = 0; time < 3; time++) assistant.comeBack()
+  answers.shift()?.(agent('0.7.0'))
+  await assistant.settle()
+  assert.equal(assistant.step('kivoCli').status, 'done')
+  answers.shift()?.(MISSING)
+  await assistant.settle()
+  assert.deepEqual([assistant.step('kivoCli').status, answers.length], ['todo', 0])
 })
 
 test('what goes wrong is told at its step, and can be tried again', async () => {

@@ -107,7 +107,7 @@ export class Onboarding {
         this.#syncPolling()
       },
       // The person may have installed git meanwhile, or signed in elsewhere.
-      onFocus: () => void this.#refresh(),
+      onFocus: () => void this.#refreshAfter(),
     })
     this.#actions = new WelcomeActions(deps, {
       facts: () => this.#facts,
