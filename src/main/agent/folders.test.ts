@@ -91,9 +91,12 @@ test('folders that are gone from the disk are marked, wherever they stand in the
   symlinkSync('nowhere', at('link'))
   writeFileSync(at('replaced'), '')
   assert.equal(await labels(desk), 'd c b a deleted (gone) replaced (gone) link (gone) moved (gone) nas')
-  const [one, two] = [desk.bridge.folders.recentFoldersChecked(), desk.bridge.folders.recentFoldersChecked()]
+
+  const one = desk.bridge.folders.recentFoldersChecked()
+  desk.folder('chosen meanwhile')
+  const two = desk.bridge.folders.recentFoldersChecked()
   assert.equal(one, two)
-  await one
+  assert.equal((await two)[0]?.label, 'chosen meanwhile')
 })
 
 test('a folder that moved on the disk is found again by the person, with its place in the list', async (t) => {

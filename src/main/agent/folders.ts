@@ -99,8 +99,9 @@ export class RecentFolders {
 
   async #listChecked(): Promise<FolderView[]> {
     const paths = this.#listed().map(({ path }) => path)
-    const views = this.folderViews()
     const states = await checkFolders(this.folderCheck(), paths)
-    return views.map((view, at) => (states[at] === 'missing' ? { ...view, missing: true } : view))
+    const missing = new Set(paths.filter((_, at) => states[at] === 'missing').map((path) => this.folderId(path)))
+    // The list of now: who shares the answer may have come because a folder was chosen meanwhile.
+    return this.folderViews().map((view) => (missing.has(view.folderId) ? { ...view, missing: true } : view))
   }
 }
