@@ -180,9 +180,9 @@ export class Running {
         reject(this.#gone())
         return
       }
-      // One that is just ending answers no more: its end settles the call.
+      // One that is just ending answers no more, or cannot be written to: its end settles the call.
       this.#calls.set(errand.id, { resolve, reject, errand })
-      if (this.#child.connected) this.#child.send(errand)
+      if (this.#child.connected) this.#child.send(errand, () => {})
     })
   }
 

@@ -45,7 +45,11 @@ export function thrown({
   return line('error', `${text} ${exception?.description?.split('\n')[0] ?? ''}`.trim(), exceptionDetails)
 }
 
-/** What Chromium itself adds, of requests that failed for example. */
-export function added({ entry }: { entry: Place & { level: string; text: string } }): ConsoleLine {
+/**
+ * What Chromium itself adds, of requests that failed for example. Of one thing Electron says nothing: only a whole browser asks
+ * each server for an icon that no page names.
+ */
+export function added({ entry }: { entry: Place & { level: string; text: string } }): ConsoleLine | undefined {
+  if (entry.url && URL.parse(entry.url)?.pathname === '/favicon.ico') return
   return line(entry.level, entry.text, entry)
 }

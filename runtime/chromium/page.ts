@@ -423,7 +423,10 @@ export class Page {
     },
     'Runtime.consoleAPICalled': (params: Parameters<typeof written>[0]) => this.#owner.wrote(written(params)),
     'Runtime.exceptionThrown': (params: Parameters<typeof thrown>[0]) => this.#owner.wrote(thrown(params)),
-    'Log.entryAdded': (params: Parameters<typeof added>[0]) => this.#owner.wrote(added(params)),
+    'Log.entryAdded': (params: Parameters<typeof added>[0]) => {
+      const line = added(params)
+      if (line) this.#owner.wrote(line)
+    },
     'Runtime.executionContextCreated': (
       params: {
         context: { id: number; uniqueId: string; name: string; auxData: { isDefault: boolean; frameId: string } }
