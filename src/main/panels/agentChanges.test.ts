@@ -277,6 +277,29 @@ test('the agent’s next change counts from what the person kept', async () => {
   assert.equal(await p.before('b.txt'), undefined)
 })
 
+test('the person’s work is not taken for the agent’s where the disk tells of it late', async () => {
+  let now = 1_000_000
+  const p = project('late', { 'a.txt': 'a' }, { now: () => now })
+  const never = () => false
+  const onDisk = (path: string) => p.changes.fsChanged(CONN, { paths: [path], all: false }, never, never)
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  p.begin()
+  p.edit('new.txt')
+  p.write('new.txt', 'agent')
+  onDisk('new.txt')
+  p.end()
+  await p.settled()
+  assert.equal(`${await p.changes.lastKnown(CONN, 'new.txt')}`, 'agent')
+  now += 10_000
+  p.write('new.txt', 'agent and person')
+  p.begin(2)
+  p.end(2)
+  await p.settled()
+  assert.deepEqual(onDisk('new.txt'), ['new.txt'])
+  assert.equal(await p.changes.lastKnown(CONN, 'new.txt'), undefined, 'the last snapshot holds their work already')
+})
+
 test('the private repositories do not grow without end', async () => {
   const p = project('full', { 'a.txt': 'a' }, { maxRepoBytes: 3000 })
   git(p.folder, 'init', '-q')

@@ -49,6 +49,8 @@ interface Since {
   readonly version: Earlier
   /** Counts what was learnt. Of a file and the folders around it, the latest holds. */
   readonly order: number
+  /** By the clock of the disk. */
+  readonly at: number
 }
 
 interface ConnChanges {
@@ -182,9 +184,13 @@ export class AgentChanges {
     const begun = this.#order
     const snapshot = await conn.repo.take()
     if (!snapshot) return
+    const takenAt = Date.now()
     await setTimeout(HEARD_WITHIN_MS, undefined, { ref: false })
+    const unheard = await unheardChanges(conn, takenAt)
     conn.snapshot = snapshot
     for (const [path, { order }] of conn.since) if (order <= begun) conn.since.delete(path)
+    // The snapshot may hold these changes, and nobody knows whose they are.
+    for (const path of unheard) this.#learn(conn, path, UNKNOWN)
   }
 
   /** The same soon, where much of what the last snapshot tells is no longer true. */
@@ -337,9 +343,9 @@ export class AgentChanges {
     if (since.size >= MAX_SINCE && !since.has(path)) {
       void this.#renew(conn)
       since.clear()
-      since.set('', { version: UNKNOWN, order: ++this.#order })
+      since.set('', { version: UNKNOWN, order: ++this.#order, at: Date.now() })
     }
-    since.set(path, { version, order: ++this.#order })
+    since.set(path, { version, order: ++this.#order, at: Date.now() })
   }
 
   // What is known
@@ -592,6 +598,18 @@ function carried(base: Baseline, before: Baseline, after: Baseline): Baseline {
   if (text === undefined) return undefined
   if (text === old?.text) return base
   return base === null && text.trim() === '' ? null : encodeText(text, old?.encoding ?? edited?.encoding ?? 'utf8')
+}
+
+/** Those of the agent's files that changed on the disk until then, and after somebody last heard of them. */
+async function unheardChanges({ folder, snapshot, since, touched }: ConnChanges, until: number): Promise<string[]> {
+  const unheard: string[] = []
+  for (const path of touched.keys()) {
+    await setImmediate()
+    if (kindAt(folder, path) !== 'file') continue
+    const changedAt = Date.now() - changedAgo(folder, path)
+    if (changedAt <= until && changedAt > (since.get(path)?.at ?? snapshot?.at ?? 0)) unheard.push(path)
+  }
+  return unheard
 }
 
 /** Whether what changed at that time did while the agent's tools worked. */

@@ -21,6 +21,6 @@ export async function gitBaseline({ conn, args, trusted }: OperationCall): Promi
 /** The file before the agent changed it. */
 export async function agentBaseline({ reviews, conn, args, trusted }: OperationCall): Promise<EarlierVersion> {
   const path = conn.ws.rel(args.path)
-  const bytes = trusted ? await reviews.changes.baseline(conn.connId, path) : undefined
+  const bytes = trusted ? await reviews.baseline(conn, path) : undefined
   return bytes === undefined ? { available: false } : asText(bytes ?? undefined)
 }

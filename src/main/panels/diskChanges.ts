@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { isGitName } from '../../shared/panels/paths.ts'
 import { log } from '../core/log.ts'
 import { statSync } from '../core/personFiles.ts'
@@ -133,6 +134,13 @@ export class DiskChanges {
     return () => this.#listeners.delete(own)
   }
 
+  /** Tells now what it would tell a moment later. */
+  async tellNow(): Promise<void> {
+    // Only after a whole turn of the event loop everything is read that the system has told.
+    for (let turn = 0; turn < 2; turn++) await setImmediate()
+    this.#flush()
+  }
+
   /** Follows a folder again that was moved away, or whose disk was taken out, once it is back. */
   resume(): void {
     if (!this.#watcher && this.#listeners.size > 0) this.#startWatching()
@@ -204,6 +212,7 @@ export class DiskChanges {
   #flush(): void {
     const change = this.#pending
     this.#pending = undefined
+    clearTimeout(this.#flushTimer)
     this.#flushTimer = undefined
     if (!change || (change.paths.size === 0 && !change.all && !change.git && !change.trust)) return
     // The repository may be another one now.

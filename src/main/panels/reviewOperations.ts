@@ -35,7 +35,7 @@ export const reviewOperations = {
     run: async ({ reviews, conn, args }) => {
       const { connId, ws } = conn
       const path = ws.rel(args.path)
-      const before = await reviews.changes.baseline(connId, path)
+      const before = await reviews.baseline(conn, path)
       if (before === undefined) throw new PanelError('La version d’avant n’est pas connue : utilisez Git ou /undo.')
       // The agent changes files. Where one of them was, a folder can stand by now, with whatever lies in it.
       if (isFolder(ws.resolve(path, { follow: false }).abs)) {

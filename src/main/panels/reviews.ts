@@ -119,6 +119,7 @@ export class Reviews {
    */
   async byPerson<Result>({ ws }: PanelConn, paths: readonly string[], run: () => Promise<Result>): Promise<Result> {
     const conns = [...this.#host.conns.values()].filter((conn) => conn.ws === ws)
+    for (const conn of conns) await this.#caughtUp(conn)
     const places = new Set(paths)
     const touched = conns.flatMap(({ connId }) => this.changes.touched(connId).filter((path) => isUnder(path, places)))
     const changed = [...new Set([...paths, ...touched])]
@@ -154,6 +155,12 @@ export class Reviews {
     }
   }
 
+  /** Resolves when everything counts that others did until now. */
+  async #caughtUp(conn: PanelConn): Promise<void> {
+    await conn.ws.changes.tellNow()
+    await this.#outside.get(conn)
+  }
+
   /** The person, or a program of theirs, changed files that the agent had changed. */
   async #changedOutside({ connId, ws }: PanelConn, paths: readonly string[]): Promise<void> {
     const before = new Map<string, Baseline>()
@@ -182,9 +189,16 @@ export class Reviews {
 
   // One file
 
-  async review({ connId, ws }: PanelConn, path: string): Promise<FileReview | null> {
+  /** What the file held before the agent changed it, with what the person made of it since. */
+  async baseline(conn: PanelConn, path: string): Promise<Baseline> {
+    await this.#caughtUp(conn)
+    return this.changes.baseline(conn.connId, path)
+  }
+
+  async review(conn: PanelConn, path: string): Promise<FileReview | null> {
+    const { connId, ws } = conn
     if (path === '' || !this.changes.isTouched(connId, path)) return null
-    const before = await this.changes.baseline(connId, path)
+    const before = await this.baseline(conn, path)
     if (before === undefined || (await isLink(ws.resolve(path, { follow: false }).abs))) return null
     const now = await ws.bytesUpTo(path, MAX_REVIEWED)
     if (now === 'too_big' || (!now && (await this.#onDisk(ws, path)))) return null
