@@ -337,7 +337,9 @@ test('what was there before the agent is either known or not told', async () => 
   const never = () => false
   const others = (...paths: string[]) => p.changes.fsChanged(CONN, { paths, all: false }, never, never)
 
-  p.write('a.txt', 'the person’s work since')
+  // Saved as most editors do: as a new file.
+  p.write('a.txt~', 'the person’s work since')
+  renameSync(join(p.folder, 'a.txt~'), join(p.folder, 'a.txt'))
   others('a.txt')
   p.write('d.txt', 'saved')
   await p.changes.changedByOthers(CONN, ['d.txt'], new Map(), new Map([['d.txt', Buffer.from('saved')]]))

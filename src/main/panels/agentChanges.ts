@@ -33,10 +33,11 @@ export type Versions = ReadonlyMap<string, Baseline>
 /** Where a version of a file is found. Another version is another record. */
 export type Earlier =
   /**
-   * Without a snapshot nobody knows it. `moved` is for a file that was there before the snapshot: where that has none of its
-   * name, the agent moved it here, maybe from where nobody knows what there was.
+   * Without a snapshot nobody knows it; `seenAt` is when one last heard of the file, once it is gone. `moved` is for a file that
+   * is older than the agent's work on it: where the snapshot has none of its name, the agent moved it here, maybe from where
+   * nobody knows what there was.
    */
-  | { readonly snapshot: Snapshot | null; readonly path: string; readonly moved?: true }
+  | { readonly snapshot: Snapshot | null; readonly path: string; readonly moved?: true; readonly seenAt?: number }
   | { readonly bytes: Uint8Array | null; readonly runs?: boolean }
 
 /** One that a snapshot holds. */
@@ -301,6 +302,10 @@ export class AgentChanges {
         const version = lastVersion(conn, path)
         touched.set(path, version)
         if (kind === undefined && isRecorded(version)) conn.gone.set(path, { version, order })
+      }
+      const known = touched.get(path)
+      if (kind === undefined && known && isUnknown(known) && !('seenAt' in known)) {
+        touched.set(path, { ...UNKNOWN, seenAt: conn.since.get(path)?.at ?? 0 })
       }
       this.#learn(conn, path, UNKNOWN)
     }
@@ -574,8 +579,12 @@ function isRecorded(version: Earlier): version is Recorded {
 
 /** A file is gone of which nobody knows what it held: any that the agent moved may be that one, whatever comes back later. */
 function markMoved({ folder, touched }: ConnChanges): void {
+  let seenAt = 0
+  for (const version of touched.values()) if ('seenAt' in version) seenAt = Math.max(seenAt, version.seenAt ?? 0)
   for (const [path, version] of touched) {
-    if (!isRecorded(version) || version.moved || !isOlder(folder, path, version.snapshot.at)) continue
+    if (!isRecorded(version) || version.moved) continue
+    // The person may have saved that file anew since the snapshot.
+    if (!isOlder(folder, path, Math.max(version.snapshot.at, seenAt))) continue
     touched.set(path, { ...version, moved: true })
   }
 }

@@ -368,7 +368,8 @@ class Game {
     const after = this.#standing()
     for (const [name, texts] of this.#lines) {
       const { line, copies = [] } = after.get(name) ?? {}
-      const isLeft = refused.length > 0 && line === before.get(name)?.line
+      // Where the agent had ended the line, an older copy of it can come back beside the file that stays as it is.
+      const isLeft = refused.length > 0 && [undefined, line].includes(before.get(name)?.line)
       const stands = copies.some((copy) => texts.includes(copy))
       assert.ok(isLeft || stands, `${name} is ${line}, not ${texts.join(' or ')}`)
     }
