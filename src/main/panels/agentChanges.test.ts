@@ -290,14 +290,24 @@ test('the person’s work is not taken for the agent’s where the disk tells of
   onDisk('new.txt')
   p.end()
   await p.settled()
-  assert.equal(`${await p.changes.lastKnown(CONN, 'new.txt')}`, 'agent')
+  const known = async () => (await p.changes.lastKnown(CONN, ['new.txt'])).get('new.txt')
+  assert.equal(`${await known()}`, 'agent')
   now += 10_000
   p.write('new.txt', 'agent and person')
   p.begin(2)
   p.end(2)
   await p.settled()
   assert.deepEqual(onDisk('new.txt'), ['new.txt'])
-  assert.equal(await p.changes.lastKnown(CONN, 'new.txt'), undefined, 'the last snapshot holds their work already')
+  assert.equal(await known(), undefined, 'the last snapshot holds their work already')
+
+  const holding = (text: string) => new Map([['new.txt', Buffer.from(text)]])
+  const [was, is] = [holding('agent and person'), holding('person')]
+  const heard = p.changes.news
+  await p.changes.changedByOthers(CONN, ['new.txt'], was, is, heard)
+  assert.equal(`${await known()}`, 'person')
+  p.edit('new.txt')
+  await p.changes.changedByOthers(CONN, ['new.txt'], was, is, heard)
+  assert.equal(await known(), undefined, 'the agent has come to it since')
 })
 
 test('the private repositories do not grow without end', async () => {

@@ -355,6 +355,11 @@ export class AgentChanges {
 
   // What is known
 
+  /** Grows with everything that is learnt. */
+  get news(): number {
+    return this.#order
+  }
+
   touched(connId: string): string[] {
     return [...(this.#conns.get(connId)?.touched.keys() ?? [])]
   }
@@ -383,11 +388,13 @@ export class AgentChanges {
     return this.#contents(conn, versions, mayRead)
   }
 
-  /** What the file held when it was last known, whoever wrote it. */
-  async lastKnown(connId: string, path: string): Promise<Baseline> {
+  /** What the files held when they were last known, whoever wrote them. */
+  async lastKnown(connId: string, paths: readonly string[]): Promise<Versions> {
     const conn = this.#conns.get(connId)
-    if (!conn) return undefined
-    return (await this.#contents(conn, [[path, lastVersion(conn, path)]], (size) => size <= MAX_BASELINE)).get(path)
+    if (!conn) return new Map()
+    const budget = { left: MAX_REVIEW_TOTAL }
+    const versions = paths.map((path) => [path, lastVersion(conn, path)] as const)
+    return this.#contents(conn, versions, (size) => shouldRead(size, budget))
   }
 
   async #contents(
@@ -473,13 +480,24 @@ export class AgentChanges {
 
   /**
    * Somebody else than the agent made `after` of what these files held. The agent's next change starts from there, and what it
-   * changed before is still told from what others wrote.
+   * changed before is still told from what others wrote. `heard` is what `news` was when one heard of it, where that was earlier.
    */
-  async changedByOthers(connId: string, paths: readonly string[], before: Versions, after: Versions): Promise<void> {
+  async changedByOthers(
+    connId: string,
+    paths: readonly string[],
+    before: Versions,
+    after: Versions,
+    heard = this.news,
+  ): Promise<void> {
     const conn = this.#conns.get(connId)
     if (!conn) return
-    const { touched } = conn
-    for (const path of paths) this.#learn(conn, path, versionOf(conn, path, after.get(path)))
+    const { since, touched } = conn
+    for (const path of paths) {
+      const last = since.get(path)
+      // The agent may have come to the file since.
+      const isOld = last?.version === UNKNOWN && last.order > heard
+      if (!isOld) this.#learn(conn, path, versionOf(conn, path, after.get(path)))
+    }
     const isNews = (path: string) => {
       const [old, now] = [before.get(path), after.get(path)]
       return touched.has(path) && (old === undefined || now === undefined || !isSame(old, now))

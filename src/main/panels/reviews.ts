@@ -102,7 +102,11 @@ export class Reviews {
     const others = this.changes.fsChanged(connId, change, isOwn, (path) => ws.rules.ignored(path, false))
     if (others.length > 0) {
       const last = this.#outside.get(conn) ?? Promise.resolve()
-      const next = last.then(() => this.#changedOutside(conn, others))
+      const heard = this.changes.news
+      // Read at once: the agent may come to them next.
+      const next = Promise.all([this.#contents(ws, others), last]).then(([after]) =>
+        this.#changedOutside(conn, others, after, heard),
+      )
       this.#outside.set(
         conn,
         next.catch((error) => log.warn('panneaux : changement hors de Kivo non suivi', messageOf(error))),
@@ -162,13 +166,16 @@ export class Reviews {
   }
 
   /** The person, or a program of theirs, changed files that the agent had changed. */
-  async #changedOutside({ connId, ws }: PanelConn, paths: readonly string[]): Promise<void> {
-    const before = new Map<string, Baseline>()
-    for (const path of paths) before.set(path, await this.changes.lastKnown(connId, path))
-    const after = await this.#contents(ws, paths)
+  async #changedOutside(
+    { connId }: PanelConn,
+    paths: readonly string[],
+    after: Versions,
+    heard: number,
+  ): Promise<void> {
+    const before = await this.changes.lastKnown(connId, paths)
     // Of what the agent itself deleted one may hear late.
     const known = paths.filter((path) => before.get(path) !== undefined || after.get(path) !== null)
-    await this.changes.changedByOthers(connId, known, before, after)
+    await this.changes.changedByOthers(connId, known, before, after, heard)
   }
 
   /** What is at these paths now: null for nothing, and none for what is too big or no file. */
