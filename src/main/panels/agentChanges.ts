@@ -630,7 +630,7 @@ function carried(base: Baseline, before: Baseline, after: Baseline): Baseline {
 /** Those of the agent's files that changed on the disk until then, and after somebody last heard of them. */
 async function unheardChanges({ folder, snapshot, since, touched }: ConnChanges, until: number): Promise<string[]> {
   const unheard: string[] = []
-  for (const path of touched.keys()) {
+  for (const path of [...touched.keys()]) {
     await setImmediate()
     if (kindAt(folder, path) !== 'file') continue
     const changedAt = Date.now() - changedAgo(folder, path)
