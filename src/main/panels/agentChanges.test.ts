@@ -289,16 +289,21 @@ test('the person’s work is not taken for the agent’s where the disk tells of
   p.write('new.txt', 'agent')
   onDisk('new.txt')
   p.end()
-  await p.settled()
   const known = async () => (await p.changes.lastKnown(CONN, ['new.txt'])).get('new.txt')
-  assert.equal(`${await known()}`, 'agent')
+  /** Once the snapshot counts that is on its way. */
+  const becomes = async (text: string) => {
+    for (const end = Date.now() + 20_000; `${await known()}` !== text; await wait(20)) {
+      assert.ok(Date.now() < end, `known is ${await known()}, not ${text}`)
+    }
+  }
+  await becomes('agent')
   now += 10_000
   p.write('new.txt', 'agent and person')
   p.begin(2)
-  p.end(2)
-  await p.settled()
+  // The snapshot holds their work already.
+  await becomes('undefined')
   assert.deepEqual(onDisk('new.txt'), ['new.txt'])
-  assert.equal(await known(), undefined, 'the last snapshot holds their work already')
+  assert.equal(await known(), undefined)
 
   const holding = (text: string) => new Map([['new.txt', Buffer.from(text)]])
   const [was, is] = [holding('agent and person'), holding('person')]

@@ -23,8 +23,10 @@ export const reviewOperations = {
     kinds: ['editor'],
     gesture: true,
     run: async (call) => {
-      const path = call.conn.ws.rel(call.args.path)
-      call.reviews.changes.keep(call.conn.connId, path, await nowOf(call, path))
+      const { reviews, conn, args } = call
+      const path = conn.ws.rel(args.path)
+      await reviews.caughtUp(conn)
+      reviews.changes.keep(conn.connId, path, await nowOf(call, path))
       return null
     },
   },

@@ -123,7 +123,7 @@ export class Reviews {
    */
   async byPerson<Result>({ ws }: PanelConn, paths: readonly string[], run: () => Promise<Result>): Promise<Result> {
     const conns = [...this.#host.conns.values()].filter((conn) => conn.ws === ws)
-    for (const conn of conns) await this.#caughtUp(conn)
+    for (const conn of conns) await this.caughtUp(conn)
     const places = new Set(paths)
     const touched = conns.flatMap(({ connId }) => this.changes.touched(connId).filter((path) => isUnder(path, places)))
     const changed = [...new Set([...paths, ...touched])]
@@ -160,7 +160,7 @@ export class Reviews {
   }
 
   /** Resolves when everything counts that others did until now. */
-  async #caughtUp(conn: PanelConn): Promise<void> {
+  async caughtUp(conn: PanelConn): Promise<void> {
     await conn.ws.changes.tellNow()
     await this.#outside.get(conn)
   }
@@ -198,7 +198,7 @@ export class Reviews {
 
   /** What the file held before the agent changed it, with what the person made of it since. */
   async baseline(conn: PanelConn, path: string): Promise<Baseline> {
-    await this.#caughtUp(conn)
+    await this.caughtUp(conn)
     return this.changes.baseline(conn.connId, path)
   }
 
