@@ -68,12 +68,13 @@ const configuration: Configuration = {
     category: 'public.app-category.productivity',
     entitlements,
     entitlementsInherit: entitlements,
-    // What the system shows when it asks for the person; in English where that is their language.
-    extraResources: [{ from: 'assets/installer/en.lproj', to: 'en.lproj' }],
+    // What the system shows when it asks the person. Without a file for their language it takes the English one.
+    extraResources: ['en.lproj', 'fr.lproj'].map((folder) => ({ from: `assets/installer/${folder}`, to: folder })),
     extendInfo: {
       NSMicrophoneUsageDescription: 'Pour vos appels, et pour dicter vos messages.',
       NSCameraUsageDescription: 'Pour vos appels vidéo.',
       NSAudioCaptureUsageDescription: 'Pour les notes de vos réunions, et pour partager votre écran avec le son.',
+      NSAppleEventsUsageDescription: 'Pour les commandes lancées dans un terminal ou par Kivo.',
       // Without these the system hands over no file that is dropped on the application's icon.
       CFBundleDocumentTypes: [
         { CFBundleTypeRole: 'Viewer', LSHandlerRank: 'Alternate', LSItemContentTypes: ['public.data'] },

@@ -11,7 +11,9 @@ import { type AppContext, Application } from './application.ts'
 import { type Launched, startsUnsandboxed } from './core/launch.ts'
 import { initLog, log } from './core/log.ts'
 import { appPaths, notificationIconPath } from './core/paths.ts'
+import { adoptLoginPath } from './core/searchPath.ts'
 import { SettingsStore } from './core/settingsStore.ts'
+import { defaultShell } from './panels/terminalShell.ts'
 import { registerQuit } from './quit.ts'
 import { Ipc } from './routes/ipc.ts'
 import { registerRoutes } from './routes/routes.ts'
@@ -70,6 +72,8 @@ export function start(launched: Launched): Application {
 
   // The first window asks whether it may hide.
   application.tray.create()
+  // Wayland desktops look up this application's `.desktop` file before they give it a global shortcut.
+  if (application.onboarding.protocolWanted()) void registerLinkScheme(notificationIconPath(context.paths))
 
   // Before the first window, or its pages would go unguarded.
   const guard = guardContents(application)
@@ -86,7 +90,7 @@ export function start(launched: Launched): Application {
   explorerEntries.start()
   application.background.start()
   application.activityPoll.start()
-  if (application.onboarding.protocolWanted()) void registerLinkScheme(notificationIconPath(context.paths))
+  if (installed && process.platform === 'darwin') void adoptLoginPath(defaultShell().file)
 
   // Last, for what waited is handled at once.
   handOver.showMain = () => application.lifecycle.showMain()

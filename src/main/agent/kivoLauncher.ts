@@ -13,6 +13,7 @@ import {
   plainText,
   versionAtLeast,
 } from '../../shared/agent/kivoFacts.ts'
+import { windowsKivoFolder } from '../../shared/core/systemPaths.ts'
 import { childEnv } from '../core/childEnv.ts'
 import { alongPath, type Environment, isFile } from '../core/findPrograms.ts'
 import { ensureGitOnPath } from '../core/git.ts'
@@ -58,7 +59,7 @@ export function kivoPlaces(env: Environment, platform: NodeJS.Platform, home: st
   const path = onWindows ? win32 : posix
   const name = onWindows ? 'kivo.exe' : 'kivo'
   const usual = onWindows
-    ? [path.join(env.LOCALAPPDATA || path.join(home, 'AppData', 'Local'), 'Kivo', name)]
+    ? [path.join(windowsKivoFolder(env, home), name)]
     : [path.join(home, '.local/bin', name), `/usr/local/bin/${name}`, `/opt/homebrew/bin/${name}`]
   return [...usual, ...alongPath(name, env, platform)]
 }

@@ -26,7 +26,11 @@ export class Badge {
       void applyBadge(
         count,
         window.win,
-        (text) => window.strip.badgeImage(text),
+        async (text) => {
+          const image = await window.strip.badgeImage(text)
+          // A recording may have begun while the number was drawn.
+          return meetings.overlay(window) ? null : image
+        },
         (n) => t(lang, 'tray.tooltipBadge', { count: n }),
       )
     }

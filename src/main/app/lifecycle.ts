@@ -50,6 +50,8 @@ export class Lifecycle {
   }
 
   async installUpdate(): Promise<void> {
+    // The menu entry stays there while the agents end, and a second choice would start the setup program twice.
+    if (this.#quitting) return
     const { leave, updater } = this.#application
     if (updater.readyVersion && (await leave.confirmLeave('update'))) updater.install()
   }

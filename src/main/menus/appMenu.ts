@@ -63,13 +63,17 @@ export function buildAppMenu(context: MenuContext): Item[] {
     submenu('menu.view', viewItems(context)),
     ...(isMac
       ? [
-          submenu(
-            'menu.window',
-            grouped(
-              [role(context, 'minimize', 'menu.minimize'), role(context, 'zoom', 'menu.zoomWindow')],
-              [role(context, 'front', 'menu.front')],
+          {
+            ...submenu(
+              'menu.window',
+              grouped(
+                [role(context, 'minimize', 'menu.minimize'), role(context, 'zoom', 'menu.zoomWindow')],
+                [role(context, 'front', 'menu.front')],
+              ),
             ),
-          ),
+            // With this role macOS lists the open windows at the end of the menu.
+            role: 'window' as const,
+          },
         ]
       : []),
     { ...submenu('menu.help', helpItems(context)), role: 'help' },

@@ -15,6 +15,7 @@ import { homedir, tmpdir } from 'node:os'
 import { dirname, join, posix, win32 } from 'node:path'
 import { parseVersion } from '../../shared/agent/kivoFacts.ts'
 import { messageOf } from '../../shared/core/messageOf.ts'
+import { windowsKivoFolder } from '../../shared/core/systemPaths.ts'
 import { childEnv } from '../core/childEnv.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { writeWhole } from '../core/wholeFile.ts'
@@ -50,7 +51,7 @@ export function kivoPaths(platform: string, env: Environment, home = homedir(), 
   const chosen = (name: string) => (overrides && env[name]) || undefined
   if (platform === 'win32') {
     const { join } = win32
-    const bin = chosen('KIVO_INSTALL_DIR') ?? join(env.LOCALAPPDATA || join(home, 'AppData', 'Local'), 'Kivo')
+    const bin = chosen('KIVO_INSTALL_DIR') ?? windowsKivoFolder(env, home)
     const state = chosen('KIVO_DATA_DIR') ?? join(env.USERPROFILE || home, '.local', 'share', 'kivo', 'cli')
     return { bin, active: join(bin, 'kivo.exe'), versions: join(bin, 'versions'), state, exe: 'kivo.exe' }
   }

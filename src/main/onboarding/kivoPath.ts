@@ -1,8 +1,10 @@
+import { execFileSync } from 'node:child_process'
 import { appendFileSync, closeSync, existsSync, fstatSync, ftruncateSync, openSync, readFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { regLines, regString, regValueLine } from '../../shared/core/regExport.ts'
+import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 import type { Environment } from '../core/findPrograms.ts'
-import { exportedKey, runReg } from '../core/regExe.ts'
+import { exportedKey, REG_TIMEOUT_MS, runReg } from '../core/regExe.ts'
 import { writeAtomic } from './kivoInstall.ts'
 
 /** Makes `kivo` a command of every new terminal, once. Nothing that the person has there is ever removed or rewritten. */
@@ -90,8 +92,27 @@ export function addToWindowsUserPath(dir: string, env: Environment): PathOutcome
     return failed('Le PATH de l’utilisateur n’a pas pu être modifié.')
   }
   const after = readUserPath()
-  const written = after !== 'error' && after?.value === value
-  return written ? { status: 'added' } : failed('Le PATH de l’utilisateur n’a pas été écrit comme prévu.')
+  if (after === 'error' || after?.value !== value) {
+    return failed('Le PATH de l’utilisateur n’a pas été écrit comme prévu.')
+  }
+  announceEnvironment(env)
+  return { status: 'added' }
+}
+
+/**
+ * Tells the running programs that the environment has changed, which `reg.exe` doesn't do: the Explorer would start new
+ * terminals with the old `Path` until the next sign-in. .NET announces each change, even the removal of a variable that
+ * never was there.
+ */
+function announceEnvironment(env: Environment): void {
+  const powershell = windowsSystemExe('WindowsPowerShell\\v1.0\\powershell.exe', env)
+  const command = "[Environment]::SetEnvironmentVariable('KIVO_PATH', $null, 'User')"
+  try {
+    const options = { windowsHide: true, stdio: 'ignore', timeout: REG_TIMEOUT_MS } as const
+    execFileSync(powershell, ['-NoProfile', '-NonInteractive', '-Command', command], options)
+  } catch {
+    // The entry is written; it counts from the next sign-in on.
+  }
 }
 
 // Elsewhere: a start-up file of the person's shell

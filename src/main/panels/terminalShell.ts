@@ -4,6 +4,7 @@ import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 import { withoutAppImage } from '../core/childEnv.ts'
 import { alongPath, type Environment, isFile } from '../core/findPrograms.ts'
 import { ensureGitOnPath } from '../core/git.ts'
+import { ensureKivoOnPath } from '../core/searchPath.ts'
 
 export interface Shell {
   readonly file: string
@@ -71,5 +72,6 @@ export function terminalEnv(
 
 export function freshTerminalEnv(appVersion: string): Record<string, string> {
   ensureGitOnPath()
+  ensureKivoOnPath()
   return terminalEnv(process.env, appVersion)
 }

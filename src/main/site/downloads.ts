@@ -8,6 +8,7 @@ import { t } from '../../shared/texts/messages.ts'
 import { log } from '../core/log.ts'
 import type { SettingsStore } from '../core/settingsStore.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import type { BackgroundWork } from '../system/background.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 import type { WindowRegistry } from '../windows/registry.ts'
 import { CODE_EXPORT_FILTERS, CodeExportDialogs, type CodeExportType, codeExportDownload } from './codeExport.ts'
@@ -25,6 +26,8 @@ export interface DownloadOptions {
   readonly settings: Pick<SettingsStore, 'get'>
   readonly notifications: Pick<NotificationCenter, 'notice'>
   readonly windows: Pick<WindowRegistry<MainWindow>, 'current'>
+  /** It shows progress on the same taskbar button. */
+  readonly background: Pick<BackgroundWork, 'restoreBar'>
   /** The main window or quick window that shows the page. */
   windowOf(contents: WebContents): BaseWindow | undefined
 }
@@ -59,6 +62,8 @@ export class Downloads {
   readonly #options: DownloadOptions
   readonly #dialogs = new CodeExportDialogs()
   readonly #running = new Set<Download>()
+  /** The windows whose taskbar button shows the progress of downloads. */
+  readonly #withBar = new WeakSet<BaseWindow>()
 
   constructor(options: DownloadOptions) {
     this.#options = options
@@ -182,6 +187,12 @@ export class Downloads {
     if (!window || window.isDestroyed()) return
     const known = [...this.#running].filter((one) => one.window === window && one.total > 0)
     const sum = (key: 'received' | 'total') => known.reduce((all, one) => all + one[key], 0)
-    window.setProgressBar(known.length > 0 ? sum('received') / sum('total') : -1)
+    if (known.length > 0) {
+      this.#withBar.add(window)
+      window.setProgressBar(sum('received') / sum('total'))
+    } else if (this.#withBar.delete(window)) {
+      window.setProgressBar(-1)
+      this.#options.background.restoreBar(window)
+    }
   }
 }

@@ -144,6 +144,15 @@ test('the application’s notices respect the switch and quiet hours unless they
   shown[1]?.emit('click')
   assert.deepEqual([ran, activated], [['Deux', 'Fini'], [undefined]])
 
+  const windows = center({ platform: 'win32' })
+  const away = windows.notifications.notice({ title: 'Au centre', body: '', onClick: () => ran.push('Au centre') })
+  windows.site('s', { title: 'Du site' })
+  for (const one of windows.shown) one.emit('close')
+  assert.deepEqual(windows.told, [], 'the page’s notification is in the notification centre')
+  away()
+  windows.notifications.close('s')
+  assert.deepEqual([windows.open(), windows.told], [[], ['1 s close']])
+
   const linux = center({ platform: 'linux' })
   linux.notifications.notice({ title: 'Choix', body: '', actions })
   assert.deepEqual(linux.shown[0]?.content.actions, [])

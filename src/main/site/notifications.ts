@@ -77,6 +77,12 @@ function closeQuietly(native: NativeNotification): void {
   }
 }
 
+/**
+ * Whether a `close` event is the end of a notification. On Windows it also comes when the notification leaves the screen
+ * for the notification centre, where the person can still click it and `close()` can still remove it.
+ */
+const endsAtClose = (platform: NodeJS.Platform) => platform !== 'win32'
+
 /** Shows the notifications of the site and of the application; a click leads to the page that one is about. */
 export class NotificationCenter {
   readonly #deps: NotificationCenterDeps
@@ -94,7 +100,7 @@ export class NotificationCenter {
 
   /** Shows a notification of a page of the site; a click leads to that path. */
   fromSite({ id, title, body, tag, silent }: NotifyPayload, path: string | undefined, page: number): void {
-    const { settings, isSupported, create, onActivate } = this.#deps
+    const { settings, isSupported, create, onActivate, platform } = this.#deps
     // The rate comes last: only a notification that could be shown counts. All pages share one rate.
     if (!settings.get().notifications || !isSupported() || !this.#siteRate.allow(0, false)) {
       this.#tell(page, id, 'error')
@@ -112,15 +118,18 @@ export class NotificationCenter {
     this.#live.set(id, { native, page, tag })
     if (path) this.#pathsShownAt.set(path, now)
     forgetOldest(this.#pathsShownAt, MAX_PATHS)
+    const isLive = () => this.#live.get(id)?.native === native
     const end = (type: 'close' | 'error') => {
-      if (this.#live.get(id)?.native === native) this.#live.delete(id)
+      if (isLive()) this.#live.delete(id)
       this.#tell(page, id, type)
     }
     native.on('click', () => {
       onActivate(path)
       this.#tell(page, id, 'click')
     })
-    native.on('close', () => end('close'))
+    native.on('close', () => {
+      if (endsAtClose(platform) || !isLive()) end('close')
+    })
     native.on('failed', (_event, error) => {
       log.warn('notification en échec', error)
       end('error')
@@ -187,7 +196,7 @@ export class NotificationCenter {
       drop()
       shown[actionIndex]?.run()
     })
-    native.on('close', drop)
+    if (endsAtClose(platform)) native.on('close', drop)
     native.on('failed', drop)
     native.show()
     return () => {

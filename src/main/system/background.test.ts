@@ -165,6 +165,22 @@ test('on Windows a bar is set when work begins and when it ends', (t) => {
   assert.deepEqual(windows[1]?.bars, ['indeterminate 1', 'none -1'])
 })
 
+test('a bar comes back when the taskbar button was made anew, and only while something runs', (t) => {
+  const { background, windows, pass } = desk(t, { platform: 'win32' })
+  const [, window] = windows
+  assert.ok(window)
+  background.update(1, [answer('a')])
+  pass(1000)
+  background.restoreBar(window)
+  pass(1000)
+  assert.deepEqual(window.bars, ['indeterminate 1', 'indeterminate 1'])
+  background.update(1, [])
+  pass(1000)
+  background.restoreBar(window)
+  pass(1000)
+  assert.deepEqual(window.bars.slice(2), ['none -1'])
+})
+
 test('an update is offered once nobody works, and each version once', (t) => {
   const { background, now, announced, pass } = desk(t)
   now.codeBusy = true

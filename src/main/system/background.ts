@@ -104,6 +104,12 @@ export class BackgroundWork {
     this.#tick()
   }
 
+  /** Shows the window's bar again after Windows dropped it with the taskbar button, or a download took its place. */
+  restoreBar(window: ProgressWindow): void {
+    this.#bars.delete(window)
+    if (this.#board.busy) this.#showSoon()
+  }
+
   #tellOfEnd(work: FinishedWork): void {
     const { id, kind, durationMs } = work
     const { appFocused, lang, notifications, openPage, settings } = this.#deps

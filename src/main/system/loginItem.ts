@@ -49,5 +49,7 @@ export function followLauncher(file = autostartFile(), launcher = launcherPath()
 
 /** What the system will do at login, on Windows and macOS. */
 export function readLaunchAtLogin(): boolean {
-  return app.getLoginItemSettings(process.platform === 'win32' ? onWindows() : undefined).openAtLogin
+  if (process.platform !== 'win32') return app.getLoginItemSettings().openAtLogin
+  // `openAtLogin` stays true when the person turns the entry off in the settings of Windows.
+  return app.getLoginItemSettings(onWindows()).executableWillLaunchAtLogin
 }

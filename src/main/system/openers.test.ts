@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { defaultSettings } from '../../shared/core/settings.ts'
 import { isFile } from '../core/findPrograms.ts'
-import { startProgram } from '../core/startProgram.ts'
+import { startInConsole, startProgram } from '../core/startProgram.ts'
 import { isProgram, Openers, type OpenersDeps } from './openers.ts'
 
 /** A computer whose programs all lie in the person's own folder, and what its file manager was asked. */
@@ -20,6 +21,7 @@ function computer(t: TestContext, deps: Partial<OpenersDeps> = {}) {
     settings: { get: defaultSettings },
     isProgram: (file) => file.startsWith(home) && isFile(file),
     start: startProgram,
+    startInConsole,
     openPath: async (path) => {
       asked.push(`open ${path}`)
       return 'no program for this'
@@ -60,6 +62,28 @@ test('a folder that a Mac would start as a program is only shown', async (t) => 
   await openers.revealFolder('/Users/me/shop')
   await openers.revealFolder('/Users/me/Shop.app')
   assert.deepEqual(asked, ['open /Users/me/shop', 'show /Users/me/Shop.app'])
+})
+
+test('on Windows, PowerShell gets a window of its own, in the folder', async (t) => {
+  const { home, openers } = computer(t, { platform: 'win32', env: {}, isProgram: () => true })
+  // A Linux file may well be called like a path of Windows.
+  const { SystemRoot } = process.env
+  t.after(() => {
+    if (SystemRoot === undefined) delete process.env.SystemRoot
+    else process.env.SystemRoot = SystemRoot
+  })
+  process.env.SystemRoot = join(home, 'Windows')
+  const seen = join(home, 'seen')
+  writeFileSync(`${process.env.SystemRoot}\\System32\\cmd.exe`, `#!/bin/sh\nprintf '%s\\n' "$PWD" "$@" > '${seen}'\n`, {
+    mode: 0o755,
+  })
+  const dir = join(home, 'a & b;c')
+  mkdirSync(dir)
+  assert.equal(await openers.openTerminal(dir), 'powershell')
+  const powershell = 'C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe'
+  const expected = [dir, '/d', '/s', '/c', `"start "" "${powershell}" -NoExit -NoLogo"`, '']
+  for (let waited = 0; waited < 100 && !(existsSync(seen) && readFileSync(seen, 'utf8')); waited++) await pause(50)
+  assert.deepEqual(readFileSync(seen, 'utf8').split('\n'), expected)
 })
 
 test('on Windows, a program may be a link that cannot be followed', (t) => {

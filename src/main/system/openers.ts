@@ -28,11 +28,16 @@ export interface OpenersDeps extends Pick<Platform, 'openPath'> {
   isProgram(file: string): boolean
   /** Starts a program that lives on by itself, or rejects. */
   start(file: string, args: readonly string[], cwd: string): Promise<void>
+  /** Starts a console program of Windows, which needs a window of its own. */
+  startInConsole(file: string, args: readonly string[], cwd: string): Promise<void>
   /** Shows the folder among its neighbours, without opening it. */
   showItemInFolder(path: string): void
 }
 
-/** Opens folders in the person's other programs, which are looked up on the disk each time and never waited for. */
+/**
+ * Opens folders in the person's other programs, which are looked up on the disk each time and never waited for. Only a
+ * terminal is started in the folder itself: on Windows a folder that a program was started in can't be renamed.
+ */
 export class Openers {
   readonly #deps: OpenersDeps
 
@@ -61,10 +66,11 @@ export class Openers {
 
   /** Opens the folder in the editor that the person prefers, or in another one, or else in the file manager. */
   async openInEditor(dir: string): Promise<EditorName | 'files'> {
+    const { home, settings, start } = this.#deps
     const found = this.#editors()
-    const { preferredEditor } = this.#deps.settings.get()
+    const { preferredEditor } = settings.get()
     const editor = found.find(({ name }) => name === preferredEditor) ?? found[0]
-    if (editor && (await this.#started('éditeur', editor.name, editor.file, [dir]))) {
+    if (editor && (await this.#started('éditeur', editor.name, () => start(editor.file, [dir], home)))) {
       log.info('Code : dossier ouvert dans l’éditeur', editor.name)
       return editor.name
     }
@@ -73,33 +79,33 @@ export class Openers {
   }
 
   async openTerminal(dir: string): Promise<TerminalKind | null> {
-    const { platform, env, isProgram } = this.#deps
+    const { platform, env, isProgram, start, startInConsole } = this.#deps
     const terminal = terminalCommand(platform, dir, env, isProgram)
     if (!terminal) {
       log.warn('Code : aucun terminal trouvé')
       return null
     }
     const { kind, file, args } = terminal
-    if (!(await this.#started('terminal', kind, file, args, dir))) return null
+    const run = kind === 'powershell' ? startInConsole : start
+    if (!(await this.#started('terminal', kind, () => run(file, args, dir)))) return null
     log.info('Code : terminal ouvert', kind)
     return kind
   }
 
   /** Shows the system's trash; false when no program could. */
   async openTrash(): Promise<boolean> {
-    const { platform, env, home, openPath } = this.#deps
+    const { platform, env, home, openPath, start } = this.#deps
     const opener = trashOpener(platform, env, home)
     if (opener.kind === 'path') return (await openPath(opener.path)) === ''
     for (const [file, ...args] of opener.commands) {
-      if (await this.#started('corbeille', file, file, args)) return true
+      if (await this.#started('corbeille', file, () => start(file, args, home))) return true
     }
     return false
   }
 
-  /** Outside the folder unless it must be there: on Windows nobody can rename a folder that a program was started in. */
-  async #started(what: string, name: string, file: string, args: readonly string[], cwd = this.#deps.home) {
+  async #started(what: string, name: string, start: () => Promise<void>): Promise<boolean> {
     try {
-      await this.#deps.start(file, args, cwd)
+      await start()
       return true
     } catch (error) {
       log.warn(`${what} : lancement en échec`, name, (error as NodeJS.ErrnoException).code)

@@ -8,10 +8,13 @@ export function isAside(window: BaseWindow): boolean {
   return aside.has(window)
 }
 
-/** Hides all that is to be seen of the application, for a picture of the screen. The answer brings it back. */
+/** macOS shows a black screen in place of a hidden window that was in full screen. */
+const mustStay = (window: BaseWindow) => process.platform === 'darwin' && window.isFullScreen()
+
+/** Hides the application's windows for a picture of the screen. The returned function shows them again. */
 export function hideAppWindows(): () => void {
   const hidden = BaseWindow.getAllWindows().filter(
-    (window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized(),
+    (window) => !window.isDestroyed() && window.isVisible() && !window.isMinimized() && !mustStay(window),
   )
   const inFront = hidden.find((window) => window.isFocused())
   for (const window of hidden) {

@@ -8,6 +8,9 @@ import { keepKeyboardInContent } from '../windows/titleKeyboard.ts'
 /** A window whose start screen does not get ready is shown all the same. */
 const SHOW_ANYWAY_MS = 1500
 
+/** Windows makes the taskbar button of a hidden window anew. Until it stands, it takes neither a bar nor a picture. */
+const TASKBAR_BUTTON_MS = 500
+
 const isMac = process.platform === 'darwin'
 
 /** A main window with everything that the application decides for it. */
@@ -71,6 +74,8 @@ function follow(application: Application, window: MainWindow): void {
 
   // A window that its close button hides has its site turned off.
   win.on('show', () => site.setVisible(true))
+  if (process.platform === 'win32')
+    win.on('show', () => setTimeout(() => restoreTaskbarButton(application, window), TASKBAR_BUTTON_MS))
   const syncShortcuts = () => application.shortcuts.sync()
   win.on('blur', syncShortcuts)
   site.webContents.on('did-navigate', syncShortcuts)
@@ -83,4 +88,11 @@ function follow(application: Application, window: MainWindow): void {
     application.kivoBotPc.killNow()
   })
   setTimeout(() => window.showByItself(), SHOW_ANYWAY_MS)
+}
+
+/** Puts back what the window's taskbar button showed before the window was hidden. */
+function restoreTaskbarButton({ background, badge }: Application, { win }: MainWindow): void {
+  if (win.isDestroyed()) return
+  badge.refresh()
+  background.restoreBar(win)
 }

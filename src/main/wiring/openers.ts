@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import { shell } from 'electron'
 
 import type { AppContext } from '../application.ts'
-import { startProgram } from '../core/startProgram.ts'
+import { startInConsole, startProgram } from '../core/startProgram.ts'
 import { isProgram, type OpenersDeps } from '../system/openers.ts'
 import type { Platform } from '../system/platform.ts'
 
@@ -14,6 +14,7 @@ export function openersDeps({ settings }: AppContext, platform: Platform): Opene
     settings,
     isProgram: (file) => isProgram(file, process.platform),
     start: startProgram,
+    startInConsole,
     openPath: platform.openPath,
     showItemInFolder: (path) => shell.showItemInFolder(path),
   }

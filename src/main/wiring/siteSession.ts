@@ -2,7 +2,7 @@ import type { Application } from '../application.ts'
 import type { SiteSessionOptions } from '../site/siteSession.ts'
 
 export function siteSessionOptions(application: Application): SiteSessionOptions {
-  const { authorizeWindow, context, devicePermissions, gestures, meetings } = application
+  const { authorizeWindow, background, context, devicePermissions, gestures, meetings } = application
   const { notifications, pages, quickWindow, sharePicker, windows } = application
   return {
     lang: context.lang,
@@ -10,6 +10,7 @@ export function siteSessionOptions(application: Application): SiteSessionOptions
     allowedOrigins: context.site.allowedOrigins,
     settings: context.settings,
     authorizeWindow,
+    background,
     devicePermissions,
     gestures,
     meetings,

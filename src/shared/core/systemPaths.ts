@@ -1,8 +1,12 @@
+type Environment = Readonly<Record<string, string | undefined>>
+
+/** Where Kivo CLI lies on Windows. */
+export function windowsKivoFolder({ LOCALAPPDATA }: Environment, home: string): string {
+  return `${LOCALAPPDATA || `${home}\\AppData\\Local`}\\Kivo`
+}
+
 /** The full path of a program of the Windows system folder, so that nothing in PATH can take its place. */
-export function windowsSystemExe(
-  name: string,
-  environment: Readonly<Record<string, string | undefined>> = process.env,
-): string {
+export function windowsSystemExe(name: string, environment: Environment = process.env): string {
   const windows = environment.SystemRoot || environment.windir || 'C:\\Windows'
   return `${windows}\\System32\\${name}`
 }

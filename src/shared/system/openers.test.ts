@@ -47,8 +47,8 @@ test('the terminal is the first one that is there, and no folder’s name is a c
     [
       'linux',
       '/a b',
-      (file: string) => /gnome|konsole/.test(file),
-      ['/usr/bin/gnome-terminal', '--working-directory=/a b'],
+      (file: string) => /gnome|konsole|ptyxis/.test(file),
+      ['/usr/bin/ptyxis', '--new-window', '--working-directory=/a b'],
     ],
     ['linux', '/a b', () => false, undefined],
   ] as const) {

@@ -68,6 +68,7 @@ function windowsTerminals(dir: string, env: Environment): TerminalCommand[] {
 
 const LINUX_TERMINALS: readonly (readonly [program: string, args: (dir: string) => string[]])[] = [
   ['x-terminal-emulator', () => []],
+  ['ptyxis', (dir) => ['--new-window', `--working-directory=${dir}`]],
   ['gnome-terminal', (dir) => [`--working-directory=${dir}`]],
   ['konsole', (dir) => ['--workdir', dir]],
   ['xfce4-terminal', (dir) => [`--working-directory=${dir}`]],
