@@ -87,19 +87,20 @@ test('40,000 files hold up nothing', {
   watcher = watchLarge()
   writeFileSync(join(root, 'early'), '')
   await until('a file at the top, at once', () => paths.has('early'))
-  paths.clear()
-  await until('the end of the first look', () => paths.has(null), 15_000)
+  /** Makes changes there until one is told: none is before the watcher has come that far. */
+  const changed = (path: string) => () => {
+    put(root, path, String(Math.random()))
+    return paths.has(path)
+  }
+  await until('a change deep inside', changed('d20/e2099/late'), 15_000)
   delay.disable()
   assert.ok(delay.max / 1e6 < longestMs, `held up for ${delay.max / 1e6} ms`)
-  put(root, 'd20/e2099/late')
-  await until('a change deep inside', () => paths.has('d20/e2099/late'))
 
   // More at once than the system keeps: what was lost is found again.
   for (let i = 0; i < 20_000; i++) appendFileSync(join(root, `d20/e2099/${i % 2}`), '.')
   mkdirSync(join(root, 'd20/e2099/lost'))
   paths.clear()
   await until('that anything may have changed', () => paths.has(null), 15_000)
-  put(root, 'd20/e2099/lost/x')
-  await until('a change in a folder that nobody saw', () => paths.has('d20/e2099/lost/x'))
+  await until('a change in a folder that nobody saw', changed('d20/e2099/lost/x'))
   watcher.close()
 })
