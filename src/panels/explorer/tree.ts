@@ -44,6 +44,9 @@ function foldersAbove(paths: Iterable<string>): ReadonlySet<string> {
   return folders
 }
 
+/** A name's one form for comparing. A Mac's disk may hold an accent apart from its letter, while git tells both as one. */
+const composed = (path: string) => path.normalize()
+
 /** What is known of the project folder, and what of it is shown. */
 export class Tree {
   readonly children = new Map<string, readonly DirEntry[]>()
@@ -56,22 +59,22 @@ export class Tree {
   #agentFolders: ReadonlySet<string> = new Set()
 
   set agentPaths(paths: readonly string[]) {
-    this.#agent = new Set(paths)
-    this.#agentFolders = foldersAbove(paths)
+    this.#agent = new Set(paths.map(composed))
+    this.#agentFolders = foldersAbove(this.#agent)
   }
 
   decorate({ git, agent }: Decorations): void {
-    this.#git = new Map(Object.entries(git))
+    this.#git = new Map(Object.entries(git).map(([path, letter]) => [composed(path), letter]))
     this.#gitFolders = foldersAbove(this.#git.keys())
     this.agentPaths = agent
   }
 
   gitLetter(path: string): string {
-    return this.#git.get(path) ?? ''
+    return this.#git.get(composed(path)) ?? ''
   }
 
   isByAgent(path: string): boolean {
-    return this.#agent.has(path)
+    return this.#agent.has(composed(path))
   }
 
   entryAt(path: string): DirEntry | undefined {
@@ -131,8 +134,8 @@ export class Tree {
       expanded: isFolder && this.expanded.has(path),
       selected: path === this.selected,
       renaming: path === this.renaming,
-      git: isFolder ? (this.#gitFolders.has(path) ? '•' : '') : this.gitLetter(path),
-      byAgent: (isFolder ? this.#agentFolders : this.#agent).has(path),
+      git: isFolder ? (this.#gitFolders.has(composed(path)) ? '•' : '') : this.gitLetter(path),
+      byAgent: (isFolder ? this.#agentFolders : this.#agent).has(composed(path)),
       at,
       of,
     }
