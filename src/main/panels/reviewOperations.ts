@@ -95,7 +95,8 @@ export const reviewOperations = {
         host.toKinds(connId, ['editor'], { type: 'deleted', path })
         return { remaining: 0, deleted: true }
       }
-      const bytes = encodeText(text, review.writeEncoding)
+      // The agent may have changed the encoding too. That goes with its last hunk.
+      const bytes = encodeText(text, text === review.base ? review.baseEncoding : review.writeEncoding)
       const canRun = await reviews.changes.couldRun(connId, path)
       await reviews.byPerson(conn, [path], () => ws.versions.replaceKeepingCopy(path, bytes, review.stamp, canRun))
       const remaining = reviewHunks(review.base, text)?.length ?? 0

@@ -169,10 +169,17 @@ test('the list tells the counts of each file, and only news', async () => {
 
 test('a hunk is abandoned in the file as it is now, or not at all', async () => {
   const crlf = TEN.replaceAll('\n', '\r\n')
-  const p = await reviewed({ 'a.txt': crlf, 'b.txt': 'b' }, ['a.txt', 'new.txt'], (folder) => {
-    writeFileSync(join(folder, 'a.txt'), crlf.replace('2\r', 'two\r').replace('8\r', 'eight\r'))
-    writeFileSync(join(folder, 'new.txt'), 'new')
-  })
+  const wide = Buffer.from(`\ufeff${crlf}`, 'utf16le')
+  const p = await reviewed(
+    { 'a.txt': crlf, 'b.txt': 'b' },
+    ['a.txt', 'new.txt', 'wide.txt'],
+    (folder) => {
+      writeFileSync(join(folder, 'a.txt'), crlf.replace('2\r', 'two\r').replace('8\r', 'eight\r'))
+      writeFileSync(join(folder, 'new.txt'), 'new')
+      writeFileSync(join(folder, 'wide.txt'), crlf.replace('2\r', 'two\r'))
+    },
+    (folder) => writeFileSync(join(folder, 'wide.txt'), wide),
+  )
   const { stamp, hunks } = await p.hunks('a.txt')
   const [first, second] = hunks
   const mine = p.text('a.txt').replace('5\r', 'five\r')
@@ -196,6 +203,10 @@ test('a hunk is abandoned in the file as it is now, or not at all', async () => 
   assert.equal(p.trash['new.txt'], 'new')
   assert.ok(p.page.events.some(({ type, path }) => type === 'deleted' && path === 'new.txt'))
   assert.match(String(await p.ask('keepHunk', { path: 'b.txt', id: 'x' })), /ne se relit pas morceau par morceau/)
+
+  const last = await p.hunks('wide.txt')
+  await p.ask('revertHunk', { path: 'wide.txt', id: last.hunks[0]?.id, stamp: last.stamp })
+  assert.deepEqual(readFileSync(join(p.folder, 'wide.txt')), wide, 'the agent had also changed the encoding')
 })
 
 test('a whole file gets its earlier bytes back, whatever the agent made of it', async () => {
