@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import {
   existsSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -314,6 +315,49 @@ test('the person’s work is not taken for the agent’s where the disk tells of
   await p.changes.changedByOthers(CONN, ['new.txt'], was, is, heard)
   assert.equal(await known(), undefined, 'the agent has come to it since')
 })
+
+/**
+ * Git as on a Mac, where it composes accented letters unless told otherwise. This disk has such a file under both names, as that
+ * system finds it under both; only the decomposed one is listed.
+ */
+const MAC_GIT = `#!${process.execPath}
+const { spawnSync } = require('node:child_process')
+const args = process.argv.slice(2)
+const plain = args.includes('core.precomposeunicode=false')
+const composed = (text) => (plain ? text : text.normalize('NFC'))
+const files = args.indexOf('--') + 1 || args.length
+const input = args.some((arg) => /^--(?:stdin|batch)$/.test(arg)) ? require('node:fs').readFileSync(0) : undefined
+const sent = [...args.slice(0, files), ...args.slice(files).map(composed)]
+const { status, stdout, stderr } = spawnSync(${JSON.stringify(findGit())}, sent, { input })
+const isListed = (name) => name === (plain ? name.normalize('NFD') : name.normalize('NFC'))
+const lines = args.includes('ls-files') ? stdout.toString().split('\\0').filter(isListed).join('\\0') : stdout
+process.stdout.write(lines)
+process.stderr.write(stderr)
+process.exitCode = status`
+
+test(
+  'a committed file has its earlier version, whatever the person’s own git ignores or renames',
+  posixOnly,
+  async (t) => {
+    const macGit = join(temp, 'mac-git.cjs')
+    writeFileSync(macGit, MAC_GIT, { mode: 0o755 })
+    const name = 'Présentation.md'.normalize('NFD')
+    const p = project('personal', { [name]: 'slides', 'AGENTS.md': 'rules' }, { git: () => macGit })
+    linkSync(join(p.folder, name), join(p.folder, name.normalize('NFC')))
+    mkdirSync(join(temp, 'config/git'), { recursive: true })
+    writeFileSync(join(temp, 'config/git/ignore'), 'AGENTS.md\n')
+    const { XDG_CONFIG_HOME: before = '' } = process.env
+    process.env.XDG_CONFIG_HOME = join(temp, 'config')
+    t.after(() => {
+      if (before) process.env.XDG_CONFIG_HOME = before
+      else delete process.env.XDG_CONFIG_HOME
+    })
+    p.changes.enable(CONN, p.folder)
+    await p.settled()
+    p.edit(name, 'AGENTS.md')
+    assert.deepEqual([await p.before(name), await p.before('AGENTS.md')], ['slides', 'rules'])
+  },
+)
 
 test('the private repositories do not grow without end', async () => {
   const p = project('full', { 'a.txt': 'a' }, { maxRepoBytes: 3000 })

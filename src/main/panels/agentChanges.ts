@@ -633,7 +633,8 @@ async function unheardChanges({ folder, snapshot, since, touched }: ConnChanges,
   for (const path of [...touched.keys()]) {
     await setImmediate()
     if (kindAt(folder, path) !== 'file') continue
-    const changedAt = Date.now() - changedAgo(folder, path)
+    // The notes beside it are whole milliseconds.
+    const changedAt = Math.floor(Date.now() - changedAgo(folder, path))
     if (changedAt <= until && changedAt > (since.get(path)?.at ?? snapshot?.at ?? 0)) unheard.push(path)
   }
   return unheard

@@ -85,7 +85,8 @@ export function shadowEnv(): NodeJS.ProcessEnv {
   return {
     ...gitEnv(),
     GIT_CONFIG_NOSYSTEM: '1',
-    GIT_CONFIG_GLOBAL: process.platform === 'win32' ? 'NUL' : '/dev/null',
+    // Git knows this name on Windows too.
+    GIT_CONFIG_GLOBAL: '/dev/null',
     // By default git gives its memory back to the system after each file, which takes longer than all the rest.
     MALLOC_TRIM_THRESHOLD_: '268435456',
   }

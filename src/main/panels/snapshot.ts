@@ -47,6 +47,11 @@ export const SHADOW_CONFIG = [
   'core.untrackedCache=false',
   'core.bigFileThreshold=32m',
   'core.quotepath=false',
+  // On a Mac git would otherwise list accented names in another form than the disk has.
+  'core.precomposeunicode=false',
+  'core.longpaths=true',
+  // Git reads the person's own ignore file even without any configuration.
+  'core.excludesFile=',
   'gc.auto=0',
 ].flatMap((setting) => ['-c', setting])
 
