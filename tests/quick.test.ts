@@ -165,6 +165,33 @@ test('files come from every side, and what cannot come is told', async (t) => {
   await kivo.find('[devis.pdf]')
 })
 
+test('signed out, the quick window keeps what it is given until the person has signed in there', async (t) => {
+  const folder = newFolder('files')
+  const [quote, terms] = ['devis.pdf', 'conditions.pdf'].map((name) => join(folder, name))
+  assert.ok(quote && terms)
+  for (const path of [quote, terms]) writeFileSync(path, 'x')
+  let signedIn = false
+  const { kivo } = await startKivo(t, {
+    args: ['--attach', quote],
+    intercept: ({ url, method }, response) => {
+      if (url === '/api/session' && method === 'POST') signedIn = true
+      if (signedIn || !['/', '/quick'].includes(url ?? '')) return false
+      response.writeHead(302, { Location: '/auth' }).end()
+      return true
+    },
+  })
+  const signIn = { role: 'textbox', name: 'Adresse e-mail' }
+  await soon('the quick window', async () => (await quickWindow(kivo))?.focused === true)
+  await kivo.find(signIn)
+  await kivo.system.launch('--attach', terms)
+  await soon('both files', () => kivo.log.match(/fichiers vers Kivo : 1 joint/g)?.length === 2)
+  await kivo.press(signIn)
+  await kivo.type('moi@exemple.fr\n')
+  await kivo.find({ role: 'button', name: 'devis.pdf' })
+  await kivo.find({ role: 'button', name: 'conditions.pdf' })
+  assert.equal((await quickWindow(kivo))?.focused, true)
+})
+
 test('what was copied comes along, unless it is a secret, and the page has it only with a yes', async (t) => {
   const config = settled({ clipboardShortcut: 'Alt+V' })
   const { kivo } = await startKivo(t, { config })
@@ -177,6 +204,10 @@ test('what was copied comes along, unless it is a secret, and the page has it on
   await kivo.find('Texte copié : Trois mots copiés')
   await copy({ 'image/png': readFileSync(join(import.meta.dirname, '../assets/icons/linux/256x256.png')) })
   await kivo.find(/* Its name ends with the time. */ 'Image copiée')
+  await copy({ 'text/plain': `${'Un mot. '.repeat(20_000)}La fin.` })
+  await kivo.find('Texte copié : Un mot.')
+  const [cut] = (await kivo.read()).notices
+  assert.equal(cut?.title, 'Texte coupé')
   const list = join(newFolder('copied'), 'liste.txt')
   writeFileSync(list, 'x')
   await copy({ 'text/uri-list': `file://${list}\r\n`, 'text/plain': list })

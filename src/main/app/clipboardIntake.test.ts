@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Size } from '../../shared/site/desktop.ts'
+import { cleanText, type Size } from '../../shared/site/desktop.ts'
 import type { Picture } from '../core/encodeCapture.ts'
 import { readClipboardIntake } from './clipboardIntake.ts'
 
@@ -52,14 +52,14 @@ test('a secret is not read, nor is anything that might be one', async () => {
   ] as const) {
     const { clipboard, read } = copied({ 'text/plain': 'hunter2', [marker]: value })
     const found = await readClipboardIntake(
-      { clipboard, platform, decode: () => picture({ width: 0, height: 0 }) },
+      { clipboard, platform, cut: cleanText, decode: () => picture({ width: 0, height: 0 }) },
       new Date(),
     )
     assert.deepEqual(found.refused, isRead ? undefined : ['concealed'], marker)
     assert.equal(read.includes('text'), isRead, marker)
   }
   const { clipboard, read } = copied({ 'text/plain': 'hunter2' }, ['has'])
-  const deps = { clipboard, platform: 'linux', decode: () => picture({ width: 0, height: 0 }) }
+  const deps = { clipboard, platform: 'linux', cut: cleanText, decode: () => picture({ width: 0, height: 0 }) }
   await assert.rejects(readClipboardIntake(deps, new Date()))
   assert.deepEqual(read, [])
 })
@@ -84,7 +84,7 @@ test('files come before text, and text before a picture', async () => {
   ] as const) {
     const { clipboard } = copied(formats)
     const decode = (bytes: Buffer) => picture(bytes.length === 1 ? size : { width: 0, height: 0 })
-    const found = await readClipboardIntake({ clipboard, platform, decode, files }, now)
+    const found = await readClipboardIntake({ clipboard, platform, decode, files, cut: cleanText }, now)
     const said = [...(found.files ?? []).map(({ name }) => name), found.attachText, ...(found.refused ?? [])]
     assert.equal(said.filter(Boolean).join(' '), result)
     assert.equal(found.source, 'clipboard')

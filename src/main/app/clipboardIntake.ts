@@ -1,5 +1,5 @@
 import type { IntakeRefusal } from '../../shared/app/attachments.ts'
-import { captureFileName, cleanText } from '../../shared/site/desktop.ts'
+import { captureFileName } from '../../shared/site/desktop.ts'
 import type { QuickPending } from '../../shared/site/kivoAI.ts'
 import { encodeCapture, type Picture } from '../core/encodeCapture.ts'
 import { log } from '../core/log.ts'
@@ -92,11 +92,13 @@ interface ClipboardIntakeDeps {
   /** An empty picture when the bytes are none. */
   decode(bytes: Buffer): Picture
   readonly files?: IntakeFiles
+  /** As much of the text as a page takes. */
+  cut(text: string): string
 }
 
 /** What the person copied, as the quick window's page takes it: files before text, and text before a picture. */
 export async function readClipboardIntake(
-  { clipboard, platform, decode, files }: ClipboardIntakeDeps,
+  { clipboard, platform, decode, files, cut }: ClipboardIntakeDeps,
   now: Date,
   imageName = 'Image copiée {date}',
 ): Promise<QuickPending> {
@@ -110,7 +112,7 @@ export async function readClipboardIntake(
   const paths = await copiedPaths(clipboard, entries, platform)
   if (paths.length > 0) return { ...(await readFilesIntake(paths, platform, files)), source }
 
-  const attachText = cleanText(await clipboard.readText().catch(() => ''))
+  const attachText = cut(await clipboard.readText().catch(() => ''))
   if (attachText) return { source, attachText }
 
   const bytes = await bytesOf(await readType(clipboard, entries, 'image/png'))

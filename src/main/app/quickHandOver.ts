@@ -1,5 +1,6 @@
 import { pendingCapture } from '../../shared/app/quickPending.ts'
 import { CaptureRefused } from '../../shared/capture/refused.ts'
+import { cleanText, lastWordsKept, MAX_PENDING_TEXT } from '../../shared/site/desktop.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
@@ -49,13 +50,25 @@ export class QuickHandOver {
     }
   }
 
+  /** As much of a text as a page takes. The person is told where it was cut. */
+  cut(text: string): string {
+    const { context, notifications } = this.#application
+    const end = lastWordsKept(text)
+    if (end !== undefined) {
+      const max = MAX_PENDING_TEXT.toLocaleString(context.lang)
+      const body = t(context.lang, 'quick.textCutBody', { max, end })
+      notifications.notice({ title: t(context.lang, 'quick.textCut'), body, always: true })
+    }
+    return cleanText(text)
+  }
+
   /** What was copied last, in any program. */
   async clipboard(): Promise<void> {
     if (this.#reading) return
     this.#reading = true
     const { context, platform, quickWindow } = this.#application
     const { clipboard, decodePicture: decode } = platform
-    const source = { clipboard, platform: process.platform, decode }
+    const source = { clipboard, platform: process.platform, decode, cut: (text: string) => this.cut(text) }
     try {
       quickWindow.show(await readClipboardIntake(source, new Date(), t(context.lang, 'clipboard.imageName')))
     } catch (error) {

@@ -114,7 +114,7 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
       },
       quickFallback: () => 'Alt+Shift+K',
     },
-    quickWindow: { show: () => {} },
+    quickWindow: { visible: false, show: () => {} },
     openExternal: (address) => seen.push(address),
     copyText: async (text) => void seen.push(text),
     ...change,
@@ -358,7 +358,8 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   for (let second = 0; second < 70; second++) t.mock.timers.tick(1000)
   assert.deepEqual([seen, existsSync(join(folder, 'onboarding.json'))], [[], false], 'hidden at login: next time, then')
 
-  const next = assistantOn({ windows }, folder)
+  const quickWindow = { visible: false, show: () => {} }
+  const next = assistantOn({ windows, quickWindow }, folder)
   next.onboarding.start()
   t.mock.timers.tick(1200)
   visible = true
@@ -366,6 +367,10 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   for (let second = 0; second < 70; second++) t.mock.timers.tick(1000)
   assert.deepEqual(next.seen, [])
   isAsked = false
+  quickWindow.visible = true
+  t.mock.timers.tick(1000)
+  assert.deepEqual(next.seen, [], 'the person writes in the quick window')
+  quickWindow.visible = false
   t.mock.timers.tick(1000)
   assert.deepEqual([next.seen, next.onboarding.firstRun], [['shown'], false])
 

@@ -150,8 +150,8 @@ export class Onboarding {
     const attempt = () => {
       const main = this.#deps.windows.current()
       if (!main) return
-      // However long the person takes for the answer.
-      if (main.approvalShown()) this.#openWhenReady(NEXT_TRY_MS, furtherTries)
+      // The person answers a question, or uses the quick window, with which they may have opened the application.
+      if (main.approvalShown() || this.#deps.quickWindow.visible) this.#openWhenReady(NEXT_TRY_MS, furtherTries)
       else if (main.visible && main.currentAppUrl()) this.open()
       else if (furtherTries > 0) this.#openWhenReady(NEXT_TRY_MS, furtherTries - 1)
     }

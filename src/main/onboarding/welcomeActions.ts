@@ -38,7 +38,7 @@ export interface WelcomeActionDeps extends Pick<Platform, 'openExternal' | 'copy
   updateAgent(): Promise<KivoRunResult> | undefined
   readonly settingsFlow: Pick<SettingsFlow, 'apply'>
   readonly shortcuts: Pick<GlobalShortcuts, 'quickFallback'>
-  readonly quickWindow: Pick<QuickWindow, 'show'>
+  readonly quickWindow: Pick<QuickWindow, 'show' | 'visible'>
 }
 
 /** The assistant, as far as its actions use it. */

@@ -1,7 +1,7 @@
 import { pendingCapture } from '../../shared/app/quickPending.ts'
 import { DESKTOP_IPC } from '../../shared/channels.ts'
 import { readMembers } from '../../shared/core/payload.ts'
-import { cleanText, readQuickOpen } from '../../shared/site/desktop.ts'
+import { readQuickOpen } from '../../shared/site/desktop.ts'
 import { appPath } from '../../shared/site/urls.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
 import { clipboardConcealed } from '../app/clipboardIntake.ts'
@@ -17,7 +17,7 @@ export function registerQuickRoutes(
   application: Application,
   checks: Pick<Checks, 'mayCapture' | 'mayComeForward'>,
 ): void {
-  const { captureFlow, context, dictation, pages, platform, quickWindow, windows } = application
+  const { captureFlow, context, dictation, pages, platform, quickHandOver, quickWindow, windows } = application
   const { lang, site } = context
   const refuse = (key: MessageKey) => new BridgeError('refused', t(lang, key))
   let asking = false
@@ -45,7 +45,7 @@ export function registerQuickRoutes(
     }
     if (!(await mayPaste(sender))) throw refuse('quick.clipboardRefused')
     if (await clipboardConcealed(platform.clipboard, process.platform)) throw refuse('quick.clipboardConcealed')
-    return cleanText(await platform.clipboard.readText())
+    return (await platform.clipboard.readText()).trim()
   }
 
   ipc.handle(DESKTOP_IPC.quickOpen, {
@@ -57,7 +57,7 @@ export function registerQuickRoutes(
         return
       }
       const copied = withClipboard ? await copiedText(message.sender) : ''
-      const all = cleanText([text, copied].filter((part) => part !== '').join('\n\n'))
+      const all = quickHandOver.cut([text, copied].filter((part) => part !== '').join('\n\n'))
       if (withCapture) checks.mayCapture(message)
       const taken = withCapture ? await captureFlow.run('region', { allowText: true }) : undefined
       const pending = { ...(all && { text: all }), ...(taken && pendingCapture(taken)) }

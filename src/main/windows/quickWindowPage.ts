@@ -10,6 +10,9 @@ import { pageOf } from './windowState.ts'
 /** A crashed page that the person looks at comes back after this. */
 const CRASH_RELOAD_MS = 1000
 
+/** Another page of the site, such as the one for signing in, takes nothing that was handed over. */
+const isQuickAddress = (address: string) => /^\/quick(?:\/|$)/.test(URL.parse(address)?.pathname ?? '')
+
 interface QuickPageEvents {
   /** The page has loaded. */
   onReady(): void
@@ -24,7 +27,10 @@ export class QuickPage {
   readonly #events: QuickPageEvents
   #loading = false
   #failed = false
-  #ready = false
+  /** The page that has loaded: the quick window's own, or another one of the site. */
+  #shown: 'none' | 'quick' | 'other' = 'none'
+  /** False after a return to the quick window's page, until the person's next key or click: a site may redirect in a circle. */
+  #mayReturn = true
 
   constructor(options: QuickWindowOptions, events: QuickPageEvents) {
     this.#options = options
@@ -45,7 +51,7 @@ export class QuickPage {
     // Read now: a page that is destroyed has nothing to tell any more.
     const owner = page.id
     const onGone = () => {
-      this.#ready = false
+      this.#shown = 'none'
       onSitePageGone(owner)
     }
     page.on('did-start-loading', () => {
@@ -66,11 +72,16 @@ export class QuickPage {
     page.on('dom-ready', () => page.send(SITE.settings, { notifications: settings.get().notifications }))
     page.on('did-finish-load', () => {
       // The page that tells of an error finishes as well.
-      this.#ready = !this.#failed && isAppUrl(page.getURL(), site.allowedOrigins)
-      if (this.#ready) this.#events.onReady()
+      if (!this.#failed && isAppUrl(page.getURL(), site.allowedOrigins)) this.#arrive(page.getURL())
+    })
+    page.on('did-navigate-in-page', (_event, url, isMainFrame) => {
+      if (isMainFrame && this.#shown !== 'none') this.#arrive(url)
+    })
+    page.on('input-event', (_event, { type }) => {
+      if (type !== 'mouseMove') this.#mayReturn = true
     })
     page.on('render-process-gone', () => {
-      const wasThere = this.#ready
+      const wasThere = this.#shown !== 'none'
       this.#loading = false
       onGone()
       // One that does not even load would go on crashing: that one waits until the window is asked for again.
@@ -82,14 +93,30 @@ export class QuickPage {
     page.on('destroyed', onGone)
   }
 
-  /** The page has loaded and hears what it is told. */
-  get ready(): boolean {
-    return this.#ready && pageOf(this.view) !== undefined
+  #arrive(address: string): void {
+    this.#shown = isQuickAddress(address) ? 'quick' : 'other'
+    if (this.#shown === 'quick') {
+      this.#events.onReady()
+      return
+    }
+    // A sign-in ends at the site's first page.
+    if (URL.parse(address)?.pathname !== '/' || !this.#mayReturn) return
+    this.#mayReturn = false
+    this.#open()
   }
 
-  /** Loads the page unless it is there or on its way. */
+  /** The quick window's own page has loaded and hears what it is told. */
+  get ready(): boolean {
+    return this.#shown === 'quick' && pageOf(this.view) !== undefined
+  }
+
+  /** Loads the page unless it is there or on its way. A person who is signing in is not interrupted. */
   load(): void {
-    if (this.#ready || this.#loading) return
+    const isBusy = this.#shown === 'other' && this.#events.isSeen()
+    if (this.#shown !== 'quick' && !this.#loading && !isBusy) this.#open()
+  }
+
+  #open(): void {
     this.#loading = true
     // Told by the events of the page.
     pageOf(this.view)

@@ -1,7 +1,6 @@
 import type { Input, WebContents } from 'electron'
 
 import { CODE_IPC } from '../../shared/channels.ts'
-import { cleanText } from '../../shared/site/desktop.ts'
 import type { Application } from '../application.ts'
 import { type ContextMenuOptions, showContextMenu } from '../menus/contextMenu.ts'
 import type { SiteInputDeps } from '../site/siteInput.ts'
@@ -21,16 +20,16 @@ function onKey({ quickWindow, dictation, onboarding, pages }: Application, { id 
 }
 
 function contextMenuOptions(application: Application, { id }: WebContents): ContextMenuOptions {
-  const { context, folders, pages, platform, quickWindow } = application
+  const { context, folders, pages, platform, quickHandOver, quickWindow } = application
   return {
     lang: context.lang,
     allowedOrigins: context.site.allowedOrigins,
     devtools: context.devtools,
     onCodePage: pages.showsCode(id),
     openExternal: platform.openExternal,
-    askKivo: (text) => quickWindow.show({ text: cleanText(text) }),
+    askKivo: (text) => quickWindow.show({ text: quickHandOver.cut(text) }),
     addToMessage: (text) => {
-      if (pages.showsCode(id)) platform.send(id, CODE_IPC.addToMessage, { text: cleanText(text) })
+      if (pages.showsCode(id)) platform.send(id, CODE_IPC.addToMessage, { text: quickHandOver.cut(text) })
     },
     openInNewWindow: (path) => folders.openWindow(path),
   }

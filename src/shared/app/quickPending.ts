@@ -1,13 +1,26 @@
 import type { CaptureAttachment, QuickPending } from '../site/kivoAI.ts'
+import { pickAttachments, uniqueRefusals } from './attachments.ts'
 
 /**
- * What waits for the quick window's page once something more was handed over. Files and copied things take the place of
- * what waited, anything else joins it; a wish to dictate outlives both.
+ * What waits for the quick window's page after another hand-over. Copied content replaces what waits, everything else joins
+ * it. A request to dictate is always kept.
  */
 export function mergePending(held: QuickPending | undefined, next: QuickPending): QuickPending {
   if (!held) return next
-  const merged = next.source ? next : { ...held, ...next }
+  const merged = next.source === 'clipboard' ? next : { ...held, ...next, ...joinFiles(held, next) }
   return held.dictate || next.dictate ? { ...merged, dictate: true } : merged
+}
+
+/** The files of both hand-overs, as far as one message takes them. */
+function joinFiles(held: QuickPending, next: QuickPending): Pick<QuickPending, 'files' | 'refused'> {
+  const before = held.files ?? []
+  // A person who sees nothing happen hands the same file over again.
+  const added = (next.files ?? []).filter(
+    ({ name, dataBase64 }) => !before.some((file) => file.name === name && file.dataBase64 === dataBase64),
+  )
+  const { chosen, refused } = pickAttachments([...before, ...added])
+  const reasons = uniqueRefusals([...(held.refused ?? []), ...(next.refused ?? []), ...refused])
+  return { ...(chosen.length > 0 && { files: chosen }), ...(reasons.length > 0 && { refused: reasons }) }
 }
 
 /** A capture, or its text alone, for the page of the quick window. */

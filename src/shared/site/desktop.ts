@@ -5,7 +5,8 @@ import { CONTROL_CHARS, clamp, isFiniteNumber, readMembers, readOnlyMembers } fr
  * captures and of the quick window.
  */
 
-const MAX_PENDING_TEXT = 100_000
+export const MAX_PENDING_TEXT = 100_000
+const LAST_WORDS = 40
 /** The longest side of a picture handed to a page, in pixels. */
 export const MAX_CAPTURE_SIDE = 2560
 /** The largest encoded picture handed to a page. */
@@ -47,6 +48,12 @@ export interface CaptureOptions {
 /** The rule for text that waits for the quick window. Cut before the trim, unlike the site's basic channels. */
 export function cleanText(text: string): string {
   return text.replace(CONTROL_CHARS, '').slice(0, MAX_PENDING_TEXT).trim()
+}
+
+/** The last words that `cleanText` keeps of a text whose end it leaves out. */
+export function lastWordsKept(text: string): string | undefined {
+  if (text.replace(CONTROL_CHARS, '').trimEnd().length <= MAX_PENDING_TEXT) return undefined
+  return cleanText(text).slice(-LAST_WORDS).replace(/\s+/g, ' ').trim()
 }
 
 const isAbsent = (value: unknown) => value === undefined || value === null

@@ -146,5 +146,10 @@ export const captureTexts = {
     fr: 'Le presse-papiers contient un élément marqué comme secret par votre gestionnaire de mots de passe : il n’a pas été lu.',
     en: 'The clipboard holds something your password manager marked as secret: it was not read.',
   },
+  'quick.textCut': { fr: 'Texte coupé', en: 'Text cut short' },
+  'quick.textCutBody': {
+    fr: 'Il a plus de {max} caractères : Kivo n’en a que le début, jusqu’à « … {end} ».',
+    en: 'It has more than {max} characters: Kivo only has the beginning, up to “… {end}”.',
+  },
   'clipboard.imageName': { fr: 'Image copiée {date}', en: 'Copied image {date}' },
 } as const satisfies TextTable
