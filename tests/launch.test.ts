@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { start } from '../runtime/control.ts'
@@ -67,6 +67,25 @@ test('a start in the background stays there only where an icon brings the window
     }
     await soon('the window', isShown)
   }
+})
+
+test('settings that another program holds at the start are in force as soon as they can be read', async (t) => {
+  const config = newFolder('held')
+  const file = join(config, 'Kivo Desktop (développement)', 'settings.json')
+  mkdirSync(join(file, '..'))
+  writeFileSync(file, JSON.stringify({ quickShortcut: 'Alt+Shift+M', captureShortcut: null, autoUpdate: false }))
+  const { kivo } = await startKivo(t, { config, main: join(import.meta.dirname, 'launch', 'heldSettings.ts') })
+  await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
+  assert.equal(await kivo.call('takesUpdates'), true)
+  await kivo.call('letGo')
+  await soon('the settings are back', async () => Boolean(await kivo.call('hasSettings')))
+  assert.equal(await kivo.call('takesUpdates'), false)
+  const works = (keys: string) => kivo.system.shortcut(keys)
+  assert.deepEqual([await works('Alt+Space'), await works('Ctrl+Shift+Space')], [false, false])
+  assert.equal(await works('Alt+Shift+M'), true)
+  assert.equal(await kivo.quit(), 0)
+  const { quickShortcut, autoUpdate } = JSON.parse(readFileSync(file, 'utf8'))
+  assert.deepEqual([quickShortcut, autoUpdate], ['Alt+Shift+M', false])
 })
 
 test('a further launch brings the application to the front, or where its link leads', async (t) => {

@@ -86,6 +86,7 @@ export function start(launched: Launched): Application {
   application.shortcuts.start()
   application.iconMenu.apply()
   context.settings.onChange(() => application.menus.refresh())
+  context.settings.onRestored((keys) => application.settingsFlow.restored(keys))
   application.menus.refresh()
   explorerEntries.start()
   application.background.start()

@@ -57,6 +57,7 @@ export class GlobalShortcuts {
   start(): void {
     const { context, notifications, onboarding } = this.#application
     const { lang, settings } = context
+    this.release()
     for (const [slot, key] of SLOTS) {
       const accelerator = settings.get()[key]
       if (accelerator === null || this.#apply(slot, accelerator)) continue

@@ -162,6 +162,17 @@ export class SettingsFlow {
     keepAwake: () => this.#application.keepAwake.refresh(),
   }
 
+  /** Puts in force what could not be read at the start. */
+  restored(keys: readonly SettingKey[]): void {
+    const { context, onboarding, shortcuts } = this.#application
+    const settings = context.settings.get()
+    const bringInForce = <Key extends SettingKey>(key: Key) => this.#effects[key]?.(settings[key])
+    // The start at login is the system's own setting, which was not lost.
+    for (const key of keys) if (key !== 'launchAtLogin') bringInForce(key)
+    if (SHORTCUT_KEYS.some((key) => keys.includes(key))) shortcuts.start()
+    onboarding.push()
+  }
+
   #store<Key extends SettingKey>(key: Key, value: Settings[Key]): void {
     this.#application.context.settings.set(key, value, { quiet: true })
     this.#effects[key]?.(value)

@@ -1,6 +1,16 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import fs, {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -129,6 +139,38 @@ test('a file that another program held at the start keeps what it says, with the
   assert.deepEqual([read(), store.get()], [expected, expected])
   assert.deepEqual([...told].sort(), ['badge', 'codeSalt', 'keepAwake'])
   assert.deepEqual([readdirSync(dir), warnings().length], [['settings.json'], 1])
+})
+
+test('a file that another program holds for a moment is waited for', (t) => {
+  const { dir, warnings } = place(t, '{"badge": false}')
+  const read = fs.readFileSync
+  let failures = 5
+  t.mock.method(fs, 'readFileSync', (...args: Parameters<typeof read>) => {
+    if (String(args[0]).endsWith('settings.json') && failures-- > 0) throw new Error('EBUSY')
+    return read(...args)
+  })
+  syncBuiltinESMExports()
+  t.after(() => {
+    t.mock.restoreAll()
+    syncBuiltinESMExports()
+  })
+  assert.deepEqual([new SettingsStore(dir).get().badge, failures, warnings()], [false, -1, []])
+})
+
+test('a file that stays held is not replaced, and read again later', (t) => {
+  const { dir, file } = place(t)
+  mkdirSync(file, { recursive: true })
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const store = new SettingsStore(dir)
+  const restored: string[] = []
+  store.onRestored((keys) => restored.push(...keys))
+  store.set('closeToTray', false)
+  t.mock.timers.tick(999)
+  assert.ok(statSync(file).isDirectory())
+  rmSync(file, { recursive: true })
+  writeFileSync(file, '{"badge": false}')
+  t.mock.timers.tick(1)
+  assert.deepEqual([restored, store.get().closeToTray], [['badge'], false])
 })
 
 test('a file that can be read is replaced without a copy, whatever it holds', (t) => {

@@ -18,6 +18,9 @@ interface SetOptions {
 
 type Listener = (settings: Settings, key: SettingKey) => void
 
+/** The first pause before a file that another program holds is read again. Each further one is twice as long. */
+const HELD_PAUSE_MS = 1000
+
 /** Every reader holds the same record, so a change in place would reach them all without being checked or saved. */
 function frozen<T>(value: T): T {
   if (typeof value === 'object' && value !== null) Object.values(Object.freeze(value)).forEach(frozen)
@@ -28,16 +31,23 @@ function frozen<T>(value: T): T {
 export class SettingsStore {
   readonly #file: StateFile
   readonly #listeners = new Set<Listener>()
+  #onRestored: (keys: readonly SettingKey[]) => void = () => {}
   /** The keys that were set since the start. */
   readonly #changed = new Set<SettingKey>()
   #settings: Settings
   #timer: NodeJS.Timeout | undefined
+  /** No save comes sooner: one that comes too soon would replace a file that another program still holds. */
+  #pauseMs = 0
 
   constructor(dir: string) {
     this.#file = new StateFile(join(dir, 'settings.json'))
     const loaded = this.#file.load()
-    if ('error' in loaded) log.warn('réglages illisibles, valeurs par défaut', loaded.error)
     this.#settings = frozen('content' in loaded ? sanitizeSettings(loaded.content) : defaultSettings())
+    if (!('error' in loaded)) return
+    log.warn('réglages illisibles, valeurs par défaut', loaded.error)
+    if (loaded.error instanceof SyntaxError) return
+    this.#pauseMs = HELD_PAUSE_MS
+    this.#saveIn(0)
   }
 
   get(): Settings {
@@ -48,9 +58,13 @@ export class SettingsStore {
   set<Key extends SettingKey>(key: Key, value: Settings[Key], { delayMs = 0, quiet = false }: SetOptions = {}): void {
     this.#settings = frozen(updateSetting(this.#settings, key, value))
     this.#changed.add(key)
-    clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => this.flush(), delayMs)
+    this.#saveIn(delayMs)
     if (!quiet) this.#tell(key)
+  }
+
+  #saveIn(ms: number): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.flush(), Math.max(ms, this.#pauseMs))
   }
 
   #tell(key: SettingKey): void {
@@ -62,6 +76,11 @@ export class SettingsStore {
     this.#listeners.add(listener)
   }
 
+  /** Calls it when settings that could not be read at the start are back, with the keys that have another value now. */
+  onRestored(listener: (keys: readonly SettingKey[]) => void): void {
+    this.#onRestored = listener
+  }
+
   /** Writes now. */
   flush(): void {
     clearTimeout(this.#timer)
@@ -71,10 +90,15 @@ export class SettingsStore {
         () => this.#settings,
         (content) => restored.push(...this.#restore(content)),
       )
+      this.#pauseMs = 0
     } catch (error) {
       log.warn('réglages non enregistrés', error)
+      this.#pauseMs *= 2
+      if (this.#pauseMs > 0) this.#saveIn(0)
     }
+    if (restored.length === 0) return
     for (const key of restored) this.#tell(key)
+    this.#onRestored(restored)
   }
 
   /** Takes back the settings that could not be read at the start, but for what was changed since. Gives the keys that differ. */

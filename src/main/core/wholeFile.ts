@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { steadyNow } from './steadyClock.ts'
 
 interface WholeFileOptions {
   /** The rights that the file gets, whatever the process takes from new files. */
@@ -60,6 +61,10 @@ function isMissing(error: unknown): boolean {
 /** What a state file held: its content, nothing because there was none, or why it could not be read. */
 type LoadedState = { readonly content: unknown } | { readonly missing: true } | { readonly error: unknown }
 
+/** A virus scanner or a backup may hold a file for a moment. The start waits that long for its content. */
+const HELD_MS = 300
+const LOOK_AGAIN_MS = 20
+
 /** One JSON file with a part of the application's state. Nobody else writes it. */
 export class StateFile {
   readonly #file: string
@@ -69,14 +74,18 @@ export class StateFile {
     this.#file = file
   }
 
-  load(): LoadedState {
-    this.#unread = false
-    try {
-      return { content: JSON.parse(readFileSync(this.#file, 'utf8')) }
-    } catch (error) {
-      if (isMissing(error)) return { missing: true }
-      this.#unread = true
-      return { error }
+  load(patienceMs = HELD_MS): LoadedState {
+    const end = steadyNow() + patienceMs
+    for (;;) {
+      this.#unread = false
+      try {
+        return { content: JSON.parse(readFileSync(this.#file, 'utf8')) }
+      } catch (error) {
+        if (isMissing(error)) return { missing: true }
+        this.#unread = true
+        if (error instanceof SyntaxError || steadyNow() >= end) return { error }
+      }
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_AGAIN_MS)
     }
   }
 
@@ -87,7 +96,7 @@ export class StateFile {
    */
   save(state: () => unknown, late: (content: unknown) => void): void {
     if (this.#unread) {
-      const again = this.load()
+      const again = this.load(0)
       if ('content' in again) late(again.content)
       if ('error' in again) renameSync(this.#file, `${this.#file}.unreadable`)
       this.#unread = false
