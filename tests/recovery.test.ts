@@ -28,7 +28,7 @@ function answerAll(site: DevSite, answer: RequestListener): void {
 }
 
 /** Answers for the page with no more than its beginning. What that asks for tells that it has come. */
-function beginPages(site: DevSite): { pages: ServerResponse[]; begun: () => Promise<void> } {
+function beginPages(site: Pick<DevSite, 'intercept'>): { pages: ServerResponse[]; begun: () => Promise<void> } {
   const pages: ServerResponse[] = []
   let hasBegun = false
   site.intercept = ({ url }, response) => {
@@ -181,4 +181,15 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
     for (const response of waiting) response.writeHead(302, { Location: '/' }).end()
     await kivo.gone(SILENT)
   })
+})
+
+test('the button of the start screen loads anew a page that began to come and never ends', async (t) => {
+  const silent: Pick<DevSite, 'intercept'> = { intercept: undefined }
+  const { begun } = beginPages(silent)
+  const main = join(import.meta.dirname, 'recovery', 'main.ts')
+  const { kivo, site } = await startKivo(t, { main, intercept: silent.intercept })
+  await begun()
+  site.intercept = undefined
+  await kivo.call('retryStart')
+  await kivo.find(GREETING)
 })

@@ -151,6 +151,8 @@ export class SiteLoader {
   }
 
   retry(): void {
+    // The start screen offers this while a part of the page still has not come, for which it would wait for minutes.
+    if (this.#window.mode === 'splash') this.#window.retrying = false
     this.#retry(true)
   }
 
