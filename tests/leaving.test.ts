@@ -78,7 +78,7 @@ test('back asks only where it would end the page in which the agent works', asyn
   await kivo.find(FIELD)
 })
 
-test('a link does not end the page in which the agent works', async (t) => {
+test('a link asks before it ends the page in which the agent works', async (t) => {
   const { kivo } = await startKivo(t, {
     main,
     intercept: (_, response) => {
@@ -91,8 +91,11 @@ test('a link does not end the page in which the agent works', async (t) => {
   await kivo.type('Brouillon')
   await kivo.frame('minimize')
   await kivo.system.openUrl('kivoai://new')
-  await soon('the link is given up', () => kivo.log.includes('lien non suivi'))
+  await kivo.answer('Annuler')
   assert.equal((await kivo.find(FIELD)).value, 'Brouillon')
+  await kivo.system.openUrl('kivoai://new')
+  await kivo.answer('Changer de page quand même')
+  await soon('another page', async () => (await kivo.find(FIELD)).value === '')
 })
 
 test('with a tray the agent can finish out of sight, and the next start brings its window back', async (t) => {

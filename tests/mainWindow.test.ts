@@ -59,7 +59,6 @@ function openWindow(wanted: Partial<MainWindowOptions> = {}) {
     comesQuietly: () => false,
     hideOnClose: () => false,
     minimizeOnClose: () => false,
-    hasWork: () => false,
     beforeClose: () => true,
     beforeLeavePage: () => true,
     onHiddenByClose: tell('hidden'),
@@ -134,15 +133,18 @@ test('what a gateway answers for the site is a problem, not a page', () => {
   }
 })
 
-test('no retry cuts off a page that has begun to come', () => {
+test('only the button of the start screen cuts off a page that has begun to come', () => {
   const { window, failLoad } = openWindow()
   const page = window.site.webContents
   const loads: string[] = []
   page.loadURL = async (url) => void loads.push(url)
-  page.emit('did-navigate', {}, SITE, 200, '')
+  const begin = () => page.emit('did-navigate', {}, SITE, 200, '')
+  begin()
   window.retry()
-  assert.deepEqual(loads, [])
+  assert.deepEqual(loads.splice(0), [SITE])
   failLoad()
+  window.retry()
+  begin()
   window.retry()
   assert.deepEqual(loads, [SITE])
 })

@@ -35,9 +35,7 @@ export interface MainWindowOptions {
   minimizeOnClose(): boolean
   /** Whether the window may close for good; may first ask the person. */
   beforeClose(): boolean | Promise<boolean>
-  /** Something runs for the page that would end with it. */
-  hasWork(): boolean
-  /** Whether a step in the history may end the page that is shown; may first ask the person. */
+  /** Whether a link or a step in the history may end the page that is shown; may first ask the person. */
   beforeLeavePage(): boolean | Promise<boolean>
   onHiddenByClose(): void
   /** The question on screen was covered or the focus changed: accepting must wait its time again. */

@@ -54,12 +54,15 @@ export class SiteNavigation {
     return appPath(raw, this.#window.options.site.origin)
   }
 
-  /** A page that does not go there by itself is replaced, unless something works in it. */
+  /** A page that does not go there by itself is replaced. That ends what runs in it, so it may need the person's yes. */
   async open(path: string): Promise<void> {
-    const { site, hasWork } = this.#window.options
     if (await this.openInPage(path)) return
-    if (this.#loader.isSiteShown && hasWork()) log.info('lien non suivi : la page travaille et n’a pas répondu')
-    else this.#loader.open(site.origin + path)
+    if (this.#loader.isSiteShown && !(await this.#mayLeave())) log.info('lien non suivi : la page travaille')
+    else this.#loader.open(this.#window.options.site.origin + path)
+  }
+
+  #mayLeave(): Promise<boolean> {
+    return Promise.try(() => this.#window.options.beforeLeavePage()).catch(() => false)
   }
 
   /** Asks the page to go there by itself, and answers whether it does. */
@@ -99,8 +102,8 @@ export class SiteNavigation {
     if (!contents?.navigationHistory.canGoToOffset(offset)) return
     const before = snapshot(contents)
     if (!this.#window.history.isSameDocument(before, before.index + offset)) {
-      const mayLeave = await Promise.try(() => this.#window.options.beforeLeavePage()).catch(() => false)
-      if (!mayLeave || contents.isDestroyed() || !contents.navigationHistory.canGoToOffset(offset)) return
+      if (!(await this.#mayLeave()) || contents.isDestroyed() || !contents.navigationHistory.canGoToOffset(offset))
+        return
       const now = snapshot(contents)
       if (now.index !== before.index || now.urls.length !== before.urls.length) return
     }

@@ -1,4 +1,4 @@
-import { hasWork, mayLose } from '../../shared/core/leave.ts'
+import { mayLose } from '../../shared/core/leave.ts'
 import { appPath } from '../../shared/site/urls.ts'
 import type { Application } from '../application.ts'
 import { MainWindow } from '../windows/mainWindow.ts'
@@ -30,7 +30,6 @@ export function createMainWindow(application: Application, start: WindowStart): 
       windows.all.length <= 1 &&
       (isMac || (settings.get().closeToTray && application.tray.available)),
     minimizeOnClose: () => !lifecycle.quitting && !isMac && application.meetings.light !== null,
-    hasWork: () => hasWork(windowWork.of(window)),
     beforeClose: () => !mayLose(windowWork.of(window)) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
     onHiddenByClose: () => windowWork.onHidden(window),
