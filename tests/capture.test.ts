@@ -269,8 +269,9 @@ test('what is private is masked by keyboard alone, in the picture and in its tex
   const main = join(import.meta.dirname, 'capture/main.ts')
   const { kivo } = await startKivo(t, { main, env: { XDG_SESSION_TYPE: 'wayland' } })
   await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
-  const word = (text: string, y: number) => ({ words: [{ text, box: { x: 200, y, width: 300, height: 30 } }] })
-  const lines = [word('camille@atelier.example', 200), word('0639981207', 400)]
+  const word = (text: string, y: number) => ({ words: [{ text, box: { x: 200, y, width: 60, height: 20 } }] })
+  // So close that the label of one finding lies over the other one.
+  const lines = [word('camille@atelier.example', 227), word('0639981207', 200)]
   const text = lines.map(({ words }) => words[0]?.text).join('\n')
   const begin = async () => {
     await kivo.system.shortcut('Ctrl+Shift+Space')
@@ -285,7 +286,15 @@ test('what is private is masked by keyboard alone, in the picture and in its tex
   await kivo.type('m')
   await kivo.call('read', { text, lines })
   await kivo.find('2 données personnelles repérées')
-  await kivo.press('Tout masquer')
+  const attach = { role: 'button', name: 'Joindre' }
+  assert.equal((await kivo.find(attach)).focused, true)
+  await kivo.key('Tab')
+  assert.equal((await kivo.find({ role: 'button', name: 'Tout masquer' })).focused, true)
+  await kivo.key('Enter')
+  await kivo.gone('Tout masquer')
+  assert.equal((await kivo.find(attach)).focused, true)
+  await kivo.key('Ctrl+Z')
+  await kivo.press({ role: 'button', name: 'Masquer · Téléphone' })
   await kivo.key('Ctrl+Z')
   assert.equal((await kivo.find({ role: 'button', name: 'Masquer · Téléphone' })).enabled, true)
   await kivo.type('t')
@@ -295,6 +304,9 @@ test('what is private is masked by keyboard alone, in the picture and in its tex
   await kivo.press({ role: 'button', name: 'Défaire' })
   await soon('the address', async () => (await kivo.find({ role: 'textbox', name: 'Texte lu' })).value === text)
   await kivo.press({ role: 'button', name: 'Masquer' })
+  await kivo.press({ role: 'button', name: 'Masquer · E-mail' })
+  for (const key of ['Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Enter', 'Enter']) await kivo.key(key)
+  await soon('nothing to undo', async () => !(await kivo.find({ role: 'button', name: 'Défaire' })).enabled)
   await kivo.press({ role: 'button', name: 'Masquer · E-mail' })
   await kivo.press('Texte seulement')
   await kivo.find('Les données masquées dans l’image sont remplacées par [masqué].')

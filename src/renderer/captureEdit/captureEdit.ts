@@ -172,6 +172,7 @@ export class CaptureEditor {
 
   #redraw(): void {
     if (!this.#state) return
+    const before = document.activeElement
     const { stroke } = this.#state
     const marks = this.#shapes.filter(({ kind }) => kind !== 'mask')
     const masks = this.#shapes.filter(({ kind }) => kind === 'mask')
@@ -182,6 +183,10 @@ export class CaptureEditor {
     button('undo').disabled = this.#shapes.length === 0
     const hasText = !this.#reading && !this.#failed && this.#text.value.trim() !== ''
     this.#attach.disabled = this.#textMode && !hasText
+    // An element that has just been hidden or disabled leaves the keyboard nowhere.
+    const isGone = before instanceof HTMLElement && (before.matches(':disabled') || !before.checkVisibility())
+    // Another Enter after the last "undo" must not send the capture.
+    if (isGone) (before.id === 'undo' ? button('mask') : this.#attach).focus()
   }
 
   #drawPending(): void {

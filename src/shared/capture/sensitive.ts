@@ -57,7 +57,7 @@ interface Rule {
 const RULES: readonly Rule[] = [
   {
     kind: 'email',
-    pattern: /[A-Za-z0-9][A-Za-z0-9._%+-]*\s?@\s?(?:[A-Za-z0-9-]+\.)+[A-Za-z]{2,}/g,
+    pattern: /[\p{L}\p{N}][\p{L}\p{M}\p{N}._%+-]*\s?@\s?(?:[\p{L}\p{M}\p{N}-]+\.)+[\p{L}\p{M}]{2,}/gu,
     holds: () => true,
   },
   // In groups of four, the last one of some countries is a single digit.
@@ -72,10 +72,11 @@ const RULES: readonly Rule[] = [
     pattern: /\b(?:3[47]\d\d[\s-]\d{6}[\s-]\d{5}|\d{4}(?:[\s-]?\d{3,4}){2,4})\b/g,
     holds: luhnValid,
   },
+  // A single digit often follows the zero that callers from abroad leave out: +33 (0)6.
   {
     kind: 'phone',
     pattern:
-      /(?<![\d+])(?:\+|00)\d{1,3}[\s.-]?(?:\(\d{1,4}\)|\d{1,4})(?:[\s.-]?\d{2,4}){2,5}(?!\d)|(?<!\d)0[1-9](?:[\s.-]?\d{2}){4}(?!\d)/g,
+      /(?<![\d+])(?:\+|00)\d{1,3}[\s.-]?(?:\(\d{1,4}\)(?:\s?\d(?!\d))?|\d{1,4})(?:[\s.-]?\d{2,4}){2,5}(?!\d)|(?<!\d)0[1-9](?:[\s.-]?\d{2}){4}(?!\d)/g,
     holds: (match) => {
       const digits = match.replace(/\D/g, '').length
       return digits >= 9 && digits <= 15
