@@ -167,4 +167,7 @@ test('the assistant hides nothing that its window’s owner asks or shows, and f
   await kivo.key('Escape')
   await kivo.press(button('Modifier les raccourcis'))
   await kivo.press({ role: 'heading', name: 'Kivo Desktop' })
+  await kivo.key('Alt+Left')
+  await kivo.press(button('Continuer'))
+  await kivo.find('Étape 6 sur 6')
 })

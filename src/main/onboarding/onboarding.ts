@@ -1,3 +1,4 @@
+import { isSettingsPage } from '../../shared/core/settingsGuard.ts'
 import {
   type GestureId,
   STEP_IDS,
@@ -118,6 +119,11 @@ export class Onboarding {
         this.#where = 'away'
         this.#window.hide()
       },
+      comeBack: () => {
+        if (this.#where !== 'away') return
+        this.#where = 'aside'
+        this.#comeBackWhenCalm()
+      },
       mark: (step, mark) => this.#mark(step, mark),
     })
   }
@@ -199,7 +205,8 @@ export class Onboarding {
     clearTimeout(this.#comingBack)
     this.#comingBack = setTimeout(() => {
       if (this.#where !== 'aside' || !this.#window.isOpen) return
-      if (this.#below?.approvalShown() || lastInput() !== before) {
+      const isBusy = this.#below?.approvalShown() || isSettingsPage(this.#below?.currentAppUrl() ?? '')
+      if (isBusy || lastInput() !== before) {
         this.#comeBackWhenCalm()
         return
       }

@@ -49,6 +49,8 @@ interface Assistant {
   refresh(): Promise<void>
   show(): void
   hide(): void
+  /** Shows the hidden assistant again once the person is done in the main window. */
+  comeBack(): void
   mark(step: StepId, mark: StepMark): void
 }
 
@@ -165,10 +167,10 @@ export class WelcomeActions {
         const window = windows.current()
         if (!window) return
         window.showAndFocus()
-        // The settings open below it.
-        this.#assistant.hide()
+        // The settings open below it. On a Mac the person can put it behind.
+        if (platform !== 'darwin') this.#assistant.hide()
         await window.navigate(DESKTOP_SETTINGS_PATH)
-        return
+        return this.#assistant.comeBack()
       }
       case 'useQuickFallback':
         return this.#useQuickFallback(step)
