@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Running } from '../runtime/control.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
+import { CONTACT_EMAIL, HELP_URL } from '../src/shared/config.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
@@ -93,4 +94,23 @@ test('the tray names pinned chats and folders as they are called, and a folder i
   await kivo.tray('menu')
   await kivo.choose('Dossiers récents', 'Retirer de la liste', 'R&D')
   await soon('no folder', async () => /Aucun dossier récent/.test(await trayMenu(kivo)))
+})
+
+test('the person is told which address or file the system can’t open', async (t) => {
+  const bin = newFolder('bin')
+  writeFileSync(join(bin, 'xdg-open'), '#!/bin/sh\nexit 3\n', { mode: 0o755 })
+  const { kivo } = await startKivo(t, { env: { PATH: `${bin}:${process.env.PATH}` } })
+  await kivo.press({ role: 'button', name: 'Menu' })
+  await kivo.choose('Aide', 'À propos de Kivo Desktop')
+  for (const [link, target] of [
+    ['Centre d’aide', HELP_URL],
+    ['Écrire à l’équipe Kivo AI', CONTACT_EMAIL],
+    ['Licences', 'LICEN'],
+  ] as const) {
+    await kivo.press(link)
+    await soon(`a notice about ${target}`, async () =>
+      (await kivo.read()).notices.some(({ body }) => body.includes(target)),
+    )
+    assert.equal((await kivo.read()).notices.length, 1)
+  }
 })

@@ -5,6 +5,7 @@ import { SHELL_PARTITION, SITE_PARTITION } from '../shared/config.ts'
 import { buildUserAgent } from '../shared/site/userAgent.ts'
 import { pickLang } from '../shared/texts/language.ts'
 import { devKivoBin, setKivoPackaged } from './agent/kivoLauncher.ts'
+import { tellNotOpened } from './app/notOpened.ts'
 import { tellReducedTrust } from './app/reducedTrust.ts'
 import { applyTheme } from './app/theme.ts'
 import { type AppContext, Application } from './application.ts'
@@ -82,6 +83,7 @@ export function start(launched: Launched): Application {
   windows.open('/', { prelude: gateUrl, hidden })
   if (hidden) showWithoutTray(application)
   tellReducedTrust(application)
+  tellNotOpened(application)
   registerRoutes(new Ipc(ipcDeps(application)), application)
   application.shortcuts.start()
   application.iconMenu.apply()

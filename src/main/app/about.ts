@@ -71,7 +71,7 @@ export class About {
     const shipped = LICENSES.flatMap((name) => folders.map((folder) => join(folder, name))).find(existsSync)
     const { licenses, ocrLicenses } = context.paths
     const files = [shipped, licenses, ocrLicenses].filter((file) => file !== undefined && existsSync(file))
-    for (const file of files) if (file !== undefined) await platform.openPath(file)
+    for (const file of files) if (file !== undefined) await platform.showFile(file)
     if (files.length === 0) platform.openExternal(HELP_URL)
   }
 

@@ -26,6 +26,8 @@ function seen(window: BaseWindow | undefined): BaseWindow | undefined {
   return window
 }
 
+let tellNotOpened: (target: string) => void = () => {}
+
 /** What the application asks of the platform by a plain call. A test gives the record its own. */
 export const platform = {
   globalShortcut,
@@ -54,6 +56,13 @@ export const platform = {
 
   /** Opens a file with the program that the person has for it. Gives why not, or "". */
   openPath: (path: string) => shell.openPath(path),
+  /** Opens a file that the person asked for, or has them told. */
+  async showFile(path: string): Promise<void> {
+    const problem = await shell.openPath(path)
+    if (problem === '') return
+    log.warn('ouverture du fichier en échec', problem)
+    tellNotOpened(path)
+  },
   systemVersion: () => process.getSystemVersion(),
   copyText: (text: string) => clipboard.writeText(text),
   /** Opens an address in the browser, or fails when there is none. Whoever calls it has judged the address. */
@@ -61,8 +70,18 @@ export const platform = {
   /** Hands a web or mail address to the system; the one way for any other address to leave the application. */
   openExternal(address: string): void {
     const url = externalUrl(address)
-    if (url) shell.openExternal(url).catch((error) => log.warn('ouverture du navigateur en échec', error))
-    else log.warn('lien externe refusé', safeUrl(address))
+    if (!url) {
+      log.warn('lien externe refusé', safeUrl(address))
+      return
+    }
+    shell.openExternal(url).catch((error) => {
+      log.warn('ouverture du navigateur en échec', error)
+      tellNotOpened(url)
+    })
+  },
+  /** Calls it with each file or address that the person wanted to see and the system could not open. */
+  onNotOpened(listener: (target: string) => void): void {
+    tellNotOpened = listener
   },
 
   /** Shows the question over that window, or free when the window is gone, and answers with the place of the button. */

@@ -52,7 +52,7 @@ export function previewManagerDeps(application: Application): PreviewManagerDeps
 
     openExternal: (address) => platform.openExternal(address),
     openPath: (file) => {
-      if (opensInBrowser(file)) platform.openPath(file).catch(() => {})
+      if (opensInBrowser(file)) void platform.showFile(file)
       else log.warn('aperçu : fichier non ouvert dans le navigateur (type refusé)')
     },
     allowOpen: (page) => pages.mayOpen(page),

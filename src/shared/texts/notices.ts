@@ -22,6 +22,11 @@ export const noticeTexts = {
     fr: '{shortcut} est déjà utilisé par une autre application. Choisissez-en un autre dans Réglages › Kivo Desktop › Raccourcis clavier.',
     en: '{shortcut} is already used by another application. Pick another one in Settings › Kivo Desktop › Keyboard shortcuts.',
   },
+  'notify.notOpened': { fr: 'Ouverture impossible', en: 'Could not open it' },
+  'notify.notOpenedBody': {
+    fr: 'Votre système n’a pas pu ouvrir {target}',
+    en: 'Your system could not open {target}',
+  },
   'notify.updateReady': { fr: 'Mise à jour prête', en: 'Update ready' },
   'notify.updateReadyBody': {
     fr: 'Kivo Desktop {version} s’installera au prochain redémarrage.',
