@@ -86,7 +86,7 @@ export class BaseWindow extends EventEmitter {
     const frame = options.useContentSize ? this.#frameHeight() : 0
     this.#bounds = {
       x: options.x ?? Math.round((displayAt(0, 0).bounds.width - width) / 2),
-      y: options.y ?? Math.round((displayAt(0, 0).bounds.height - height) / 2),
+      y: options.y ?? Math.round((displayAt(0, 0).bounds.height - height - frame) / 2),
       width,
       height: height + frame,
     }

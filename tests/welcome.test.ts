@@ -171,3 +171,10 @@ test('the assistant hides nothing that its window’s owner asks or shows, and f
   await kivo.press(button('Continuer'))
   await kivo.find('Étape 6 sur 6')
 })
+
+test('the assistant fits on a small screen', async (t) => {
+  const env = { ELECTRON_RUNTIME_DISPLAYS: '800x600', KIVOAI_DESKTOP_ONBOARDING: '1' }
+  const { kivo } = await startKivo(t, { env })
+  const { x, y, width, height } = (await kivo.find(button('Continuer'))).window.bounds
+  assert.ok(x >= 0 && x + width <= 800 && y >= 0 && y + height <= 600, JSON.stringify({ x, y, width, height }))
+})

@@ -1,4 +1,4 @@
-import { type BaseWindow, BrowserWindow, type Session } from 'electron'
+import { type BaseWindow, BrowserWindow, type Rectangle, type Session, screen } from 'electron'
 
 import { SHELL } from '../../shared/channels.ts'
 import type { Lang } from '../../shared/texts/language.ts'
@@ -7,6 +7,8 @@ import { loadLocalPage, localPagePreferences } from './localView.ts'
 
 /** The page is drawn a moment after it has its state. */
 const SHOW_AFTER_MS = 40
+/** Of the screen's height, what the window's frame takes beside the content. */
+const FRAME_HEIGHT = 40
 
 export interface LocalWindowOptions {
   readonly lang: Lang
@@ -35,6 +37,19 @@ export interface LocalWindowOptions {
   onClosed(): void
   /** The person came to it, also from elsewhere. */
   onFocus?(): void
+}
+
+/** The size on a screen that may be smaller: that where the owner stands, or the pointer. */
+function fitting(size: LocalWindowOptions['size'], owner: Rectangle | undefined): LocalWindowOptions['size'] {
+  const { workArea } = screen.getDisplayNearestPoint(owner ?? screen.getCursorScreenPoint())
+  const most = { width: workArea.width, height: workArea.height - FRAME_HEIGHT }
+  const { width, height, minWidth, minHeight } = size
+  return {
+    width: Math.min(width, most.width),
+    height: Math.min(height, most.height),
+    ...(minWidth !== undefined && { minWidth: Math.min(minWidth, most.width) }),
+    ...(minHeight !== undefined && { minHeight: Math.min(minHeight, most.height) }),
+  }
 }
 
 /** A small window with one of the application's own pages. There is one at most. */
@@ -82,7 +97,7 @@ export class LocalWindow {
     // On macOS a child would move with its parent.
     const owner = process.platform === 'darwin' ? undefined : parent()
     const window = new BrowserWindow({
-      ...size,
+      ...fitting(size, owner?.getBounds()),
       useContentSize: true,
       resizable: size.minWidth !== undefined,
       minimizable: false,
