@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Running } from '../runtime/control.ts'
@@ -124,4 +124,25 @@ test('the review holds while the person writes and Kivo goes on', async (t) => {
   await kivo.press(button('Tout abandonner…'))
   await soon('as it was', () => text('image.dat') === 'avant\0')
   await kivo.gone('À relire')
+})
+
+test('what the person saves elsewhere while Kivo waits for an answer, and what Kivo only reads, is not Kivo’s', async (t) => {
+  const { kivo, dir, text } = await work(t, { 'b.txt': lines() })
+  const question = button('Autoriser une fois')
+  await ask(kivo, "lance sed -i 's/ligne 3$/trois/' a.txt")
+  await kivo.find(question)
+  // As vim saves.
+  writeFileSync(join(dir, 'b.txt~'), lines({ 9: 'à moi' }))
+  renameSync(join(dir, 'b.txt~'), join(dir, 'b.txt'))
+  await settled()
+  await kivo.press(button('Refuser'))
+  await kivo.find('La commande n’est pas allée au bout.')
+  await ask(kivo, 'lis b.txt')
+  await kivo.find('Il commence ainsi :')
+
+  await ask(kivo, "lance sed -i 's/ligne 4$/quatre/' a.txt")
+  await kivo.press(question)
+  await kivo.find(button('a.txt+1 −1'))
+  await kivo.gone(button('b.txt+1 −1'))
+  assert.equal(text('b.txt'), lines({ 9: 'à moi' }))
 })

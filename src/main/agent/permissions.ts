@@ -50,6 +50,7 @@ export class Permissions {
     conn.waiting.delete(requestId)
     conn.recording.get(requestId)?.(false)
     answerAgent(conn, requestId, outcome)
+    this.#agent.deps.onPageMessage(conn.id, { id: requestId, result: { outcome } })
     this.#tellPage(conn, { type: 'answered', requestId, outcome })
   }
 

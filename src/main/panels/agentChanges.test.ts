@@ -236,7 +236,7 @@ test('what the agent changed is told from what others did', async () => {
   const path = join(p.folder, 'd.txt')
   const cases: [string, object, object, boolean][] = [
     ['failed', { kind: 'edit', status: 'failed', locations: [{ path }] }, {}, false],
-    ['reads', { kind: 'read', locations: [{ path }] }, { kind: 'read', status: 'completed' }, false],
+    ['reads', { kind: 'read', locations: [{ path }] }, { status: 'completed' }, false],
     ['says it later', { locations: [{ path }] }, { status: 'completed' }, true],
   ]
   for (const [name, first, second, counts] of cases) {
@@ -249,6 +249,57 @@ test('what the agent changed is told from what others did', async () => {
     p.edit('link')
     assert.ok(touched().includes('real/c.txt'), 'what is written through a link changes another file')
   }
+})
+
+test('what the person writes while the agent waits for them is theirs', async () => {
+  let now = 1_000_000
+  const files = { 'a.txt': 'a', 'asked.txt': 'asked', 'mine.txt': 'm', 'early.txt': 'e' }
+  const p = project('asked', files, { now: () => now })
+  const never = () => false
+  const touched = () => p.changes.touched(CONN)
+  /** A moment after the last thing that happened, who wrote it must be told from the disk. */
+  const write = (path: string, text: string) => {
+    now += 1000
+    p.write(path, text)
+    p.changes.fsChanged(CONN, { paths: [path], all: false }, never, never)
+  }
+  const call = { toolCallId: 'asked', kind: 'edit', locations: [{ path: join(p.folder, 'asked.txt') }] }
+  const ask = (id: number) => {
+    const options = ['allow_once', 'reject_once'].map((kind) => ({ optionId: kind, kind }))
+    p.report({ ...call, status: 'pending' })
+    if (id === 1) write('early.txt', 'the agent was still writing down what it wants to do')
+    now += 5000
+    p.changes.agentMessage(CONN, { method: 'session/request_permission', id, params: { toolCall: call, options } })
+  }
+  const answer = (id: number, optionId: string) =>
+    p.changes.pageMessage(CONN, { id, result: { outcome: { outcome: 'selected', optionId } } })
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  p.begin()
+  await p.settled()
+
+  ask(1)
+  write('mine.txt', 'mine')
+  assert.deepEqual(touched(), [], 'while the question is open')
+  answer(1, 'reject_once')
+  p.report({ toolCallId: 'asked', status: 'failed' })
+  write('mine.txt', 'mine too')
+  assert.deepEqual(touched(), [], 'after a no')
+
+  ask(2)
+  write('asked.txt', 'the person’s')
+  // It takes a moment until that counts.
+  await wait(600)
+  await p.settled()
+  p.write('mine.txt', 'saved just before the answer')
+  now += 100
+  await wait(50)
+  answer(2, 'allow_once')
+  p.changes.fsChanged(CONN, { paths: ['mine.txt'], all: false }, never, never)
+  write('asked.txt', 'the agent’s')
+  write('made.txt', 'by an agent that never says that a call runs')
+  assert.deepEqual(touched(), ['asked.txt', 'made.txt'])
+  assert.equal(await p.before('asked.txt'), Buffer.from('the person’s').toString('latin1'))
 })
 
 test('the agent’s next change counts from what the person kept', async () => {

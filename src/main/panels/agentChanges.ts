@@ -2,8 +2,6 @@ import { readdirSync, renameSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setImmediate, setTimeout } from 'node:timers/promises'
-import { promptRequestId, responseId, toolTouch } from '../../shared/agent/codeActivity.ts'
-import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import { carryEdits } from '../../shared/panels/hunks.ts'
 import { hasGitSegment, normalizeRel, toRelative } from '../../shared/panels/paths.ts'
@@ -12,6 +10,7 @@ import { encodeText } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
 import { lstatSync, realpathSync } from '../core/personFiles.ts'
 import { steadyNow } from '../core/steadyClock.ts'
+import { AgentCalls, type AgentNews } from './agentCalls.ts'
 import { isThere } from './diskProbe.ts'
 import { folderKey } from './host.ts'
 import { isSame, MAX_REVIEW_TOTAL, reviewText, shouldRead } from './reviewCount.ts'
@@ -68,17 +67,13 @@ interface ConnChanges {
   /** A snapshot that nobody's turn asked for is on its way. */
   renewing: boolean
   heardNews: boolean
-  /** The requests that the agent works on. */
-  readonly turns: Set<RpcId>
-  endedAt: number
-  /** Tool calls that run. */
-  readonly active: Set<string>
-  lastToolAt: number
-  readonly tools: Map<string, readonly string[]>
+  readonly calls: AgentCalls
   /** In the order in which the agent came to them. */
   readonly touched: Map<string, Earlier>
   /** Those of them that are gone and may have been folders. */
   readonly gone: Map<string, { readonly version: Recorded; readonly order: number }>
+  /** Those that count as the agent's because of a call that was only announced. `order` is that of the announcement. */
+  readonly guessed: Map<string, { readonly version: Earlier; readonly order: number | undefined }>
 }
 
 const windows = process.platform === 'win32'
@@ -88,10 +83,6 @@ const tellsFiles = process.platform === 'linux'
 const MAX_TOUCHED = 2000
 /** Where more changed since the last snapshot, it tells nothing any more. */
 const MAX_SINCE = 5000
-const MAX_ACTIVE = 500
-const MAX_TOOLS = 2000
-/** For so long after a tool's last report a change on the disk is its work. */
-const TOOL_GRACE_MS = 3000
 /** A change on the disk is heard of so late at most. A snapshot counts only after that: it may hold the change already. */
 const HEARD_WITHIN_MS = 500
 /** On a busy machine it can be later. Then the disk's own word on a file decides who changed it. */
@@ -156,13 +147,10 @@ export class AgentChanges {
         since: new Map(),
         renewing: false,
         heardNews: false,
-        turns: new Set(),
-        endedAt: Number.NEGATIVE_INFINITY,
-        active: new Set(),
-        lastToolAt: Number.NEGATIVE_INFINITY,
-        tools: new Map(),
+        calls: new AgentCalls(),
         touched: new Map(),
         gone: new Map(),
+        guessed: new Map(),
       }
       this.#conns.set(connId, conn)
     }
@@ -212,43 +200,41 @@ export class AgentChanges {
 
   pageMessage(connId: string, message: JsonRecord): void {
     const conn = this.#conns.get(connId)
-    const id = promptRequestId(message)
-    if (!conn || id === null) return
-    conn.turns.add(id)
-    void this.#record(conn)
+    if (conn) this.#follow(conn, conn.calls.fromPage(message, this.#now()))
   }
 
   agentMessage(connId: string, message: JsonRecord): void {
     const conn = this.#conns.get(connId)
-    if (!conn) return
-    const answered = responseId(message)
-    if (answered !== null && conn.turns.delete(answered)) {
-      if (conn.turns.size === 0) this.#endTurn(conn)
-      return
-    }
-    const report = toolTouch(message)
-    if (!report) return
-    const { toolCallId, paths, writes, status } = report
-    conn.lastToolAt = this.#now()
-    if (status === 'completed' || status === 'failed') conn.active.delete(toolCallId)
-    else if (conn.active.size < MAX_ACTIVE) conn.active.add(toolCallId)
-
-    const known = conn.tools.get(toolCallId) ?? []
-    const all = [...new Set([...known, ...paths])]
-    if (conn.tools.size > MAX_TOOLS) conn.tools.clear()
-    conn.tools.set(toolCallId, all)
-    if (writes === false || status === 'failed' || (writes === null && known.length === 0)) return
-    this.#touch(
-      conn,
-      all.map((path) => placeInFolder(conn.folder, path)),
-    )
+    if (conn) this.#follow(conn, conn.calls.fromAgent(message, this.#now()))
   }
 
-  #endTurn(conn: ConnChanges): void {
-    conn.active.clear()
-    conn.endedAt = this.#now()
+  #follow(conn: ConnChanges, news: AgentNews): void {
+    if (news === 'asks') {
+      this.#takeBackGuesses(conn)
+      // What the person writes meanwhile is told from what the agent wrote before.
+      if (conn.since.size > 0) void this.#renew(conn)
+    }
+    if (news === 'turn ends' || conn.calls.hasBegun(this.#now())) conn.guessed.clear()
+    if (news === 'turn begins') void this.#record(conn)
     // Once the agent's last change is heard of: the snapshot then tells what it left.
-    void this.#renew(conn)
+    if (news === 'turn ends') void this.#renew(conn)
+    if (typeof news === 'object') {
+      const paths = news.writes.map((path) => placeInFolder(conn.folder, path))
+      this.#touch(conn, paths, true)
+    }
+  }
+
+  /** The agent asks for permission first: what changed since it announced its work is the person's doing. */
+  #takeBackGuesses(conn: ConnChanges): void {
+    const { guessed, since, touched } = conn
+    if (guessed.size === 0) return
+    for (const [path, { version, order }] of guessed) {
+      if (!touched.delete(path)) continue
+      const isUnchanged = order !== undefined && since.get(path)?.order === order
+      this.#learn(conn, path, isUnchanged && !isUnknown(version) ? version : UNKNOWN)
+    }
+    guessed.clear()
+    this.#deps.onChanged(conn.connId)
   }
 
   /**
@@ -264,8 +250,16 @@ export class AgentChanges {
     const conn = this.#conns.get(connId)
     if (!conn) return []
     const now = this.#now()
-    const isWorking = isWork(conn, now) || (conn.turns.size === 0 && isWork(conn, now - HEARD_WITHIN_MS))
-    const isLate = !isWorking && now - conn.endedAt < HEARD_LATE_MS
+    const { calls } = conn
+    const isWorking = calls.workedAt(now) || (!calls.isInTurn && calls.workedAt(now - HEARD_WITHIN_MS))
+    const isLate = !isWorking && now - calls.endedAt < HEARD_LATE_MS
+    const hasWaited = now - calls.waitedUntil < HEARD_LATE_MS
+    const isAgents = (path: string) => {
+      if (!isLate && !hasWaited) return isWorking
+      const ago = changedAgo(conn.folder, path)
+      // What lies in a folder that moved as a whole is as old as it was.
+      return hasWaited && ago > HEARD_LATE_MS ? isWorking : calls.workedAt(now - ago)
+    }
     const isUnclear = all && !isWorking
     const agents: string[] = []
     const others: string[] = []
@@ -273,13 +267,14 @@ export class AgentChanges {
       // Where nothing is certain any more, only the agent's own files are worth the look.
       if (isUnclear && !conn.touched.has(path)) continue
       if (path === '' || hasGitSegment(path) || isOwn(path) || isIgnored(path)) continue
-      const isAgents = isWorking || (isLate && isWork(conn, now - changedAgo(conn.folder, path)))
-      ;(isAgents ? agents : others).push(path)
+      ;(isAgents(path) ? agents : others).push(path)
     }
     this.#touch(conn, agents)
     for (const path of others) {
       if (conn.touched.has(path) || (tellsFiles && kindAt(conn.folder, path) === 'folder')) continue
       this.#learn(conn, path, UNKNOWN)
+      // The agent may come to the file as soon as it goes on.
+      if (calls.isWaiting) void this.#renew(conn)
     }
     if (isUnclear) {
       this.#learn(conn, '', UNKNOWN)
@@ -288,8 +283,10 @@ export class AgentChanges {
     return others.filter((path) => conn.touched.has(path))
   }
 
-  #touch(conn: ConnChanges, paths: readonly string[]): void {
-    const { touched } = conn
+  /** The agent changed these files, or is about to, when it names them. */
+  #touch(conn: ConnChanges, paths: readonly string[], areNamed = false): void {
+    const { guessed, touched } = conn
+    const isGuess = !conn.calls.hasBegun(this.#now())
     const before = touched.size
     const isLooking = conn.gone.size > 0
     const order = this.#order
@@ -302,6 +299,7 @@ export class AgentChanges {
         const version = lastVersion(conn, path)
         touched.set(path, version)
         if (kind === undefined && isRecorded(version)) conn.gone.set(path, { version, order })
+        if (isGuess) guessed.set(path, { version, order: areNamed ? this.#order + 1 : undefined })
       }
       const known = touched.get(path)
       if (kind === undefined && known && isUnknown(known) && !('seenAt' in known)) {
@@ -638,11 +636,6 @@ async function unheardChanges({ folder, snapshot, since, touched }: ConnChanges,
     if (changedAt <= until && changedAt > (since.get(path)?.at ?? snapshot?.at ?? 0)) unheard.push(path)
   }
   return unheard
-}
-
-/** Whether what changed at that time did while the agent's tools worked. */
-function isWork({ turns, endedAt, active, lastToolAt }: ConnChanges, at: number): boolean {
-  return (turns.size > 0 || at <= endedAt) && (active.size > 0 || at - lastToolAt <= TOOL_GRACE_MS)
 }
 
 function lastUse(dir: string): number {

@@ -4,8 +4,10 @@ import type { JsonRecord } from '../core/json.ts'
 import {
   connHoldsAwake,
   keepAwakeReasons,
+  letsRun,
   promptRequestId,
   responseId,
+  toolQuestion,
   toolTouch,
   trackBackground,
 } from './codeActivity.ts'
@@ -46,6 +48,25 @@ test('a tool message tells which files it touches, and whether it writes', () =>
   assert.equal(touch({ locations: Array.from({ length: 51 }, (_, at) => ({ path: `/${at}` })) })?.paths.length, 50)
   assert.equal(touch({ toolCallId: '' }), null)
   assert.equal(touch({ sessionUpdate: 'plan' }), null)
+})
+
+test('only an option that allows a tool call lets it run', () => {
+  const options = [
+    { optionId: 'y', kind: 'allow_once' },
+    { optionId: 'n', kind: 'reject_once' },
+  ]
+  const ask = (params: JsonRecord) => toolQuestion({ method: 'session/request_permission', id: 0, params })
+  const question = ask({ toolCall: { toolCallId: 't', locations: [{ path: '/a' }] }, options })
+  assert.ok(question)
+  assert.deepEqual([question.requestId, question.call.paths], [0, ['/a']])
+  for (const [outcome, lets] of [
+    [{ outcome: 'selected', optionId: 'y' }, true],
+    [{ outcome: 'selected', optionId: 'n' }, false],
+    [{ outcome: 'cancelled' }, false],
+  ] as const) {
+    assert.equal(letsRun(question, { id: 0, result: { outcome } }), lets, JSON.stringify(outcome))
+  }
+  assert.equal(ask({ options }), null)
 })
 
 test('turns open with a request and close with its answer', () => {

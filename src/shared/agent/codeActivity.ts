@@ -36,7 +36,7 @@ export function trackBackground(running: Set<string>, message: JsonRecord): bool
 }
 
 /** What a tool is about to touch, or has touched. */
-interface ToolTouch {
+export interface ToolTouch {
   toolCallId: string
   paths: string[]
   /** Null when the message does not tell. */
@@ -47,17 +47,42 @@ interface ToolTouch {
 export function toolTouch({ method, params }: JsonRecord): ToolTouch | null {
   const update = recordOf(params).update
   if (method !== 'session/update' || !isRecord(update)) return null
-  const { sessionUpdate, toolCallId, kind, status } = update
-  if (sessionUpdate !== 'tool_call' && sessionUpdate !== 'tool_call_update') return null
-  if (typeof toolCallId !== 'string' || toolCallId === '' || toolCallId.length > MAX_TOOL_CALL_ID) return null
+  const { sessionUpdate } = update
+  return sessionUpdate === 'tool_call' || sessionUpdate === 'tool_call_update' ? readToolCall(update) : null
+}
 
-  const diffs = namedPaths(update.content, (entry) => entry.type === 'diff')
+function readToolCall({ toolCallId, kind, status, locations, content }: JsonRecord): ToolTouch | null {
+  if (typeof toolCallId !== 'string' || toolCallId === '' || toolCallId.length > MAX_TOOL_CALL_ID) return null
+  const diffs = namedPaths(content, (entry) => entry.type === 'diff')
   return {
     toolCallId,
-    paths: [...new Set([...namedPaths(update.locations), ...diffs])],
+    paths: [...new Set([...namedPaths(locations), ...diffs])],
     writes: diffs.length > 0 || (typeof kind === 'string' ? WRITING_KINDS.includes(kind) : null),
     status: TOOL_STATUSES.find((known) => known === status) ?? null,
   }
+}
+
+/** A request for the person's permission to run a tool call. */
+export interface ToolQuestion {
+  readonly requestId: RpcId
+  readonly call: ToolTouch
+  /** The options that let it run. */
+  readonly allowing: readonly unknown[]
+}
+
+export function toolQuestion({ method, id, params }: JsonRecord): ToolQuestion | null {
+  const { toolCall, options } = recordOf(params)
+  const call = method === 'session/request_permission' && isRecord(toolCall) ? readToolCall(toolCall) : null
+  if (!call || !isRpcId(id)) return null
+  const offered = Array.isArray(options) ? options.map(recordOf) : []
+  const allowing = offered.filter(({ kind }) => String(kind).startsWith('allow')).map(({ optionId }) => optionId)
+  return { requestId: id, call, allowing }
+}
+
+/** Whether the answer to that question lets the call run. */
+export function letsRun({ allowing }: ToolQuestion, { result }: JsonRecord): boolean {
+  const { outcome, optionId } = recordOf(recordOf(result).outcome)
+  return outcome === 'selected' && allowing.includes(optionId)
 }
 
 function namedPaths(entries: unknown, counts: (entry: JsonRecord) => boolean = () => true): string[] {
