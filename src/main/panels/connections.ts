@@ -44,6 +44,7 @@ export class PanelConnections {
       current: {},
       commitRequestAt: 0,
       pendingOpens: [],
+      pendingWriter: null,
       pendingReveal: null,
       pendingTerminals: 0,
       pendingScope: null,
@@ -116,6 +117,13 @@ export class PanelConnections {
     this.#host.toPage(conn, { type: 'opened', path: file.path })
   }
 
+  /** Gives the editor the keyboard, as soon as there is one, if the person has not left the view meanwhile. */
+  writeNext(conn: PanelConn, from: PanelView | null): void {
+    const editor = conn.current.editor
+    conn.pendingWriter = editor ? null : from
+    if (editor?.bounds && from && !from.closed && from.page.focused) editor.page.focus()
+  }
+
   /** What still waits for an editor is asked for under its new name. */
   renamed(ws: Workspace, from: string, to: string): void {
     for (const conn of this.#host.conns.values()) {
@@ -153,6 +161,7 @@ export class PanelConnections {
         const opens = conn.pendingOpens
         conn.pendingOpens = []
         for (const file of opens) this.#host.toView(view, { type: 'open-file', ...file })
+        this.writeNext(conn, conn.pendingWriter)
       },
       explorer: () => {
         if (conn.pendingReveal !== null) this.#host.toView(view, { type: 'reveal', path: conn.pendingReveal })

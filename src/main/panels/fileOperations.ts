@@ -53,9 +53,10 @@ export const fileOperations = {
   createFile: {
     kinds: ['explorer'],
     gesture: true,
-    run: async ({ connections, reviews, conn, args }) => {
+    run: async ({ connections, reviews, conn, view, args }) => {
       const path = await reviews.byPerson(conn, [conn.ws.rel(args.path)], () => conn.ws.createFile(args.path))
       connections.openInEditor(conn, { path })
+      connections.writeNext(conn, view)
       return path
     },
   },

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -16,6 +17,7 @@ import {
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, win32 } from 'node:path'
 import { after, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import type { GitState } from '../../shared/panels/git.ts'
 import { findGit, locateGit } from '../core/git.ts'
 import { GitService, gitEnv, runGit } from './git.ts'
@@ -262,12 +264,47 @@ test('odd names, renames and conflicts are shown, staged and discarded as they a
   git(folder, 'commit', '-qam', 'Ours')
   assert.throws(() => git(folder, 'merge', 'other'))
   assert.deepEqual((await read(service)).groups.conflicts, [{ path: 'both', status: 'U' }])
+  assert.deepEqual(await service.openConflicts(['both', 'new name']), ['both'])
   const open = refusal('Des conflits restent ouverts : réglez-les, puis marquez-les comme résolus.')
   for (const early of [() => service.commit('Too early'), () => service.pull()]) await assert.rejects(early, open)
+  await assert.rejects(service.commit('With both sides', false, ['both']), open)
   write(folder, { both: 'settled' })
+  assert.deepEqual(await service.openConflicts(['both']), [])
   await service.stage(['both'])
   await service.commit('Merge')
   assert.equal(git(folder, 'rev-list', '--parents', '-n1', 'HEAD').split(' ').length, 3)
+})
+
+test('no commit is left behind on a detached HEAD', async () => {
+  const folder = repository()
+  const service = new GitService(folder)
+  git(folder, 'switch', '-q', '--detach')
+  await service.switchTo('main')
+  git(folder, 'switch', '-q', '--detach')
+  write(folder, { 'a.txt': 'on no branch' })
+  await service.commit('Alone', true)
+  await assert.rejects(
+    service.switchTo('main'),
+    refusal('Vos derniers commits ne sont sur aucune branche : créez d’abord une branche pour les garder.'),
+  )
+  await service.createBranch('kept')
+  await service.switchTo('main')
+  assert.equal(git(folder, 'log', '-1', '--format=%s', 'kept'), 'Alone')
+
+  // The first commit of the rebase is taken, the second one is in conflict.
+  write(folder, { 'a.txt': 'main' })
+  await service.commit('Main', true)
+  await service.createBranch('rebased')
+  git(folder, 'reset', '-q', '--hard', 'HEAD~1')
+  git(folder, 'commit', '-q', '--allow-empty', '-m', 'Taken')
+  write(folder, { 'a.txt': 'mine' })
+  await service.commit('Mine', true)
+  assert.throws(() => git(folder, 'rebase', 'main'))
+  const under = refusal(
+    'Une opération de Git est en cours (un rebasage, par exemple) : terminez-la d’abord dans un terminal.',
+  )
+  await assert.rejects(service.switchTo('main'), under)
+  await assert.rejects(new GitService(folder).createBranch('other'), under)
 })
 
 test('a merge is finished from any folder, even if nothing of the other side is taken', async () => {
@@ -534,7 +571,10 @@ test('a hook can refuse a commit or hang, and the repository stays usable', asyn
 
   write(mine, { 'a.txt': 'edited' })
   hook(mine, 'pre-commit', 'echo "3 tests are red"; exit 1')
-  await assert.rejects(service.commit('Red', true), refusal('Git : 3 tests are red'))
+  await assert.rejects(
+    service.commit('Red', true),
+    refusal('Un script du dépôt (hook) a refusé l’opération : 3 tests are red'),
+  )
   hook(mine, 'pre-commit', 'trap "" TERM; echo started >&2; for each in $(seq 20); do sleep 1; done')
   let start = performance.now()
   const { code, stderr } = await service.run(['commit', '-qam', 'Hung'], { timeoutMs: 700 })
@@ -554,6 +594,48 @@ test('a hook can refuse a commit or hang, and the repository stays usable', asyn
   assert.equal(count(), '2')
   writeFileSync(join(server, 'hooks/pre-receive'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
   await assert.rejects(service.push(), refusal('Un script du dépôt (hook) a refusé l’opération.'))
+  const tooBig = 'echo "error: film.mp4 is 120 MB; rejected"; exit 1'
+  writeFileSync(join(server, 'hooks/pre-receive'), `#!/bin/sh\n${tooBig}\n`)
+  const refused = 'Un script du dépôt (hook) a refusé l’opération : '
+  await assert.rejects(service.push(), refusal(`${refused}error: film.mp4 is 120 MB; rejected`))
+  hook(mine, 'pre-push', 'echo "a promise was rejected"; exit 1')
+  await assert.rejects(service.push(), refusal(`${refused}a promise was rejected`))
+})
+
+test('what is slow is let finish', async (t) => {
+  const folder = repository({ 'a.txt': 'a', '.gitattributes': '*.psd filter=slow\n' })
+  const service = new GitService(folder)
+  const waits = 'touch began; while [ ! -e go ]; do sleep 0.05; done; rm began go'
+  git(folder, 'switch', '-qc', 'large')
+  write(folder, { 'a.psd': 'a', 'b.txt': 'b' })
+  git(folder, 'add', '-A')
+  git(folder, 'commit', '-qm', 'Large')
+  git(folder, 'switch', '-q', 'main')
+  git(folder, 'config', 'filter.slow.smudge', `${waits}; cat`)
+  hook(folder, 'pre-commit', waits)
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  for (const [work, minutes] of [
+    [() => service.switchTo('large'), 10],
+    [() => service.commit('Slow', true), 30],
+  ] as const) {
+    write(folder, { 'a.txt': `${minutes}` })
+    const done = work()
+    while (!existsSync(join(folder, 'began'))) await setImmediate()
+    t.mock.timers.tick(minutes * 60_000)
+    write(folder, { go: '' })
+    await done
+  }
+  assert.deepEqual((await read(service)).groups, { staged: [], unstaged: [], conflicts: [] })
+  assert.equal(git(folder, 'log', '-1', '--format=%s', 'large'), 'Slow')
+})
+
+test('the files of a copied project are read once, not at every look', async () => {
+  const copy = join(mkdtempSync(join(home, 'copy-')), 'project')
+  cpSync(repository(), copy, { recursive: true })
+  const unread = () => git(copy, 'diff-files', '--name-only')
+  assert.equal(unread(), 'a.txt')
+  await read(new GitService(copy))
+  assert.equal(unread(), '')
 })
 
 test('whatever goes wrong with git itself is an answer', async () => {

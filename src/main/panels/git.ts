@@ -4,6 +4,7 @@ import { setTimeout } from 'node:timers/promises'
 import { PanelError } from '../../shared/panels/contract.ts'
 import {
   changesAt,
+  commitRefusal,
   type GitBranchStatus,
   type GitCommit,
   type GitLocalBranch,
@@ -19,6 +20,7 @@ import {
   parseRevParse,
   parseStatus,
   pathRuns,
+  pushRefusal,
   stagedPaths,
   toldFiles,
   validBranch,
@@ -50,6 +52,8 @@ export interface GitRunResult {
   code: number | null
   stdout: Buffer
   stderr: string
+  /** It was stopped at its time limit. */
+  late?: true
 }
 
 const DEFAULT_TIMEOUT_MS = 30_000
@@ -61,6 +65,7 @@ export async function runGit(
   args: readonly string[],
   { cwd, env = gitEnv(), timeoutMs = DEFAULT_TIMEOUT_MS, maxBuffer = MAX_OUTPUT_BYTES, input }: GitRunOptions = {},
 ): Promise<GitRunResult> {
+  const began = steadyNow()
   const { code, stdout, stderr } = await runProgram(executable, args, {
     cwd,
     env,
@@ -68,7 +73,8 @@ export async function runGit(
     maxBytes: maxBuffer,
     input,
   })
-  return { code, stdout, stderr: stderr.toString() }
+  const late = code === null && steadyNow() - began >= timeoutMs
+  return { code, stdout, stderr: stderr.toString(), ...(late && { late }) }
 }
 
 /** These name another repository than the one that git shall work in. */
@@ -94,14 +100,18 @@ export function gitEnv(source: Environment = process.env): NodeJS.ProcessEnv {
 const REPO_MS = 10_000
 const PROBE_TIMEOUT_MS = 10_000
 const READ_TIMEOUT_MS = 15_000
-/** Staging reads every file; hooks run during a commit. */
-const COMMIT_TIMEOUT_MS = 120_000
-const REMOTE_TIMEOUT_MS = 180_000
-const WORKTREE_TIMEOUT_MS = 180_000
+/**
+ * For every command that reads or writes many files, runs hooks or uses the network. A switch that is stopped half way
+ * leaves files of one branch in another.
+ */
+const LONG_TIMEOUT_MS = 60 * 60_000
+/** After a status that took longer, git may store what it found out. */
+const SLOW_STATUS_MS = 1000
 const MAX_WORKTREE_FOLDERS = 49
 
 const NO_GIT = 'Git n’est pas installé sur cet ordinateur.'
 const NO_REPO = 'Ce dossier n’est pas un dépôt Git.'
+const TOO_LATE = 'Git n’a pas fini à temps et a été arrêté : recommencez dans un terminal.'
 const NO_FILE_CHOSEN = 'Aucun fichier choisi.'
 const DETACHED = 'Aucune branche : la tête est détachée.'
 
@@ -139,6 +149,8 @@ export class GitService {
   readonly #root: string
   readonly #bin: () => string | undefined
   #repo: { answer: Promise<GitRepo | undefined>; at: number } | undefined
+  /** In a copied folder git reads every file at each status, until it may store that they are unchanged. */
+  #wasSlow = true
 
   constructor(root: string, bin: () => string | undefined = findGit) {
     this.#root = root
@@ -164,8 +176,8 @@ export class GitService {
 
   /** What git printed; a refusal when it failed. */
   async ok(args: readonly string[], options: GitRunOptions = {}): Promise<string> {
-    const { code, stdout, stderr } = await this.run(args, options)
-    if (code !== 0) throw new PanelError(gitErrorMessage(stderr))
+    const { code, stdout, stderr, late } = await this.run(args, options)
+    if (code !== 0) throw new PanelError(late ? TOO_LATE : gitErrorMessage(stderr))
     return stdout.toString()
   }
 
@@ -193,8 +205,9 @@ export class GitService {
   }
 
   async #findRepo(): Promise<GitRepo | undefined> {
-    const { code, stdout, stderr } = await this.run(gitArgs.revParse(), { timeoutMs: PROBE_TIMEOUT_MS })
+    const { code, stdout, stderr, late } = await this.run(gitArgs.revParse(), { timeoutMs: PROBE_TIMEOUT_MS })
     if (code === 0) return parseRevParse(stdout.toString())
+    if (late) throw new PanelError(TOO_LATE)
     if (code === null || NO_REPO_THERE.test(stderr)) return undefined
     throw new PanelError(gitErrorMessage(stderr))
   }
@@ -215,7 +228,10 @@ export class GitService {
   async changes() {
     const repo = await this.repo()
     if (!repo) return undefined
-    const { branch, entries } = parseStatus(await this.ok(gitArgs.status()))
+    const began = steadyNow()
+    const output = await this.ok(gitArgs.status(this.#wasSlow), { timeoutMs: LONG_TIMEOUT_MS })
+    this.#wasSlow = steadyNow() - began > SLOW_STATUS_MS
+    const { branch, entries } = parseStatus(output)
     return { repo, branch, groups: groupChanges(entries, repo.prefix) }
   }
 
@@ -248,17 +264,29 @@ export class GitService {
   // Changing. Paths are relative to the folder. They are taken unchecked, as git showed them: whatever it does not show
   // there is left alone, and no name that it shows is refused.
 
+  /** Those of the files in conflict that still show both sides. Once such a file is staged, a commit takes it as it is. */
+  async openConflicts(paths: readonly string[]): Promise<string[]> {
+    const unmerged = (await this.#read(gitArgs.unmerged()))
+      .split('\0')
+      .map((line) => line.slice(line.indexOf('\t') + 1))
+    const chosen = new Set(paths)
+    const conflicts = [...new Set(unmerged)].filter((path) => chosen.has(path))
+    const found: string[] = []
+    for (const run of pathRuns(conflicts)) found.push(...(await this.#read(gitArgs.conflictMarks(run))).split('\0'))
+    return found.filter((path) => path !== '')
+  }
+
   /** Stages what git can take of these files, then refuses with the names of the others. */
   async stage(paths: readonly string[]): Promise<void> {
-    const left = await this.#stage(paths)
+    const left = await this.#stage(paths, true)
     if (left.length > 0) throw new PanelError(notStaged(left))
   }
 
   /** Answers the files that git could not take: one that it cannot read, say, holds up no other. */
-  async #stage(paths: readonly string[]): Promise<string[]> {
+  async #stage(paths: readonly string[], settlesConflicts: boolean): Promise<string[]> {
     const toStage = async (chosen: readonly string[]) => {
-      const { groups } = await this.#inRepo()
-      return changesAt([...groups.unstaged, ...groups.conflicts], chosen).map(({ path }) => path)
+      const { unstaged, conflicts } = (await this.#inRepo()).groups
+      return changesAt([...unstaged, ...(settlesConflicts ? conflicts : [])], chosen).map(({ path }) => path)
     }
     if (paths.length === 0) throw new PanelError(NO_FILE_CHOSEN)
     let rest = (await toStage(paths)).map((path) => path.replace(/\/$/, ''))
@@ -267,9 +295,9 @@ export class GitService {
     const began = steadyNow()
     for (let done = false; !done; ) {
       const input = rest.map((path) => `${path}\0`).join('')
-      const { code, stdout, stderr } = await this.run(gitArgs.stage(), { input, timeoutMs: COMMIT_TIMEOUT_MS })
+      const { code, stdout, stderr } = await this.run(gitArgs.stage(), { input, timeoutMs: LONG_TIMEOUT_MS })
       done = code === 0
-      const goesOn = FILE_REFUSED.test(stderr) && !CANNOT_STORE.test(stderr) && steadyNow() - began < COMMIT_TIMEOUT_MS
+      const goesOn = FILE_REFUSED.test(stderr) && !CANNOT_STORE.test(stderr) && steadyNow() - began < LONG_TIMEOUT_MS
       if (!done && !goesOn) throw new PanelError(gitErrorMessage(stderr))
       const taken = new Set(stagedPaths(stdout.toString(), rest))
       // One file makes git give up, and then it has staged none: the one behind the last that it took.
@@ -313,7 +341,7 @@ export class GitService {
   }
 
   async #forFiles(build: (paths: readonly string[]) => string[], paths: readonly string[]): Promise<void> {
-    for (const run of pathRuns(paths)) await this.ok(build(run))
+    for (const run of pathRuns(paths)) await this.ok(build(run), { timeoutMs: LONG_TIMEOUT_MS })
   }
 
   /** Stages these files first, if any. Those that git cannot take are told once the others are committed. */
@@ -321,13 +349,13 @@ export class GitService {
     const text = message.replace(/\r\n?/g, '\n').trim()
     if (text === '') throw new PanelError('Écrivez un message de commit.')
     await this.#refuseUnseen()
-    const left = paths.length > 0 ? await this.#stage(paths) : []
-    const { code, stdout, stderr } = await this.run(gitArgs.commit(all), {
+    const left = paths.length > 0 ? await this.#stage(paths, false) : []
+    const { code, stdout, stderr, late } = await this.run(gitArgs.commit(all), {
       input: `${text}\n`,
-      timeoutMs: COMMIT_TIMEOUT_MS,
+      timeoutMs: LONG_TIMEOUT_MS,
     })
-    // That there is nothing to commit is not an error to git: it says so in its ordinary output.
-    const outcome = code === 0 ? 'Le commit est fait.' : gitErrorMessage(`${stdout}\n${stderr}`)
+    const refusal = late ? TOO_LATE : commitRefusal({ code, stdout: stdout.toString(), stderr })
+    const outcome = code === 0 ? 'Le commit est fait.' : refusal
     if (left.length > 0) throw new PanelError(`${outcome} ${notStaged(left)}`)
     if (code !== 0) throw new PanelError(outcome)
   }
@@ -356,7 +384,8 @@ export class GitService {
     const publishes = branch.upstream === null
     const pushesAll = !publishes && (await this.#read(gitArgs.pushDefault())).trim() === 'matching'
     const args = publishes ? gitArgs.pushUpstream(remote ?? '', branch.head) : gitArgs.push(pushesAll)
-    await this.ok(args, { timeoutMs: REMOTE_TIMEOUT_MS })
+    const { code, stdout, stderr, late } = await this.run(args, { timeoutMs: LONG_TIMEOUT_MS })
+    if (code !== 0) throw new PanelError(late ? TOO_LATE : pushRefusal({ code, stdout: stdout.toString(), stderr }))
   }
 
   /** Takes the upstream's commits when none of the person's own stand against them. */
@@ -366,21 +395,33 @@ export class GitService {
     // By itself git overwrites files that it ignores, such as an `.env`.
     const options = `${(await this.#read(gitArgs.mergeOptions(head))).trim()} --no-overwrite-ignore`
     const env = { ...gitEnv(), [MERGE_OPTIONS]: options }
-    await this.ok(gitArgs.pull(head, options), { env, timeoutMs: REMOTE_TIMEOUT_MS })
+    await this.ok(gitArgs.pull(head, options), { env, timeoutMs: LONG_TIMEOUT_MS })
   }
 
   async fetch(): Promise<void> {
-    await this.ok(gitArgs.fetch(), { timeoutMs: REMOTE_TIMEOUT_MS })
+    await this.ok(gitArgs.fetch(), { timeoutMs: LONG_TIMEOUT_MS })
   }
 
   async switchTo(name: unknown): Promise<void> {
-    await this.ok(gitArgs.switchTo(checkedBranch(name)))
+    const branch = checkedBranch(name)
+    await this.#refuseLosingCommits()
+    await this.ok(gitArgs.switchTo(branch), { timeoutMs: LONG_TIMEOUT_MS })
+  }
+
+  /** On leaving a detached HEAD, git gives up commits that are on no branch, and says so in a warning only. */
+  async #refuseLosingCommits(): Promise<void> {
+    const { head, oid } = (await this.#inRepo()).branch
+    if (head !== null || oid === null || (await this.ok(gitArgs.holdingHead())) !== '') return
+    // During a rebase git itself refuses, and a branch can't be created either.
+    const folders = lines(await this.ok(gitArgs.rebaseFolders()))
+    if ((await Promise.all(folders.map((folder) => isTaken(resolve(this.#root, folder))))).includes(true)) return
+    throw new PanelError('Vos derniers commits ne sont sur aucune branche : créez d’abord une branche pour les garder.')
   }
 
   /** Creates the branch where HEAD is, switches to it, and answers the name it got. */
   async createBranch(name: unknown): Promise<string> {
     const branch = checkedBranch(name)
-    await this.ok(gitArgs.create(branch))
+    await this.ok(gitArgs.create(branch), { timeoutMs: LONG_TIMEOUT_MS })
     return branch
   }
 
@@ -400,7 +441,7 @@ export class GitService {
       throw new PanelError('Faites un premier commit avant de créer un worktree.')
     }
     const worktree = await freeFolder(resolve(repo.toplevel), branch)
-    await this.ok(gitArgs.worktreeAdd(branch, worktree), { timeoutMs: WORKTREE_TIMEOUT_MS })
+    await this.ok(gitArgs.worktreeAdd(branch, worktree), { timeoutMs: LONG_TIMEOUT_MS })
     const folder = join(worktree, ...repo.prefix.split('/'))
     return { worktree, folder: (await isTaken(folder)) ? folder : worktree, branch }
   }

@@ -125,7 +125,14 @@ export const gitOperations = {
       return null
     },
   },
-  gitStage: order((call) => call.conn.git.stage(chosenPaths(call))),
+  gitStage: command(async (call) => {
+    const { git } = call.conn
+    const paths = chosenPaths(call)
+    const meant = new Set(pathsOf(call.args.asTheyAre))
+    const openConflicts = (await git.openConflicts(paths)).filter((path) => !meant.has(path))
+    if (openConflicts.length === 0) await git.stage(paths)
+    return { openConflicts }
+  }),
   gitUnstage: order((call) => call.conn.git.unstage(chosenPaths(call))),
   gitDiscard: order(discard),
   gitCommit: {

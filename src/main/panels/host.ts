@@ -163,6 +163,8 @@ export interface PanelConn {
   /** When a git view last asked for a commit message; 0 without an open request. */
   commitRequestAt: number
   pendingOpens: OpenFile[]
+  /** In this view the person made the last file that waits for an editor. */
+  pendingWriter: PanelView | null
   pendingReveal: string | null
   pendingTerminals: number
   pendingScope: string | null

@@ -32,6 +32,8 @@ function openDialog(
     isOpen = false
     scrim.remove()
     if (before instanceof HTMLElement) before.focus()
+    // The buttons of a row are hidden while the keyboard is elsewhere: its row takes the keyboard for them.
+    if (document.activeElement !== before) before?.closest<HTMLElement>('.row')?.focus()
     resolve(value)
   }
 

@@ -48,30 +48,18 @@ export function showMenuUnder(button: Element, entries: Parameters<typeof showMe
 function entryElement(entry: MenuEntry | 'sep'): HTMLElement {
   if (entry === 'sep') return makeElement('hr')
   const { label, icon, kbd, danger, disabled, run } = entry
-  const text = makeElement('span', { text: label })
-  const showWhole = () => {
-    if (text.scrollWidth > text.clientWidth + 1) item.title = label
-  }
   const onClick = (event: Event) => {
     event.stopPropagation()
     closeMenu()
     run()
   }
-  const item = makeElement(
+  return makeElement(
     'button',
-    {
-      class: `item${danger ? ' danger' : ''}`,
-      role: 'menuitem',
-      type: 'button',
-      disabled,
-      onClick,
-      onMouseenter: showWhole,
-    },
+    { class: `item${danger ? ' danger' : ''}`, role: 'menuitem', type: 'button', disabled, onClick },
     icon ? makeIcon(icon) : makeElement('i'),
-    text,
+    makeElement('span', { text: label }),
     kbd && makeElement('span', { class: 'keys', text: kbd }),
   )
-  return item
 }
 
 function enabled(menu: HTMLElement): HTMLButtonElement[] {

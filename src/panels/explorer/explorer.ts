@@ -419,10 +419,13 @@ class Explorer {
     if (name === null) return
     const path = folder === '' ? name : `${folder}/${name}`
     const made = await withErrorToast(() => panelBridge.call(kind === 'file' ? 'createFile' : 'createDir', { path }))
-    if (made !== undefined) await this.reveal(made)
+    if (made === undefined) return
+    await this.reveal(made)
+    // On the button the next space would ask for another name.
+    this.focus()
   }
 
-  async #trash({ path, name, type }: DirEntry): Promise<void> {
+  async #trash({ path, name, type, link }: DirEntry): Promise<void> {
     // A second press of the key comes before the question does.
     if (this.#isTrashing) return
     this.#isTrashing = true
@@ -433,7 +436,8 @@ class Explorer {
         { path },
         {
           title: t('explorer.trashTitle'),
-          text: t(type === 'dir' ? 'explorer.trashDir' : 'explorer.trashFile', { name }),
+          // What a link leads to stays.
+          text: t(type === 'dir' && !link ? 'explorer.trashDir' : 'explorer.trashFile', { name }),
           ok: t('explorer.trashButton'),
           danger: true,
         },

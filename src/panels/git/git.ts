@@ -1,10 +1,11 @@
+import { visible } from '../../shared/approvals/visible.ts'
 import { recordOf } from '../../shared/core/json.ts'
 import type { GitChange, GitChanges, GitCommit, GitState } from '../../shared/panels/git.ts'
 import type { GitAnswer } from '../../shared/panels/operations.ts'
 import { handRests, whenReleased } from '../common/arming.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { actConfirmed, armingTexts, CANCELLED, type ConfirmationTexts } from '../common/confirmed.ts'
-import { promptText } from '../common/dialogs.ts'
+import { confirmDialog, promptText } from '../common/dialogs.ts'
 import { iconButton, makeElement, makeIcon, textButton } from '../common/elements.ts'
 import type { IconName } from '../common/icons.ts'
 import { isMac, primaryModifier, shortcutPrefix } from '../common/keys.ts'
@@ -48,7 +49,7 @@ class GitPage {
   readonly #collapsed = new Set<Section>()
 
   readonly #head = makeElement('header', { class: 'bar' })
-  readonly #progress = makeElement('div', { class: 'progress' })
+  readonly #progress = makeElement('div', { class: 'progress on' })
   readonly #message: HTMLTextAreaElement
   readonly #buttons = makeElement('div')
   readonly #prButton = makeElement('div')
@@ -99,7 +100,10 @@ class GitPage {
       drawRow(row, {
         changes: (section) => this.#groups[section],
         discard: (changes) => this.#discard(changes),
-        stage: (paths) => this.#act('stage', () => panelBridge.call('gitStage', { paths })),
+        stage: (paths) => {
+          if (paths.length > 0) this.#act('stage', () => this.#stage(paths))
+          else showToast(t('git.submodule'))
+        },
         unstage: (paths) => this.#act('unstage', () => panelBridge.call('gitUnstage', { paths })),
         open: (path) => void withErrorToast(() => panelBridge.call('open', { path })),
       }),
@@ -174,7 +178,10 @@ class GitPage {
 
   #show(): void {
     if (this.#state) this.#draw()
-    else this.#showInstead(makeElement('p', { text: this.#failure }))
+    else {
+      this.#showInstead(makeElement('p', { text: this.#failure }))
+      this.#showButtons()
+    }
   }
 
   readonly loadSoon = debounce(() => void this.load(), RELOAD_MS)
@@ -249,7 +256,7 @@ class GitPage {
       'aria-haspopup': 'menu',
     })
     const head = branch.head ?? t('git.detached')
-    branches.setAttribute('aria-label', `${t('git.branches')} : ${head}`)
+    branches.setAttribute('aria-label', t('git.branchesOf', { branch: head }))
     branches.append(makeElement('span', { class: 'cut', text: head }))
     const pull = iconButton('down', t('git.pull'), () => this.#pull(), { disabled })
     addNumber(pull, branch.behind)
@@ -431,8 +438,10 @@ class GitPage {
   #rowMenu({ section, change }: Extract<GitRow, { kind: 'change' }>): readonly (MenuEntry | 'sep' | false)[] {
     const { path } = change
     const staged = section === 'staged'
-    const op = staged ? 'gitUnstage' : 'gitStage'
-    const toggle = () => this.#act(staged ? 'unstage' : 'stage', () => panelBridge.call(op, { paths: [path] }))
+    const toggle = () => {
+      if (staged) this.#act('unstage', () => panelBridge.call('gitUnstage', { paths: [path] }))
+      else this.#act('stage', () => this.#stage([path]))
+    }
     return [
       { label: t('git.openChanges'), icon: 'diff', run: () => this.#openChanges(section, change) },
       !isOwnRepository(change) && {
@@ -504,6 +513,16 @@ class GitPage {
 
   #switchTo(name: string): void {
     this.#act('switch', () => this.#confirmed('gitSwitch', { name }, armingTexts(name)), t('git.switched', { name }))
+  }
+
+  /** The person may keep the marks of a conflict in a file: a text about Git has them on purpose. */
+  async #stage(paths: readonly string[]): Promise<unknown> {
+    const { openConflicts } = await panelBridge.call('gitStage', { paths })
+    if (openConflicts.length === 0) return true
+    const name = openConflicts.map((path) => visible(baseName(path)).text).join(', ')
+    const text = t('git.openConflict', { name })
+    if (!(await confirmDialog(t('git.openConflictTitle'), text, t('git.markResolved')))) return CANCELLED
+    return panelBridge.call('gitStage', { paths, asTheyAre: openConflicts })
   }
 
   #discard(chosen: readonly GitChange[]): void {

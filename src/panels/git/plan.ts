@@ -11,13 +11,19 @@ export interface CommitPlan {
 /** Whether it is a repository of its own inside this one, which is a folder to everybody but git. */
 export const isOwnRepository = ({ path, submodule }: GitChange) => submodule === true || path.endsWith('/')
 
+/** What "all" takes. Of a repository that lies inside this one, git keeps the commit's number and none of the files. */
+export function allChanges(unstaged: readonly GitChange[]): string[] {
+  return unstaged.filter(({ path }) => !path.endsWith('/')).map(({ path }) => path)
+}
+
 /** A merge wants its commit even when it was settled without taking anything. */
 export function commitPlan({ staged, unstaged, conflicts }: GitChanges, merging = false): CommitPlan {
   if (staged.length > 0) return { kind: 'staged', n: staged.length, stagePaths: [] }
-  if (unstaged.length === 0) {
+  const all = allChanges(unstaged)
+  if (all.length === 0) {
     return { kind: merging && conflicts.length === 0 ? 'staged' : 'none', n: 0, stagePaths: [] }
   }
-  return { kind: 'all', n: unstaged.length, stagePaths: unstaged.map(({ path }) => path) }
+  return { kind: 'all', n: all.length, stagePaths: all }
 }
 
 /** Whether git would refuse a branch of that name; an empty one is none yet. */

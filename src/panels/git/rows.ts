@@ -4,7 +4,7 @@ import { iconButton, makeElement, makeIcon } from '../common/elements.ts'
 import type { IconName } from '../common/icons.ts'
 import { t } from '../common/texts.ts'
 import { baseName, dirName, relativeTime } from '../common/tools.ts'
-import { isOwnRepository } from './plan.ts'
+import { allChanges, isOwnRepository } from './plan.ts'
 
 export type Section = keyof GitChanges
 
@@ -102,7 +102,7 @@ function drawSection(row: Extract<GitRow, { kind: 'section' }>, actions: RowActi
     unstaged: () =>
       buttons(
         ['undo', t('git.discardAll'), () => actions.discard(changes())],
-        ['plus', t('git.stageAll'), () => actions.stage(paths())],
+        ['plus', t('git.stageAll'), () => actions.stage(allChanges(changes()))],
       ),
   }
   return makeElement(

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import {
+  commitRefusal,
   gitArgs,
   gitErrorMessage,
   groupChanges,
@@ -9,6 +10,7 @@ import {
   parseRevParse,
   parseStatus,
   pathRuns,
+  pushRefusal,
   validBranch,
   validRemote,
   worktreeBranchName,
@@ -92,9 +94,9 @@ test('a worktree gets a branch and a folder of its own', () => {
   for (const wanted of ['', ' ', undefined]) assert.equal(worktreeBranchName(wanted, now), 'kivo/session-20250307-0905')
   for (const [repo, branch, folder] of [
     ['my repo', 'kivo/session-20250307-0905', 'my repo-session-20250307-0905'],
-    ['Café', 'x', 'Caf--x'],
-    ['projet', 'fix/été/1', 'projet-fix-t-1'],
-    [' ', 'é', 'projet-session'],
+    ['projet cafe\u0301', 'x', 'projet cafe\u0301-x'],
+    ['projet', 'fix/été/1', 'projet-fix-été-1'],
+    [' ', '~', 'projet-session'],
   ] as const) {
     assert.equal(worktreeDirName(repo, branch), folder)
   }
@@ -193,10 +195,6 @@ test('a failure is told in one French message', () => {
     ["error: 'a' already exists, rejected", 'Ce nom existe déjà.'],
     [' ! [rejected] main -> main (fetch first)\nerror: failed to push some refs', behind],
     [
-      ' ! [remote rejected] main -> main (pre-receive hook declined)\nerror: failed to push some refs',
-      'Un script du dépôt (hook) a refusé l’opération.',
-    ],
-    [
       "fatal: sha1 file '/a/.git/index.lock' write error. Out of diskspace",
       'Le disque est plein : faites de la place, puis réessayez.',
     ],
@@ -226,11 +224,74 @@ test('a failure is told in one French message', () => {
       "fatal: '/gone.git' does not appear to be a git repository\nfatal: Could not read from remote repository.",
       'Le dépôt distant est injoignable.',
     ],
-    ["les tests ont échoué\nerror: failed to push some refs to '/webhooks.git'\n", 'Git : les tests ont échoué'],
+    [
+      "fatal: cannot switch branch while rebasing\nConsider 'git rebase --quit' or 'git worktree add'.",
+      'Une opération de Git est en cours (un rebasage, par exemple) : terminez-la d’abord dans un terminal.',
+    ],
     ['hint: only this', 'Git a échoué.'],
     ['', 'Git a échoué.'],
     [undefined, 'Git a échoué.'],
   ] as const) {
     assert.equal(gitErrorMessage(output), message)
   }
+})
+
+test('what a hook or the server wrote is not taken for git’s own words', () => {
+  const hook = 'Un script du dépôt (hook) a refusé l’opération'
+  const noise = 'ok: a rejected promise already exists\n'
+  const failed = "error: failed to push some refs to '/webhooks.git'\n"
+  const declined = (reason: string) => ` ! [remote rejected] main -> main (${reason})\n${failed}`
+  for (const [code, stderr, message, stdout = ''] of [
+    [
+      1,
+      '\x1b[31mReceived promise resolved instead of rejected\x1b[0m\r\n\n1 failed\n',
+      `${hook} : Received promise resolved instead of rejected · 1 failed`,
+    ],
+    [1, '', `${hook}.`],
+    [
+      1,
+      noise,
+      'Rien à valider.',
+      'On branch main\n\tsigningkey.txt\nnothing added to commit but untracked files present\n',
+    ],
+    [1, `${noise}Aborting commit due to empty commit message.\n`, 'Git : Aborting commit due to empty commit message.'],
+    [128, `${noise}fatal: something odd\n`, 'Git : something odd'],
+    [
+      128,
+      `error: Committing is not possible because you have unmerged files.\nfatal: Exiting\n`,
+      'Des conflits restent ouverts : réglez-les, puis marquez-les comme résolus.',
+      'U\ta.txt\n',
+    ],
+  ] as const) {
+    assert.equal(commitRefusal({ code, stdout, stderr }), message)
+  }
+  for (const [code, stderr, message, stdout = ''] of [
+    [1, failed, `${hook} : les tests sont rejected`, 'les tests sont rejected\n'],
+    [
+      1,
+      `${noise} ! [rejected]        main -> main (fetch first)\n${failed}`,
+      'Le dépôt distant a des commits que vous n’avez pas : récupérez-les d’abord.',
+    ],
+    [
+      1,
+      `remote: error: a.bin is 120 MB; rejected        \nremote: \nTo ../s\n${declined('pre-receive hook declined')}`,
+      `${hook} : error: a.bin is 120 MB; rejected`,
+    ],
+    [
+      1,
+      `remote: At least 1 review is required\n${declined('push declined due to rules')}`,
+      'Le dépôt distant a refusé l’opération : At least 1 review is required',
+    ],
+    [1, declined('shallow update not allowed'), 'Le dépôt distant a refusé l’opération : shallow update not allowed'],
+    [1, `error: src refspec main does not match any\n${failed}`, 'Git : src refspec main does not match any'],
+    [
+      128,
+      "remote: This name already exists\nfatal: unable to access 'https://example.com/': error 403",
+      'Le dépôt distant est injoignable.',
+    ],
+  ] as const) {
+    assert.equal(pushRefusal({ code, stdout, stderr }), message)
+  }
+  const long = commitRefusal({ code: 1, stdout: '', stderr: `${'x'.repeat(400)}\nthe reason` })
+  assert.match(long, /… ?x+ · the reason$/)
 })

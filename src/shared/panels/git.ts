@@ -1,4 +1,5 @@
 import { clamp } from '../core/payload.ts'
+import { stripAnsi } from './readers.ts'
 
 interface GitStatusEntry {
   /** From the root of the repository. */
@@ -114,8 +115,9 @@ function mergeOptionsOf(branch: string): string {
 /** The arguments of every git command that the git view runs. Paths are relative to the open folder. */
 export const gitArgs = {
   revParse: () => readOnly('rev-parse', '--is-inside-work-tree', '--show-toplevel', '--show-prefix'),
-  status: () =>
-    readOnly(
+  /** With `keeps`, git stores which files it found unchanged, so that the next status needn't read them again. */
+  status: (keeps = false) =>
+    (keeps ? writing : readOnly)(
       ...['status', '--porcelain=v2', '--branch', '-z', '--untracked-files=all', '--ignore-submodules=dirty'],
       ...['--', '.'],
     ),
@@ -170,6 +172,19 @@ export const gitArgs = {
     return writing(...option, 'pull', '--ff-only')
   },
   fetch: () => writing('fetch', '--prune'),
+  /** Where git keeps the state of a rebase, relative to the open folder. */
+  rebaseFolders: () => readOnly('rev-parse', '--git-path', 'rebase-merge', '--git-path', 'rebase-apply'),
+  /** A branch or tag that contains the current commit, if there is one. */
+  holdingHead: () =>
+    readOnly('for-each-ref', '--count=1', '--contains=HEAD', 'refs/heads', 'refs/remotes', 'refs/tags'),
+  /** The files in conflict, several times each. */
+  unmerged: () => readOnly('ls-files', '--unmerged', '-z'),
+  /** Those of the files that still show both sides of a conflict. */
+  conflictMarks: (paths: readonly string[]) =>
+    readOnly(
+      ...['-c', 'grep.fullName=false', 'grep', '--no-recurse-submodules', '-lzI'],
+      ...['-e', '^<<<<<<< ', '-e', '^>>>>>>> ', ...files(paths)],
+    ),
   switchTo: (branch: string) => writing('switch', '--no-overwrite-ignore', sound(validBranch(branch))),
   create: (branch: string) => writing('switch', '-c', sound(validBranch(branch))),
   init: () => writing('init'),
@@ -264,10 +279,10 @@ export function worktreeBranchName(wanted: unknown, now: Date): string | undefin
 export function worktreeDirName(repoFolder: string, branch: string): string {
   const slug = branch
     .replace(/^kivo\//, '')
-    .replace(/[^\w.-]+/g, '-')
+    .replace(/[^\p{L}\p{M}\p{N}_.-]+/gu, '-')
     .replace(/^-+|-+$/g, '')
     .slice(0, 60)
-  const base = repoFolder.replace(/[^\w. -]+/g, '-').trim()
+  const base = repoFolder.replace(/[^\p{L}\p{M}\p{N}_. -]+/gu, '-').trim()
   return `${base || 'projet'}-${slug || 'session'}`
 }
 
@@ -440,6 +455,10 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
   [/unmerged files|unresolved conflict/i, 'Des conflits restent ouverts : réglez-les, puis marquez-les comme résolus.'],
   [/while merging|not concluded your merge/i, 'Une fusion est en cours : terminez-la par un commit.'],
   [
+    /cannot switch branch while/i,
+    'Une opération de Git est en cours (un rebasage, par exemple) : terminez-la d’abord dans un terminal.',
+  ],
+  [
     /Please tell me who you are|empty ident|user\.email/i,
     'Git ne connaît pas votre nom ni votre adresse : réglez user.name et user.email dans un terminal.',
   ],
@@ -473,15 +492,16 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
 
 const MAX_GIT_LINE = 300
 
-/** How git ends whatever it says of a push that failed, be the reason a script, the server or the branch. */
+/** How git ends what it says of a push that failed, whatever the reason. */
 const PUSH_FAILED = /^error: failed to push some refs.*$/gim
+/** What the server wrote. Its words are not git's: "rejected" may come from the name of a test. */
+const SERVER_LINE = /^remote: ?(.*)$/gm
 
 /** One French message for what git wrote when it failed. */
 export function gitErrorMessage(written = ''): string {
-  const output = written.replace(PUSH_FAILED, '')
+  const output = written.replace(PUSH_FAILED, '').replace(SERVER_LINE, '')
   const known = MESSAGES.find(([pattern]) => pattern.test(output))
   if (known) return known[1]
-  if (/hook/i.test(output) && /fail|declined/i.test(output)) return 'Un script du dépôt (hook) a refusé l’opération.'
   const lines = output
     .split('\n')
     .map((text) => text.trim())
@@ -489,4 +509,44 @@ export function gitErrorMessage(written = ''): string {
   // Advice may follow the reason: "remove the file manually", without a word on which, would be all that is read.
   const line = lines.findLast((text) => /^fatal: /i.test(text)) ?? lines.at(-1)
   return line ? `Git : ${line.replace(/^(?:fatal|error): /i, '').slice(0, MAX_GIT_LINE)}` : 'Git a échoué.'
+}
+
+/** A refusal with the end of what the script or the server wrote: that is where the reason stands. */
+function refusedBy(who: string, words: string): string {
+  const lines = stripAnsi(words).split(/[\r\n]+/)
+  const said = lines.flatMap((line) => line.trim() || []).join(' · ')
+  const reason = said.length > MAX_GIT_LINE ? `…${said.slice(-MAX_GIT_LINE)}` : said
+  return `${who} a refusé l’opération${reason === '' ? '.' : ` : ${reason}`}`
+}
+
+const HOOK = 'Un script du dépôt (hook)'
+
+interface GitFailure {
+  readonly code: number | null
+  readonly stdout: string
+  readonly stderr: string
+}
+
+/** Why there is no commit. */
+export function commitRefusal({ code, stdout, stderr }: GitFailure): string {
+  // That there is nothing to commit is not an error to git: it says so at the end of its ordinary output.
+  if (code === 1 && stdout.trim() !== '') return gitErrorMessage(stdout.trim().split('\n').at(-1))
+  const isOwn = code !== 1 || /^(?:Aborting commit|error: Error building trees)/m.test(stderr)
+  if (!isOwn) return refusedBy(HOOK, stderr)
+  // Hooks that agreed may have written much before git failed by itself.
+  const start = stderr.search(/^(?:fatal: |error: |(?:Author|Committer) identity unknown|Aborting commit)/m)
+  return gitErrorMessage(stderr.slice(Math.max(0, start)))
+}
+
+/** Why a push did not arrive. */
+export function pushRefusal({ code, stdout, stderr }: GitFailure): string {
+  const [line, byServer, reason = ''] = /^ ! \[(remote )?rejected\] .* \((.*)\)$/m.exec(stderr) ?? []
+  if (line !== undefined && byServer === undefined) return gitErrorMessage(line)
+  if (line !== undefined) {
+    const words = [...stderr.matchAll(SERVER_LINE)].map(([, said]) => said).join('\n')
+    const isHook = reason.includes('hook')
+    return refusedBy(isHook ? HOOK : 'Le dépôt distant', words.trim() === '' && !isHook ? reason : words)
+  }
+  const isOwn = code !== 1 || /^(?:fatal: |error: src refspec )/m.test(stderr)
+  return isOwn ? gitErrorMessage(stderr) : refusedBy(HOOK, `${stdout}\n${stderr.replace(PUSH_FAILED, '')}`)
 }

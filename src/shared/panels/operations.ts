@@ -107,7 +107,11 @@ interface PanelOperations {
   gitLog: Operation<{ readonly n?: number }, readonly GitCommit[]>
   gitBranches: Operation<Nothing, { readonly local: readonly GitLocalBranch[]; readonly remote: readonly string[] }>
   gitDiff: Operation<Path & { readonly staged?: boolean }, null>
-  gitStage: Operation<Paths, null>
+  /**
+   * Stages nothing as long as one of these files still shows both sides of a conflict, unless it is named in `asTheyAre`,
+   * and answers those files.
+   */
+  gitStage: Operation<Paths & { readonly asTheyAre?: readonly string[] }, { readonly openConflicts: readonly string[] }>
   gitUnstage: Operation<Paths, null>
   /** What git does not know goes to the trash. */
   gitDiscard: Operation<Paths & { readonly untracked: readonly string[] }, null>

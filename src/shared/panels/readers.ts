@@ -117,7 +117,7 @@ const ESCAPES = new RegExp(
 )
 
 /** Takes the commands of a terminal out of a text: colours, titles, movements. */
-function stripAnsi(text: string): string {
+export function stripAnsi(text: string): string {
   return text.replace(ESCAPES, '')
 }
 

@@ -288,6 +288,7 @@ const TEXTS = {
   'git.init': ['Créer un dépôt', 'Create a repository'],
   'git.initDone': ['Dépôt créé.', 'Repository created.'],
   'git.branches': ['Branches', 'Branches'],
+  'git.branchesOf': ['Branches : {branch}', 'Branches: {branch}'],
   'git.detached': ['HEAD détachée', 'Detached HEAD'],
   'git.pull': ['Récupérer les commits (pull)', 'Pull'],
   'git.push': ['Envoyer les commits (push)', 'Push'],
@@ -308,7 +309,7 @@ const TEXTS = {
     'Branch “{branch}” and its commits go to the remote repository: the people who can access it will see them.',
   ],
   'git.publishOk': ['Publier', 'Publish'],
-  'git.fetched': ['Les nouveautés du dépôt distant sont connues.', 'The remote’s news has been fetched.'],
+  'git.fetched': ['Les nouveautés du dépôt distant sont connues.', 'Fetched the latest changes.'],
   'git.refresh': ['Actualiser', 'Refresh'],
   'git.more': ['Plus d’actions', 'More actions'],
   'git.messagePlaceholder': ['Message de commit ({kbd} pour valider)', 'Commit message ({kbd} to commit)'],
@@ -382,6 +383,11 @@ const TEXTS = {
   ],
   'git.discardButton': ['Abandonner', 'Discard'],
   'git.markResolved': ['Marquer comme résolu', 'Mark as resolved'],
+  'git.openConflictTitle': ['Marquer comme résolu ?', 'Mark as resolved?'],
+  'git.openConflict': [
+    '« {name} » montre encore les deux versions, avec des lignes « <<<<<<< » ou « >>>>>>> ». Le prochain commit les contiendrait telles quelles.',
+    '“{name}” still shows both versions, with lines “<<<<<<<” or “>>>>>>>”. The next commit would contain them as they are.',
+  ],
   'git.openFile': ['Ouvrir le fichier', 'Open the file'],
   'git.openChanges': ['Voir les changements', 'Show the changes'],
   'git.submodule': [
