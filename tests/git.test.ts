@@ -126,7 +126,7 @@ test('a commit message outlives all that comes between, and so does what is type
   await settled()
   runs('echo hook failed; exit 1')
   await kivo.press(button('Tout valider'))
-  await kivo.find('Un script du dépôt (hook) a refusé l’opération.')
+  await kivo.find('Un script du dépôt (hook) a refusé l’opération : hook failed')
   assert.equal((await kivo.find(MESSAGE)).value, 'Vide tout')
 
   // A row that is staged by keys leaves the keyboard to the next one.
