@@ -145,21 +145,27 @@ test('no click and no key that began before the question could be read accepts i
 
   // What a page brings up also needs a hand that comes to the button, or Tab.
   const YES = { role: 'button', name: 'Lancer au démarrage' }
-  const refused = ask(...SAMPLES.setting)
-  await kivo.point(YES)
-  await soon('a question that can be answered', async () => (await kivo.find(YES)).enabled)
-  await kivo.key('Escape')
-  assert.equal(await refused, false)
   // The pointer rests where the button appears.
-  const asked = ask(...SAMPLES.setting)
-  await soon('a question that can be answered', async () => (await kivo.find(YES)).enabled)
-  await kivo.hold()
-  await kivo.release()
-  await kivo.find('Pour confirmer, écartez le pointeur du bouton')
-  await kivo.key('Tab')
-  assert.equal((await kivo.find(YES)).focused, true)
-  await kivo.key('Enter')
-  assert.equal(await asked, true)
+  for (const [question, yes] of [
+    [SAMPLES.setting, YES],
+    // Its text has a fold that Tab also stops at.
+    [SAMPLES.port, { role: 'button', name: 'Autoriser pour ce dossier' }],
+  ] as const) {
+    const unseen = ask(...question)
+    await kivo.point(yes)
+    await soon('a question that can be answered', async () => (await kivo.find(yes)).enabled)
+    await kivo.key('Escape')
+    assert.equal(await unseen, false)
+    const asked = ask(...question)
+    await soon('a question that can be answered', async () => (await kivo.find(yes)).enabled)
+    await kivo.hold()
+    await kivo.release()
+    await kivo.find('Pour confirmer, écartez le pointeur du bouton')
+    await kivo.key('Tab')
+    assert.equal((await kivo.find(yes)).focused, true)
+    await kivo.key('Enter')
+    assert.equal(await asked, true)
+  }
 })
 
 test('a hand that is busy with the page says neither yes nor no', async (t) => {
@@ -228,7 +234,6 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
   await wait(1000)
   await kivo.key('Enter')
   await kivo.find('Au clavier : touche Tab, puis Entrée.')
-  await wait(1000)
   await kivo.key('Tab')
   assert.equal((await kivo.find(ALLOW)).focused, true)
   await kivo.key('Enter')

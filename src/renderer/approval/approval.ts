@@ -107,8 +107,10 @@ function onPress(option: ApprovalOption, { isTrusted, detail, pointerType }: Poi
   if (verdict !== 'come first') return
   entryHint.hidden = false
   setText(entryHint, state.labels.portEnter)
-  // The click left the keyboard on the button that Tab must now lead to.
-  focusRefusal()
+  // One stop before the button that Tab must now lead to.
+  const stops = tabStops()
+  const button = acceptingButton()
+  if (button) stops.at(stops.indexOf(button) - 1)?.focus({ preventScroll: true })
 }
 
 function isDangerous(details: ApprovalDetails): boolean {
@@ -195,9 +197,11 @@ function update(next: ApprovalState): void {
   if (next.showing !== drawn?.showing) begin(next)
 }
 
+const tabStops = () => [...card.querySelectorAll<HTMLElement>('[tabindex="0"], summary, button:enabled')]
+
 /** Beyond the last control lies the site, which must not get the keyboard while a question is open. */
 function keepTabInside(event: KeyboardEvent): void {
-  const stops = [...card.querySelectorAll<HTMLElement>('[tabindex="0"], summary, button:enabled')]
+  const stops = tabStops()
   const [first, last] = [stops.at(0), stops.at(-1)]
   const inside = card.contains(document.activeElement)
   if (inside && document.activeElement !== (event.shiftKey ? first : last)) return

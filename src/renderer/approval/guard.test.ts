@@ -102,13 +102,16 @@ test('Enter and Space of a text answer nothing, until Tab or a click after a pau
     for (const [wroteMsAgo, keys, verdicts] of [
       [-1, ['Tab'], ['answer', 'answer']],
       [-1, ['Tab', 'End', 'Shift', 'Tab'], ['answer', 'answer']],
-      [-1, ['a', 'Tab'], ['ignore', 'ignore']],
-      [-1, ['a', 'Escape', 'Tab'], ['ignore', 'ignore']],
+      [-1, ['a'], ['ignore', 'ignore']],
+      [-1, ['a', 'Tab'], ['come first', 'come first']],
+      [-1, ['a', 'Escape', 'Tab'], ['come first', 'come first']],
       [-1, ['a', 1000, 'Tab'], ['answer', 'answer']],
       [-1, ['a', 1000], ['come first', 'come first']],
-      [-1, ['a', 1000, ' ', 'Tab'], ['ignore', 'ignore']],
+      [-1, ['a', 1000, ' ', 'Tab'], ['come first', 'come first']],
+      [-1, ['a', 1000, 'Enter', 'Tab'], ['answer', 'answer']],
+      [-1, ['a', 'Enter', 'Tab'], ['come first', 'come first']],
       [300, [], ['ignore', 'ignore']],
-      [300, ['Tab'], ['ignore', 'ignore']],
+      [300, ['Tab'], ['come first', 'come first']],
       [300, [1000, 'Tab'], ['answer', 'answer']],
       [300, [1000, 'click', 'Tab'], ['answer', 'answer']],
       [4000, [], ['come first', 'come first']],
@@ -134,5 +137,5 @@ test('Enter and Space of a text answer nothing, until Tab or a click after a pau
   wait(700)
   arm()
   key('Enter')
-  assert.equal(guard.press(false, true), 'ignore', 'Tab completed a command before anyone could read the question')
+  assert.equal(guard.press(false, true), 'come first', 'Tab completed a command before anyone could read the question')
 })

@@ -33,6 +33,7 @@ export class Guard {
   /** The key that was last pressed was ignored, though the person may have meant it. */
   #keyInVain = false
   #tabAt = NEVER
+  #wasTab = false
   /** The pointer was beside the accepting button; then, that it came in from there. */
   #wasOutside = false
   #hasEntered = false
@@ -85,7 +86,8 @@ export class Guard {
 
   keyDown({ key, isTrusted, repeat }: Pick<KeyboardEvent, 'key' | 'isTrusted' | 'repeat'>): void {
     const now = this.#now()
-    const hadPaused = this.#writing.hasPaused(now)
+    const mayBeMeant = this.#wasTab || this.#writing.hasPaused(now)
+    this.#wasTab = key === 'Tab'
     // Nobody has read the question yet: Tab goes on with the text.
     if (isTrusted && !this.armed && this.#writing.goesOn) this.#writing.elsewhere(key, now)
     else if (isTrusted) this.#writing.inQuestion(key, now)
@@ -93,7 +95,7 @@ export class Guard {
     if (key !== 'Enter' && key !== ' ') return
     const counts = isTrusted && !repeat && !this.#writing.hasLast
     this.#keyAt = counts ? now : NEVER
-    this.#keyInVain = isTrusted && !repeat && !counts && hadPaused && this.armed
+    this.#keyInVain = isTrusted && !repeat && !counts && mayBeMeant && this.armed
   }
 
   /** Where the pointer went, and where the accepting button is. True once the person came to it. */

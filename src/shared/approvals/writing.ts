@@ -50,6 +50,8 @@ export class Writing {
     if (key === 'Tab' && this.hasPaused(at)) this.#goesOn = false
     const answers = key === 'Escape' || (!this.#goesOn && (key === 'Tab' || QUESTION_KEYS.has(key)))
     if (answers) this.hasLast = false
+    // The person is then told to press Tab first, which must not need another pause.
+    else if (key === 'Enter' && this.hasPaused(at)) this.hasLast = true
     else this.#write(at)
   }
 
