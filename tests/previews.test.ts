@@ -48,7 +48,7 @@ test('a page is seen beside the conversation while it is being built', async (t)
       '<title>Aide</title><p>Appelez-nous</p><a href="http://localhost:1/" target="_blank">Autre serveur</a>',
     'main.js': 'document.body.append("Trois articles")\n',
     'notes.html': '<p>Un fichier du dossier</p>',
-    'prix.html': '<p>Dix euros</p>',
+    'prix.html': '<p>Dix euros</p><a href="data:text/csv,a" download="prix.csv">Exporter</a>',
   })
   const { server, port } = await develop(t, dir)
   const browser = systemBrowser()
@@ -90,6 +90,8 @@ test('a page is seen beside the conversation while it is being built', async (t)
     await show(kivo, file)
     await kivo.find(text)
   }
+  await kivo.press({ role: 'link', name: 'Exporter' })
+  await kivo.find('Aperçu : téléchargement bloqué. Ouvrez la page dans le navigateur pour recevoir le fichier.')
   await show(kivo, 'notes.html')
   await kivo.find('Trop d’aperçus ouverts : fermez-en un.')
   await kivo.press(button('Fermer l’aperçu'))

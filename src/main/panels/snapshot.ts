@@ -1,3 +1,5 @@
+import { isSecretName, SECRET_EXCEPTIONS, SECRET_GLOBS } from '../../shared/core/secretNames.ts'
+
 /** What a snapshot of a project folder takes in, and what it leaves out. */
 
 /** A changed file larger than this is left out. */
@@ -7,24 +9,6 @@ export const SNAPSHOT_MAX_REPO = 1024 * 1024 * 1024
 /** More places than these are never left out of one snapshot: then there is none. */
 const MAX_SNAPSHOT_EXCLUDES = 5000
 
-/** Names that tell of secrets; `*` stands for any characters. */
-const SECRET_GLOBS = [
-  '*.env',
-  '*.env.*',
-  '*.pem',
-  '*.key',
-  '*.p12',
-  '*.pfx',
-  'id_rsa*',
-  'id_ed25519*',
-  'id_ecdsa*',
-  '*.keystore',
-  '.npmrc',
-  '.netrc',
-  'credentials*',
-  'secrets*',
-]
-const SECRET_EXCEPTIONS = ['*.env.example']
 /** Folders full of what others made, wherever they lie. */
 const HEAVY_DIRS = [
   'node_modules',
@@ -57,18 +41,6 @@ export const SHADOW_CONFIG = [
 
 /** Against a project's own attributes, by which git would record other line ends or another encoding than the file has. */
 export const SNAPSHOT_ATTRIBUTES = '* -text -ident -filter -working-tree-encoding\n'
-
-function matcherOf(globs: readonly string[]): RegExp {
-  const whole = globs.map((glob) => glob.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '.*'))
-  return new RegExp(`^(?:${whole.join('|')})$`, 'is')
-}
-
-const SECRET = matcherOf(SECRET_GLOBS)
-const NO_SECRET = matcherOf(SECRET_EXCEPTIONS)
-
-function isSecretName(name: string): boolean {
-  return SECRET.test(name) && !NO_SECRET.test(name)
-}
 
 /** The outermost place around a path that no snapshot takes in; null when one may take the path in. */
 export function excludedRoot(path: string): string | null {

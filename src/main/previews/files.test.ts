@@ -23,6 +23,11 @@ test('a preview gets the files of its folder and nothing else', { skip: process.
     '.git/config': 'token',
     '..secret': 'dots',
     '../secret.txt': 'outside',
+    '.env': 'KEY=1',
+    'config/prod.env.local': 'KEY=1',
+    'secrets/token': 'KEY',
+    'secrets/index.html': 'a page about secrets',
+    '.well-known/assetlinks.json': '[]',
     'whole.bin': '',
     'larger.bin': '',
   }
@@ -34,6 +39,7 @@ test('a preview gets the files of its folder and nothing else', { skip: process.
   truncateSync(join(folder, 'larger.bin'), 2 ** 26 + 1)
   for (const [link, target] of [
     ['inside', 'app.mjs'],
+    ['settings.txt', '.env'],
     ['outside', '../secret.txt'],
     ['history', '.git'],
     ['nowhere', 'gone.txt'],
@@ -56,12 +62,15 @@ test('a preview gets the files of its folder and nothing else', { skip: process.
     ['app.mjs', script],
     ['inside', script],
     ['whole.bin', 'application/octet-stream'],
+    ['secrets/', 'text/html; charset=utf-8'],
+    ['.well-known/assetlinks.json', 'application/json; charset=utf-8'],
   ] as const) {
     const answer = await ask(path)
     assert.deepEqual([answer.status, answer.headers.get('Content-Type')], [200, type], path)
   }
   for (const path of [
     ...['bare', '.git/config', '%2egit/config', 'history/config', '..secret', '%2e%2e/secret.txt', '..%2fsecret.txt'],
+    ...['.env', 'settings.txt', 'config/prod.env.local', 'secrets/token'],
     ...['outside', 'nowhere', 'circle', 'share', 'pipe', 'larger.bin', 'gone', '100%25%'],
   ]) {
     const answer = await ask(path)

@@ -3,6 +3,7 @@ import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 
 import { insideReal, isInsideRoot, plainRealPath } from '../../shared/core/pathRules.ts'
+import { isSecretName } from '../../shared/core/secretNames.ts'
 import { hasGitSegment, realInGit } from '../../shared/panels/paths.ts'
 import { PREVIEW_ID, relativePreviewPath } from '../../shared/previews/preview.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
@@ -24,11 +25,21 @@ function previewContentType(file: string): string {
   return file.includes('.') && Object.hasOwn(TYPES, ending) ? (TYPES[ending] ?? '') : 'application/octet-stream'
 }
 
+/** What pages are made of, whatever its name says. */
+const PAGE_PART = /^(?:text\/(?:html|css|javascript)|image\/|font\/|video\/|audio\/|application\/wasm)/
+
+/** A page needs no keys and no passwords of the project, and a script that it loads could send them away. */
+function holdsSecret(root: string, file: string): boolean {
+  if (path.basename(file).startsWith('.')) return true
+  return !PAGE_PART.test(previewContentType(file)) && path.relative(root, file).split(path.sep).some(isSecretName)
+}
+
 const realOf = (file: string) => plainRealPath(realpathSync.native(file))
 
 /**
  * The real file behind a path of the folder; nothing when it may not be shown. A link to another computer is refused
- * before anything follows it, and so is the history of the project, with all that it remembers.
+ * before anything follows it, and so is the history of the project, with all that it remembers. Secrets are refused by the
+ * name of the real file.
  */
 export async function resolveFile(folder: string, rel: string): Promise<string | undefined> {
   try {
@@ -44,6 +55,7 @@ export async function resolveFile(folder: string, rel: string): Promise<string |
       file = isInside ? follow(path.join(file, 'index.html')) : undefined
     }
     if (!file || !insideReal(root, file, path) || realInGit(root, file, path)) return undefined
+    if (holdsSecret(root, file)) return undefined
     const found = await stat(file)
     return found.isFile() && found.size <= MAX_FILE ? file : undefined
   } catch {

@@ -110,7 +110,7 @@ test('whatever is wrong is refused before a view exists', async (t) => {
 })
 
 test('the Code page hears of an error once, and a page cannot flood it', async (t) => {
-  const { show, told, manager, opened } = setUp(t)
+  const { show, state, told, manager, opened } = setUp(t)
   const { id, page } = await show()
   page.heard.onFailed(-102, 'ERR_CONNECTION_REFUSED')
   page.heard.onLoaded()
@@ -127,10 +127,14 @@ test('the Code page hears of an error once, and a page cannot flood it', async (
     page.heard.onConsole('error', 'x', '', 0)
   }
   assert.equal(told.splice(0).length, 100)
+  state.rules?.onDownload(page.id)
+  assert.equal(told.length, 0)
   page.heard.onConsole('info', 'x', '', 0)
   page.heard.onNavigated()
   page.heard.onConsole('warning', 'x', '', 0)
-  assert.equal(told.length, 1)
+  state.rules?.onDownload(page.id)
+  state.rules?.onDownload(undefined)
+  assert.equal(told.length, 2)
 })
 
 test('a small screen stays when the page changes, and what is near may be asked for', async (t) => {

@@ -30,7 +30,7 @@ import { previewFolderKey } from './folderMap.ts'
 import { ElementPicker, type Guard, type PickerDeps, pictureFile } from './picker.ts'
 import { type Preview, PreviewError, type PreviewWindow } from './preview.ts'
 import { previewFailure } from './previewFailure.ts'
-import { originToConfirm } from './previewGuard.ts'
+import { blockedDownloadNotice, originToConfirm } from './previewGuard.ts'
 import type { PageListeners } from './previewPage.ts'
 import { startRelay } from './relay.ts'
 import { type ScreenedRequest, Screening, type ScreeningDeps } from './screening.ts'
@@ -42,6 +42,8 @@ export interface SessionRules {
   refuses(request: ScreenedRequest): Promise<boolean>
   serve(request: Request): Promise<Response>
   grants(permission: string, address: string): boolean
+  /** A page wanted to save a file, which no preview may do. */
+  onDownload(page: number | undefined): void
 }
 
 export interface PreviewManagerDeps
@@ -109,7 +111,7 @@ export class PreviewManager {
     this.#deps = deps
     this.#screening = new Screening({
       ...deps,
-      previewWith: (page) => [...this.#previews.values()].find((preview) => preview.page.id === page),
+      previewWith: (page) => this.#previewWith(page),
       isSeen: (preview) => this.#isSeen(preview),
       tell: (preview, event) => this.#tell(preview, event),
       reload: (preview) => this.#reload(preview),
@@ -174,6 +176,7 @@ export class PreviewManager {
         refuses: (request) => this.#screening.refuses(request),
         serve: (request) => serve(request, (id) => this.#previews.get(id)?.folder),
         grants: (permission, address) => this.#grants(permission, address),
+        onDownload: (page) => this.#tellDownload(page),
       }),
     )
     this.#session.catch(() => {
@@ -186,6 +189,14 @@ export class PreviewManager {
   #grants(permission: string, address: string): boolean {
     const isShown = () => [...this.#previews.keys()].some((id) => previewNavigation(address, id) === 'allow')
     return LOCAL_PERMISSIONS.has(permission) && isShown()
+  }
+
+  /** A link that works in the browser would otherwise seem broken here. */
+  #tellDownload(page: number | undefined): void {
+    const preview = this.#previewWith(page)
+    if (!preview || preview.consoleCount >= MAX_CONSOLE_EVENTS) return
+    preview.consoleCount += 1
+    this.#tell(preview, { type: 'console', level: 'warning', message: blockedDownloadNotice(this.#deps.lang) })
   }
 
   #open(owner: number, { connId, target, wanted, folder, window }: Wish): Preview {
@@ -323,6 +334,10 @@ export class PreviewManager {
     const preview = typeof previewId === 'string' && PREVIEW_ID.test(previewId) && this.#previews.get(previewId)
     if (!preview || preview.owner !== owner) throw new PreviewError('unknown', 'Aperçu inconnu.')
     return preview
+  }
+
+  #previewWith(page: number | undefined): Preview | undefined {
+    return [...this.#previews.values()].find((preview) => preview.page.id === page)
   }
 
   #of(owner: number): Preview[] {

@@ -223,6 +223,16 @@ const NOTICES = {
   },
 } as const
 
+const DOWNLOAD_NOTICE = {
+  fr: 'Aperçu : téléchargement bloqué. Ouvrez la page dans le navigateur pour recevoir le fichier.',
+  en: 'Preview: download blocked. Open the page in the browser to get the file.',
+}
+
+/** What the Code page's console says of a refused download. */
+export function blockedDownloadNotice(lang: Lang): string {
+  return lang === 'fr' ? frenchSpaces(DOWNLOAD_NOTICE.fr) : DOWNLOAD_NOTICE.en
+}
+
 /** What the Code page's console says of a refused request. */
 export function blockedRequestNotice(origin: string, why: Exclude<Verdict, 'allow'>, lang: Lang): string {
   const text = NOTICES[why][lang]

@@ -21,8 +21,9 @@ export async function openPreviewSession(rules: SessionRules): Promise<void> {
   previews.setPermissionCheckHandler((_contents, permission, origin) => rules.grants(permission, origin))
   previews.setDevicePermissionHandler(() => false)
   previews.setDisplayMediaRequestHandler((_request, answer) => answer(null))
-  previews.on('will-download', (event) => {
+  previews.on('will-download', (event, _item, contents) => {
     event.preventDefault()
+    rules.onDownload(contents?.id)
     log.info('aperçu : téléchargement refusé')
   })
   const urls = ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*']
