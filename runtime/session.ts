@@ -87,6 +87,13 @@ export class Session extends EventEmitter {
     return { endpoints: found.map(({ address, family }) => ({ address, family: family === 6 ? 'ipv6' : 'ipv4' })) }
   }
 
+  /** The browser here takes its proxy from the same variables. */
+  async resolveProxy(url: string): Promise<string> {
+    const name = `${new URL(url).protocol.slice(0, -1)}_proxy`
+    const proxy = URL.parse(process.env[name] ?? process.env[name.toUpperCase()] ?? '')
+    return proxy ? `PROXY ${proxy.host}` : 'DIRECT'
+  }
+
   readonly protocol = {
     handle: (scheme: string, handler: SchemeHandler): void => {
       if (!isOwnScheme(scheme))

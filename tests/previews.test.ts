@@ -10,7 +10,7 @@ import type { Target } from '../runtime/desk/look.ts'
 import { PORT_QUESTION_QUIET_MS } from '../src/main/previews/previewGuard.ts'
 import { systemBrowser } from './browser.ts'
 import { button, openProject, project } from './panels/folder.ts'
-import { bystander, hostileSite } from './previews/servers.ts'
+import { behindProxy, bystander, hostileSite } from './previews/servers.ts'
 import { soon } from './soon.ts'
 
 const main = join(import.meta.dirname, 'previews/main.ts')
@@ -161,6 +161,15 @@ test('a service that the page needs answers once the person allowed it', async (
   await kivo.gone('Cadre ouvert')
   assert.deepEqual(await kivo.call('localPermissions'), [true, true, true, true, false, false])
   assert.deepEqual([...new Set(api.met)], ['connection', '/prix'])
+})
+
+test('scripts from the internet come through the system’s proxy', async (t) => {
+  const proxy = await behindProxy(t, 'document.body.append("Avec sa police")')
+  const kivo = await openProject(t, project(), { env: { http_proxy: proxy } })
+  await kivo.press(button('Aperçu'))
+  await show(kivo, proxy)
+  await kivo.press(button('Ouvrir dans l’aperçu'))
+  await kivo.find('Avec sa police')
 })
 
 interface Picked {

@@ -36,6 +36,18 @@ export async function bystander(t: TestContext): Promise<{ port: number; met: st
   return { port, met }
 }
 
+/** A page of this computer with a script from the internet, all of which lies behind this one proxy. */
+export async function behindProxy(t: TestContext, script: string): Promise<string> {
+  const page = '<p>Boutique</p><script src="http://9.9.9.9/police.js"></script>'
+  const { server, port } = await listen(t, (_, response) => response.end(page), '127.0.0.1')
+  server.on('connect', ({ url }, client) => {
+    client.write('HTTP/1.1 200 OK\r\n\r\n')
+    const answer = `HTTP/1.1 200 OK\r\nContent-Type: text/javascript\r\nConnection: close\r\n\r\n${script}`
+    client.once('data', () => client.end(url === '9.9.9.9:80' ? answer : ''))
+  })
+  return `http://127.0.0.1:${port}`
+}
+
 const SERVICE = `onmessage = async ({ source }) => {
   const port = new URLSearchParams(location.search).get('port')
   const asked = fetch('http://localhost:' + port + '/service', { mode: 'no-cors' }).then(() => 'open', () => 'closed')

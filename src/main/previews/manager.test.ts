@@ -47,6 +47,7 @@ function setUp(t: TestContext) {
   }
   const manager = new PreviewManager({
     ...{ lang: 'en', captureName: '', elementName: '', pickerScript: () => '', resolve: async () => [] },
+    resolveProxy: async () => 'DIRECT',
     openSession: async (rules) => {
       state.rules = rules
     },

@@ -47,7 +47,7 @@ export interface SessionRules {
 }
 
 export interface PreviewManagerDeps
-  extends Pick<ScreeningDeps, 'lang' | 'resolve' | 'localAddresses' | 'askPort'>,
+  extends Pick<ScreeningDeps, 'lang' | 'resolve' | 'resolveProxy' | 'localAddresses' | 'askPort'>,
     Pick<PickerDeps, 'elementName' | 'hearKeys' | 'focusSite'> {
   /** The name of a preview's picture, with `{date}`. */
   readonly captureName: string

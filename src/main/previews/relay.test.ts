@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import { createServer as createProxy } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startRelay } from './relay.ts'
+import type { Route } from './route.ts'
 
 const echo = createServer((socket) => socket.pipe(socket))
   .listen(0, '127.0.0.1')
@@ -35,7 +37,7 @@ test('a connection goes to the address that was judged, or nowhere', async () =>
   const relay = await startRelay(async (host, port) => {
     judged.push(`${host}:${port}`)
     // The server listens at the second one alone.
-    return host === 'good.test' ? ['::1', '127.0.0.1'] : undefined
+    return host === 'good.test' ? { addresses: ['::1', '127.0.0.1'], proxies: 'DIRECT' } : undefined
   })
   assert.equal(await ask(relay, 'good.test', open), '0 hello')
   assert.equal(await ask(relay, 'bad.test', open), '2 ')
@@ -46,4 +48,31 @@ test('a connection goes to the address that was judged, or nowhere', async () =>
   const web = connect(relay, '127.0.0.1')
   web.write('GET / HTTP/1.1\r\n\r\n')
   await once(web, 'close')
+})
+
+test('the system’s proxies are asked for the address that was judged, one after the other', async (t) => {
+  const asked: string[] = []
+  const proxy = createProxy().listen(0, '127.0.0.1').unref()
+  proxy.on('connect', ({ url = '' }, client) => {
+    asked.push(url)
+    if (url.startsWith('[')) client.end('HTTP/1.1 502 Bad Gateway\r\n\r\n')
+    else client.write('HTTP/1.1 200 OK\r\n\r\n')
+    client.pipe(client)
+  })
+  await once(proxy, 'listening')
+  t.after(() => proxy.close())
+  const working = `PROXY 127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  const addresses = ['2001:db8::1', '203.0.113.9']
+  const routes: Record<string, Route> = {
+    'web.test': { addresses, proxies: `PROXY 127.0.0.1:1; ${working}` },
+    'new.test': { addresses: ['2001:db8::1'], proxies: working },
+    'near.test': { addresses: ['127.0.0.1'], proxies: 'PROXY 127.0.0.1:1; DIRECT' },
+    'socks.test': { addresses: ['127.0.0.1'], proxies: 'SOCKS 127.0.0.1:1' },
+  }
+  const relay = await startRelay(async (host) => routes[host])
+  assert.equal(await ask(relay, 'web.test', 443), '0 hello')
+  assert.equal(await ask(relay, 'new.test', 443), '4 ')
+  assert.equal(await ask(relay, 'near.test', open), '0 hello')
+  assert.equal(await ask(relay, 'socks.test', open), '0 hello')
+  assert.deepEqual(asked, ['203.0.113.9:443', '[2001:db8::1]:443'])
 })

@@ -1,8 +1,10 @@
 import { once } from 'node:events'
-import { type AddressInfo, connect, createServer, isIPv6, type LookupFunction, type Socket } from 'node:net'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
 
-/** Tells the addresses at which a host may be reached, or nothing when it may not. */
-type Judge = (host: string, port: number) => Promise<readonly string[] | undefined>
+import { connectTo, type Route } from './route.ts'
+
+/** Tells how a host may be reached, or nothing when it may not. */
+type Judge = (host: string, port: number) => Promise<Route | undefined>
 
 /** The few words of SOCKS 5 (RFC 1928) that a browser says, and their answers. */
 const VERSION = 5
@@ -45,26 +47,26 @@ async function readTarget(client: Socket): Promise<{ host: string; port: number 
 
 async function relay(client: Socket, judge: Judge): Promise<void> {
   const { host, port } = await readTarget(client)
-  const addresses = await judge(host, port)
-  if (!addresses) {
+  const route = await judge(host, port)
+  if (!route) {
     client.end(answer(NOT_ALLOWED))
     return
   }
-  const found = addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 }))
-  // Nobody looks the name up again: what was judged is where it goes. A server may listen at one of its addresses alone.
-  const lookup: LookupFunction = (_name, _options, tell) => tell(null, found)
-  const server = connect({ host: 'judged', port, lookup, autoSelectFamily: true })
-  let connected = false
-  server.on('connect', () => {
-    connected = true
-    client.write(answer(DONE))
-    client.pipe(server).pipe(client)
-  })
-  server.on('error', () => {
-    if (connected) client.destroy()
-    else client.end(answer(UNREACHABLE))
-  })
+  const gone = new AbortController()
+  client.on('close', () => gone.abort())
+  const server = await connectTo(route, port, gone.signal).catch(() => undefined)
+  if (!server) {
+    client.end(answer(UNREACHABLE))
+    return
+  }
+  if (client.destroyed) {
+    server.destroy()
+    return
+  }
+  server.on('error', () => client.destroy())
   client.on('close', () => server.destroy())
+  client.write(answer(DONE))
+  client.pipe(server).pipe(client)
 }
 
 /**

@@ -25,6 +25,7 @@ function screen(t: { after(end: () => void): void }) {
   const screening = new Screening({
     lang: 'en',
     resolve: async (name) => names[name] ?? Promise.reject(new Error('unknown')),
+    resolveProxy: async (url) => `PROXY for ${url}`,
     localAddresses: () => ['203.0.113.7'],
     askPort: async (question) => {
       asked.push(question)
@@ -62,10 +63,13 @@ test('names are judged by all the addresses that they have now', async (t) => {
   assert.equal(await refuses('http://mine.test:5173/'), false)
 
   // What the filter saw may have changed before the connection is made.
-  assert.deepEqual(await screening.reach('web.test', 443), ['8.8.8.8'])
+  assert.deepEqual(await screening.reach('web.test', 443), {
+    addresses: ['8.8.8.8'],
+    proxies: 'PROXY for https://web.test:443/',
+  })
   names['web.test'] = ['127.0.0.1']
   assert.equal(await screening.reach('web.test', 443), undefined)
-  assert.deepEqual(await screening.reach('localhost', 5173), ['::1', '127.0.0.1'])
+  assert.deepEqual(await screening.reach('localhost', 5173), { addresses: ['::1', '127.0.0.1'], proxies: 'DIRECT' })
   assert.equal(await screening.reach('::1', 5174), undefined)
 })
 
@@ -75,7 +79,7 @@ test('a service of the network is open to requests after a yes, and to frames ne
   assert.equal(await refuses('https://api.test/'), true)
   assert.deepEqual([asked[0]?.kind, asked[0]?.address, state.reloads], ['private', 'https://api.test:443', 1])
   assert.equal(await refuses('https://api.test/prices'), false)
-  assert.deepEqual(await screening.reach('api.test', 443), ['192.168.1.20'])
+  assert.deepEqual(await screening.reach('api.test', 443), { addresses: ['192.168.1.20'], proxies: 'DIRECT' })
   assert.equal(await refuses('https://api.test/', true), true)
   assert.equal(await refuses('http://api.test/'), true)
   assert.equal(await refuses('https://api.test/', false, undefined), false)

@@ -1,3 +1,4 @@
+import { isIPv6 } from 'node:net'
 import { networkInterfaces } from 'node:os'
 
 import { consoleText, MAX_CONSOLE_EVENTS, type PreviewEvent } from '../../shared/previews/preview.ts'
@@ -22,7 +23,10 @@ import {
   withOrigin,
   type Zone,
 } from './previewGuard.ts'
+import type { Route } from './route.ts'
 
+const SECURE_PORT = 443
+const DIRECT = 'DIRECT'
 const OWN_ADDRESSES_MS = 10_000
 const MAX_REFUSED = 32
 const MAX_REFUSED_UNSEEN = 64
@@ -51,6 +55,8 @@ export interface ScreeningDeps {
   readonly lang: Lang
   /** The addresses of a name, as the previews' own session finds them. */
   resolve(name: string): Promise<readonly string[]>
+  /** The system's proxies for an address of the internet. */
+  resolveProxy(url: string): Promise<string>
   /** The addresses of this computer. */
   localAddresses?(): readonly string[]
   /** True or false as the person answered; nothing when they were not asked. */
@@ -146,17 +152,20 @@ export class Screening {
   }
 
   /**
-   * The addresses that a connection may be made to, whoever makes it. The relay knows neither the page nor the scheme: it
+   * How a connection may be made, whoever makes it. The relay knows neither the page nor the scheme: it
    * lets pass what the request filter could let pass, and connects to nothing but what was judged here.
    */
-  async reach(host: string, port: number): Promise<readonly string[] | undefined> {
+  async reach(host: string, port: number): Promise<Route | undefined> {
     const plain = hostTarget(host, port, false)
     const { addresses, zone } = await this.#locate(plain)
     const open = this.#open(undefined, false)
     const isOpen = [plain, { ...plain, secure: true }].some(
       (target) => requestVerdict(target, zone, ...open) === 'allow',
     )
-    return isOpen ? addresses : undefined
+    if (!isOpen) return undefined
+    const url = `${port === SECURE_PORT ? 'https' : 'http'}://${isIPv6(host) ? `[${host}]` : host}:${port}/`
+    const proxies = zone === 'public' ? await this.#deps.resolveProxy(url).catch(() => DIRECT) : DIRECT
+    return { addresses, proxies }
   }
 
   refusesFrame(preview: Preview, address: string): boolean {

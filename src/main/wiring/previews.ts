@@ -38,6 +38,7 @@ export function previewManagerDeps(application: Application): PreviewManagerDeps
     pickerScript: () => readFileSync(paths.pickerScript, 'utf8'),
     openSession: openPreviewSession,
     resolve: async (name) => (await previewSession().resolveHost(name)).endpoints.map(({ address }) => address),
+    resolveProxy: (url) => context.siteSession.resolveProxy(url),
     windowOf: (owner) => {
       const window = windows.windowOf(owner)
       return window && previewWindow(application, window, devtools)
