@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -132,6 +132,101 @@ test('what changes on the disk comes together with what the person writes, or as
 
   renameSync(join(dir, 'a.txt'), join(dir, 'b.txt'))
   await kivo.find('Ce fichier a été supprimé du disque.')
+})
+
+test('what came from the disk is not taken off it by an undo without a question', async (t) => {
+  const { kivo, text, write } = await edit(t, {})
+  await kivo.press('ligne 3')
+  await kivo.key('End')
+  await kivo.type(' à moi')
+  write('a.txt', TEN.replace('ligne 9', 'neuvième'))
+  await kivo.find('neuvième')
+  await kivo.key('Ctrl+Z')
+  await kivo.gone('neuvième')
+  await kivo.key('Ctrl+S')
+  await kivo.find(button('Enregistrer quand même'))
+  assert.match(text('a.txt'), /neuvième/)
+  await kivo.press('ligne 3')
+  await kivo.key('Ctrl+Y')
+  await kivo.find('neuvième')
+  await kivo.key('Ctrl+S')
+  await soon('both saved', () => /à moi[\s\S]*neuvième/.test(text('a.txt')))
+
+  // The same where the person had changed nothing.
+  write('a.txt', text('a.txt').replace('ligne 5', 'cinquième'))
+  await kivo.find('cinquième')
+  await kivo.key('Ctrl+Z')
+  await kivo.find('ligne 5')
+  await kivo.key('Ctrl+S')
+  await kivo.press(button('Enregistrer quand même'))
+  await soon('the person’s choice', () => text('a.txt').includes('ligne 5'))
+})
+
+test('a file that comes back, or is open through a link, is what the disk holds', async (t) => {
+  const { kivo, dir, text, write } = await edit(t, {})
+  const mixed = TEN.replace('ligne 2\n', 'ligne 2\r\n').replace('ligne 6\n', 'ligne 6\r\n')
+  write('a.txt', mixed)
+  await settled()
+  renameSync(join(dir, 'a.txt'), join(dir, 'away.txt'))
+  await kivo.find('Ce fichier a été supprimé du disque.')
+  renameSync(join(dir, 'away.txt'), join(dir, 'a.txt'))
+  await kivo.gone('Ce fichier a été supprimé du disque.')
+  await kivo.press('ligne 4')
+  await kivo.key('End')
+  await kivo.type('!')
+  await kivo.key('Ctrl+S')
+  // Only that line is another one now, although the lines don't all end in the same way.
+  await soon('one line changed', () => text('a.txt') === mixed.replace('ligne 4', 'ligne 4!'))
+
+  symlinkSync('a.txt', join(dir, 'lien.txt'))
+  await kivo.press(item('lien.txt'))
+  await kivo.find({ role: 'tab', name: 'lien.txt' })
+  await kivo.find('ligne 4!')
+  write('a.txt', TEN.replace('ligne 8', 'huitième'))
+  await kivo.find('huitième')
+})
+
+test('unsaved text stays when another file takes the name of its own', async (t) => {
+  const { kivo, dir, text } = await edit(t, { 'b.txt': 'bé\n' })
+  await kivo.press('ligne 1')
+  await kivo.type('à garder ')
+  await kivo.press(item('b.txt'))
+  await kivo.press('bé')
+  await kivo.type('perdu ? ')
+  rmSync(join(dir, 'b.txt'))
+  await kivo.find('Ce fichier a été supprimé du disque.')
+  await kivo.press(item('a.txt'))
+  await kivo.key('F2')
+  await kivo.key('Ctrl+A')
+  await kivo.type('b.txt\n')
+  await kivo.gone(tab('a.txt'))
+  await kivo.press(tab('b (1).txt'))
+  await kivo.find('perdu ?')
+  await kivo.press(button('Recréer le fichier'))
+  await soon('both texts', () => existsSync(join(dir, 'b (1).txt')) && text('b (1).txt').includes('perdu ?'))
+  assert.equal(text('b.txt'), TEN)
+  await kivo.press(tab('b.txt'))
+  await kivo.find('à garder')
+})
+
+test('a key does in the text what it says, and no line of a file stops the editor', async (t) => {
+  const odd = 'a.'.repeat(60)
+  const { kivo, text } = await edit(t, {
+    'notes.md': `Le prix et le prixTotal\n\n\`\`\`clojure\n${odd}\n\`\`\`\n`,
+    'odd.clj': `${odd}\n`,
+  })
+  await kivo.press(item('odd.clj'))
+  await kivo.find(odd)
+  await kivo.press(item('notes.md'))
+  await kivo.find(odd)
+  await kivo.press('prixTotal')
+  await goTo(kivo, 2)
+  await kivo.type('prix')
+  await kivo.find({ role: 'option', name: 'prixTotal' })
+  await kivo.type('\nsuite')
+  await kivo.key('Escape')
+  await kivo.key('Ctrl+S')
+  await soon('as it was typed', () => /^prix\nsuite$/m.test(text('notes.md')))
 })
 
 test('unsaved text outlives its editor, and nothing ends it without a question', async (t) => {

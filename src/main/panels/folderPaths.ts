@@ -1,4 +1,4 @@
-import { join, posix, win32 } from 'node:path'
+import { join, posix, relative, sep, win32 } from 'node:path'
 import { PanelError } from '../../shared/panels/contract.ts'
 import { hasGitSegment, type ResolvedPath, resolveInside, toRelative } from '../../shared/panels/paths.ts'
 import { diskNetworkLink, NETWORK_LINK_MESSAGE } from '../core/networkLinks.ts'
@@ -51,5 +51,15 @@ export class FolderPaths {
     // Moved, or on a disk that was taken out.
     if (!statSync(this.root, { throwIfNoEntry: false })) throw new PanelError(GONE)
     throw new PanelError(resolveInside(this.root, rel, diskProbe, pathRules, { follow }) ? IN_GIT : LEAVES)
+  }
+
+  /** The relative path under which the disk has a file of this folder, if a link on its own path leads there. */
+  targetOf({ abs, rel }: ResolvedPath): string | undefined {
+    try {
+      const real = relative(diskProbe.realpath(this.root), diskProbe.realpath(abs)).replaceAll(sep, '/')
+      return real === rel ? undefined : real
+    } catch {
+      return undefined
+    }
   }
 }

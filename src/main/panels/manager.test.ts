@@ -261,6 +261,22 @@ test('a window answers for the text of its own editors, whatever others write in
   assert.deepEqual(texts.files(), ['a.ts', 'b.ts'])
 })
 
+test('two windows that left unsaved text of one file each get their own again', () => {
+  const texts = new UnsavedTexts()
+  const editorOf = (owner: number, closed = false) => ({ owner, closed }) as PanelView
+  texts.keep('/work', editorOf(1, true), { dirty: { 'a.ts': 'A1', 'b.ts': 'B1' } })
+  texts.keep('/work', editorOf(2, true), { dirty: { 'a.ts': 'A2' } })
+  texts.keep('/work', editorOf(3, true), { dirty: { 'c.ts': 'C3' } })
+  const second = editorOf(2)
+  assert.deepEqual(texts.handOver('/work', second).dirty, { 'a.ts': 'A2', 'c.ts': 'C3' })
+  texts.keep('/work', second, { dirty: { 'a.ts': 'A2', 'c.ts': 'C3' } })
+  assert.deepEqual(texts.handOver('/work', editorOf(4)).dirty, { 'a.ts': 'A1', 'b.ts': 'B1' })
+
+  // A file takes the name of one that was deleted, while no editor is open.
+  texts.renamed('/work', 'b.ts', 'a.ts')
+  assert.deepEqual(texts.handOver('/work', editorOf(1)).dirty, { 'a (1).ts': 'A1', 'a.ts': 'B1' })
+})
+
 test('the editor gets a file as the last commit and the index have it', async () => {
   const panels = testPanels({ 'a.ts': 'first\n', 'b.bin': 'a\0b' })
   const outside = testPanels({ 'a.ts': '' })

@@ -1,6 +1,6 @@
 import { type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { PanelError } from '../../shared/panels/contract.ts'
-import { renamedPath } from '../../shared/panels/tabs.ts'
+import { renamedPaths } from '../../shared/panels/tabs.ts'
 import { folderKey, type PanelView } from './host.ts'
 
 const MAX_TEXTS = 64 * 1024 * 1024
@@ -31,21 +31,35 @@ export class UnsavedTexts {
     return rest
   }
 
-  /** Hands the texts of the editors that are gone to a new one. They stay until that one says what it has. */
+  /**
+   * Hands the texts of the editors that are gone to a new one, and those of its own window first. They stay until that one
+   * says what it has. When two editors left a text of the same file, the second one waits for the next editor.
+   */
   handOver(folder: string, view: PanelView): { readonly dirty: JsonRecord; readonly bases: JsonRecord } {
     const left = this.#of(folder).filter((kept) => kept.view.closed)
-    for (const kept of left) kept.heir = view
+    const isOwn = (kept: Kept) => kept.view.owner === view.owner
+    const taken = new Set<string>()
+    const given = [...left.filter(isOwn), ...left.filter((kept) => !isOwn(kept))].filter(({ dirty }) => {
+      const paths = Object.keys(dirty)
+      if (paths.some((path) => taken.has(path))) return false
+      for (const path of paths) taken.add(path)
+      return true
+    })
+    for (const kept of given) kept.heir = view
     return {
-      dirty: Object.assign({}, ...left.map(({ dirty }) => dirty)),
-      bases: Object.assign({}, ...left.map(({ bases }) => bases)),
+      dirty: Object.assign({}, ...given.map(({ dirty }) => dirty)),
+      bases: Object.assign({}, ...given.map(({ bases }) => bases)),
     }
   }
 
   /** A text belongs to its file under any name, also while no editor is open. */
   renamed(folder: string, from: string, to: string): void {
-    const move = (texts: JsonRecord) =>
-      Object.fromEntries(Object.entries(texts).map(([path, text]) => [renamedPath(path, from, to), text]))
-    const moved = this.#of(folder).map((kept) => ({ ...kept, dirty: move(kept.dirty), bases: move(kept.bases) }))
+    const moved = this.#of(folder).map((kept) => {
+      const paths = renamedPaths(Object.keys(kept.dirty), from, to)
+      const move = (texts: JsonRecord) =>
+        Object.fromEntries(Object.entries(texts).map(([path, text]) => [paths.get(path) ?? path, text]))
+      return { ...kept, dirty: move(kept.dirty), bases: move(kept.bases) }
+    })
     if (moved.length > 0) this.#folders.set(folderKey(folder), moved)
   }
 

@@ -104,11 +104,14 @@ export class Workspace extends FolderPaths {
   }
 
   async read(received: unknown): Promise<ReadResult> {
-    const { abs, rel: path } = this.resolve(this.#file(received))
+    const place = this.resolve(this.#file(received))
+    const { abs, rel: path } = place
     const info = regularOrAbsent(abs)
     if (!info) return { kind: 'missing', path }
+    const target = this.targetOf(place)
     const bytes = await readUpTo(abs, MAX_EDITOR_FILE)
-    return bytes === 'too_big' ? { kind: 'too_big', path, size: info.size } : readResult(path, bytes)
+    const result = bytes === 'too_big' ? ({ kind: bytes, path, size: info.size } as const) : readResult(path, bytes)
+    return target === undefined ? result : { ...result, target }
   }
 
   /** The fingerprint of what the file holds now; nothing when it is gone, or no file that the editor reads. */

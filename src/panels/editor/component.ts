@@ -37,6 +37,8 @@ function sharedOptions(): editor.IEditorOptions & editor.IGlobalEditorOptions {
     fixedOverflowWidgets: true,
     contextmenu: true,
     links: true,
+    // Enter ends the line. The component would take a suggested word with it, and Tab does that too.
+    acceptSuggestionOnEnter: 'off',
     unicodeHighlight: { ambiguousCharacters: true, invisibleCharacters: true },
     scrollbar: {
       verticalScrollbarSize: 10,
@@ -82,6 +84,9 @@ export async function createEditors(codeHost: HTMLElement, diffHost: HTMLElement
   })
   // Whatever is measured before that has the widths of another font.
   await document.fonts.load(`13px ${FONT}`).catch(() => [])
+
+  // The component's own rules for Clojure need exponential time for a name with many dots, in a block of Markdown too.
+  languages.registerTokensProviderFactory('clojure', { create: () => ({ tokenizer: { root: [] } }) })
 
   const options = sharedOptions()
   // Before anything else of the component: the first call alone may bring services.

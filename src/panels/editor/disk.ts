@@ -3,8 +3,8 @@ import { panelBridge } from '../common/bridge.ts'
 import { t } from '../common/texts.ts'
 import { type Changes, dirName } from '../common/tools.ts'
 import { compareWithDisk } from './diffs.ts'
-import { type EditorDocument, isDirty, markClean, replaceText, type TextOnDisk } from './documents.ts'
-import { mergeWithDisk } from './merge.ts'
+import { baseOf, type EditorDocument, isDirty, markClean, type TextOnDisk, takeVersion } from './documents.ts'
+import { mergeWithDisk, withOwnLineEnds } from './merge.ts'
 import type { Workbench } from './workbench.ts'
 
 /** Keeps the open documents in step with the disk. What the person wrote is replaced only when they say so. */
@@ -15,12 +15,16 @@ export async function checkDisk(bench: Workbench, { paths, all }: Changes): Prom
     for (let place = path; place !== ''; place = dirName(place)) if (paths.has(place)) return true
     return all
   }
-  for (const document of bench.documents.all.filter(({ path }) => isConcerned(path))) {
+  // A change of a file is reported under its own path, not under those of the links to it.
+  const changed = bench.documents.all.filter(({ path, target }) => isConcerned(path) || isConcerned(target ?? path))
+  for (const document of changed) {
     await bench.saved(document)
     const { path } = document
     const stamp = await panelBridge.call('stamp', { path }).catch(() => undefined)
     if (stamp === undefined) continue
-    if (stamp !== document.fingerprint || (stamp === null && !document.missing)) await syncFromDisk(bench, path)
+    // A file that was deleted and comes back may hold what it held before.
+    const isNews = stamp !== baseOf(document).fingerprint || document.missing !== (stamp === null)
+    if (isNews) await syncFromDisk(bench, path)
     else if (bench.hasWarning(document) && !document.missing) bench.setDocumentBar(document)
   }
 }
@@ -40,12 +44,14 @@ export async function syncFromDisk(bench: Workbench, path: string, force = false
   const document = bench.documents.get(path)
   const reply = document && (await readStill(bench, document))
   if (!reply || bench.documents.get(document.path) !== document) return
-  if (reply.kind === 'missing') onMissing(bench, document)
+  if (reply.kind !== 'missing') document.target = reply.target
+  if (reply.kind === 'missing') markMissing(bench, document)
   else if (!document.model) await reload(bench, document)
   else if (reply.kind === 'text') onText(bench, document, reply, force)
 }
 
-function onMissing(bench: Workbench, document: EditorDocument): void {
+/** Tells the person that the file is gone, and offers to make it again. */
+export function markMissing(bench: Workbench, document: EditorDocument): void {
   if (document.missing) return
   document.missing = true
   const again = { label: t('editor.recreate'), run: () => void bench.saveDocument(document.path, true) }
@@ -69,7 +75,8 @@ function onText(bench: Workbench, document: EditorDocument, reply: TextOnDisk, f
   if (!model) return
   const wasMissing = document.missing
   document.missing = false
-  if (reply.fingerprint === document.fingerprint && !force) {
+  const base = baseOf(document)
+  if (reply.fingerprint === base.fingerprint && !force) {
     if (wasMissing) bench.setDocumentBar(document)
     return
   }
@@ -77,14 +84,13 @@ function onText(bench: Workbench, document: EditorDocument, reply: TextOnDisk, f
     take(bench, document, reply)
     return
   }
-  const merged = mergeWithDisk(document.synced, model.getValue(), reply.text)
+  const merged = mergeWithDisk(base.text, model.getValue(), reply.text)
   if (merged === undefined) {
     askWhich(bench, document, reply, wasMissing)
     return
   }
-  acknowledge(document, reply)
-  replaceText(model, merged)
-  if (merged === reply.text) markClean(document)
+  takeVersion(document, reply, merged)
+  if (withOwnLineEnds(reply.text, merged) === reply.text) markClean(document)
   bench.setDocumentBar(
     document,
     isDirty(document)
@@ -98,19 +104,11 @@ function onText(bench: Workbench, document: EditorDocument, reply: TextOnDisk, f
   bench.onDocumentState()
 }
 
-/** From now on a save replaces this version of the file. */
-function acknowledge(document: EditorDocument, { text, fingerprint }: Pick<TextOnDisk, 'text' | 'fingerprint'>): void {
-  document.synced = text
-  document.fingerprint = fingerprint
-  document.theirs = undefined
-}
-
 function take(bench: Workbench, document: EditorDocument, reply: TextOnDisk): void {
-  acknowledge(document, reply)
   document.encoding = reply.encoding
   const { readOnly } = document
   document.readOnly = reply.readOnly
-  if (document.model) replaceText(document.model, reply.text)
+  takeVersion(document, reply, reply.text)
   markClean(document)
   bench.setDocumentBar(document)
   bench.onDocumentState()
@@ -123,7 +121,9 @@ function askWhich(bench: Workbench, document: EditorDocument, reply: TextOnDisk,
   // A question that is on screen holds for every version, and no other button may come under the pointer.
   if (!isNew && bench.hasWarning(document)) return
   const keepMine = () => {
-    if (document.theirs) acknowledge(document, document.theirs)
+    const { model, theirs, versions } = document
+    if (model && theirs) versions.settle(model.getAlternativeVersionId(), theirs)
+    document.theirs = undefined
     bench.setDocumentBar(document)
     bench.onDocumentState()
   }

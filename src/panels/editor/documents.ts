@@ -1,10 +1,11 @@
 import { editor, Uri } from 'monaco-editor/editor'
 import type { ReadResult } from '../../shared/panels/contract.ts'
-import { renamedPath } from '../../shared/panels/tabs.ts'
+import { freePath, renamedPath, renamedPaths } from '../../shared/panels/tabs.ts'
 import type { TextEncoding } from '../../shared/panels/text.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { t } from '../common/texts.ts'
 import { languageForPath } from './component.ts'
+import { type DiskVersion, DiskVersions } from './diskVersions.ts'
 import { changedLines, lineEndOf } from './merge.ts'
 import { type Unsaved, withCommon } from './unsaved.ts'
 
@@ -15,10 +16,9 @@ export interface EditorDocument {
   model: editor.ITextModel | undefined
   encoding: TextEncoding
   readOnly: boolean
-  /** The version on the disk that the text goes back to. A save replaces no other; null when there was no file. */
-  fingerprint: string | null
-  /** That version's text. */
-  synced: string
+  readonly versions: DiskVersions
+  /** Where the file lies in the project, if its path leads there through a link. */
+  target: string | undefined
   /** The text is what the disk holds as long as the model stands at this version. */
   savedVersion: number
   missing: boolean
@@ -27,10 +27,26 @@ export interface EditorDocument {
   /** How many saves were begun: what was read meanwhile may be what was there before. */
   saves: number
   /** The version on the disk that can't be merged, as long as the person has not chosen. */
-  theirs?: Pick<TextOnDisk, 'text' | 'fingerprint'> | undefined
+  theirs?: DiskVersion | undefined
 }
 
 export type TextOnDisk = Extract<ReadResult, { kind: 'text' }>
+
+/** The version on the disk that the text is based on now. A save replaces no other. */
+export function baseOf({ model, versions }: EditorDocument): DiskVersion {
+  return versions.at(model?.getAlternativeVersionId() ?? 0)
+}
+
+/** Puts what the disk holds now into the document. The text becomes `text`, which may have the person's changes too. */
+export function takeVersion(document: EditorDocument, version: DiskVersion, text: string): void {
+  const { model, versions } = document
+  if (!model) return
+  const before = model.getAlternativeVersionId()
+  replaceText(model, text)
+  if (model.getAlternativeVersionId() === before) versions.settle(before, version)
+  else versions.merged(before, version)
+  document.theirs = undefined
+}
 
 /** Undoing every change makes it clean again. */
 export function isDirty({ model, savedVersion }: EditorDocument): boolean {
@@ -41,7 +57,7 @@ export function markClean(document: EditorDocument): void {
   document.savedVersion = document.model?.getAlternativeVersionId() ?? 0
 }
 
-const NO_MODEL = { model: undefined, encoding: 'utf8', readOnly: true, fingerprint: null, synced: '' } as const
+const NO_FILE: DiskVersion = { text: '', fingerprint: null }
 
 interface DocumentEvents {
   onText(document: EditorDocument): void
@@ -105,41 +121,52 @@ export class Documents {
   }
 
   #read(path: string, reply: ReadResult, create: boolean): EditorDocument {
-    const plain = { path, savedVersion: 0, missing: reply.kind === 'missing', problem: null, size: 0, saves: 0 }
+    const plain = newDocument(path, reply.kind === 'text' ? reply : NO_FILE)
+    const { target } = reply
     if (reply.kind === 'text') {
-      const { text, encoding, readOnly, fingerprint, size } = reply
-      return this.#withModel({ ...plain, encoding, readOnly, fingerprint, size, synced: text, model: undefined })
+      const { encoding, readOnly, size } = reply
+      return this.#withModel({ ...plain, target, encoding, readOnly, size })
     }
-    if (reply.kind === 'missing' && create) return this.#withModel({ ...plain, ...NO_MODEL, readOnly: false })
-    return { ...plain, ...NO_MODEL, problem: reply.kind, size: 'size' in reply ? reply.size : 0 }
+    if (reply.kind === 'missing' && create) return this.#withModel({ ...plain, missing: true })
+    const size = 'size' in reply ? reply.size : 0
+    return { ...plain, target, readOnly: true, missing: reply.kind === 'missing', problem: reply.kind, size }
   }
 
   /** As it was in the editor that is gone; how the disk stands now is looked at afterwards. */
   #revive(path: string, { text, base }: Unsaved): EditorDocument {
     const { fingerprint, encoding, missing } = base
-    const synced = withCommon(base, text)
-    const rest = { savedVersion: 0, problem: null, size: 0, saves: 0, readOnly: false, model: undefined }
-    const document = this.#withModel({ path, fingerprint, encoding, missing, synced, ...rest })
+    const plain = newDocument(path, { fingerprint, text: withCommon(base, text) })
+    const document = this.#withModel({ ...plain, encoding, missing })
     if (document.model) replaceText(document.model, text)
     return document
   }
 
   #withModel(document: EditorDocument): EditorDocument {
     this.#models += 1
-    const model = createModel(`file-${this.#models}`, document.path, document.synced)
+    const model = createModel(`file-${this.#models}`, document.path, baseOf(document).text)
     document.model = model
     markClean(document)
-    model.onDidChangeContent(() => this.#events.onText(document))
+    let state = model.getAlternativeVersionId()
+    model.onDidChangeContent(({ isUndoing, isRedoing }) => {
+      if (!isUndoing && !isRedoing) document.versions.edited(state)
+      state = model.getAlternativeVersionId()
+      this.#events.onText(document)
+    })
     return document
   }
 
   /** What is not there yet is read, or opened again, under its new name. */
   renameComing(from: string, to: string): void {
     for (const load of this.#loads.keys()) load.path = renamedPath(load.path, from, to)
-    for (const [path, unsaved] of [...this.left]) {
-      this.left.delete(path)
-      this.left.set(renamedPath(path, from, to), unsaved)
-    }
+    const left = [...this.left]
+    const paths = renamedPaths([...this.left.keys()], from, to)
+    this.left.clear()
+    for (const [path, unsaved] of left) this.left.set(paths.get(path) ?? path, unsaved)
+  }
+
+  /** A path beside this one that no document has. */
+  freePath(path: string): string {
+    return freePath(path, (one) => this.#all.has(one) || this.left.has(one))
   }
 
   release(path: string): void {
@@ -153,6 +180,23 @@ export class Documents {
     document.path = path
     this.#all.set(path, document)
     if (document.model) editor.setModelLanguage(document.model, languageForPath(path) ?? 'plaintext')
+  }
+}
+
+function newDocument(path: string, version: DiskVersion): EditorDocument {
+  const { text, fingerprint } = version
+  return {
+    path,
+    model: undefined,
+    encoding: 'utf8',
+    readOnly: false,
+    versions: new DiskVersions({ text, fingerprint }),
+    target: undefined,
+    savedVersion: 0,
+    missing: false,
+    problem: null,
+    size: 0,
+    saves: 0,
   }
 }
 

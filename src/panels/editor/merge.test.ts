@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { mergeWithDisk } from './merge.ts'
+import { mergeWithDisk, withOwnLineEnds } from './merge.ts'
 import { withCommon, withoutCommon } from './unsaved.ts'
 
 test('two versions come together where they changed different lines, and nowhere else', () => {
@@ -20,6 +20,22 @@ test('two versions come together where they changed different lines, and nowhere
     assert.equal(mergeWithDisk(base, mine, theirs), merged, what)
   }
   assert.equal(mergeWithDisk('', 'new\n', ''), 'new\n')
+})
+
+test('where the lines of a file end in several ways, only lines that changed may end otherwise', () => {
+  const before = 'a\r\nb\nc\r\nd\ne'
+  for (const [what, text, saved] of [
+    ['nothing changed', 'a\nb\nc\nd\ne', before],
+    ['two lines written in', 'a\nB\nc\nD\ne', 'a\r\nB\nc\r\nD\ne'],
+    ['new lines', 'a\r\na2\r\nb\r\nb2\r\nc\r\nd\r\ne', 'a\r\na2\r\nb\nb2\nc\r\nd\ne'],
+    ['lines taken out', 'c\ne', 'c\r\ne'],
+    ['more at the end', 'a\nb\nc\nd\ne\nf\n', 'a\r\nb\nc\r\nd\ne\nf\n'],
+    ['emptied', '', ''],
+  ] as const) {
+    assert.equal(withOwnLineEnds(before, text), saved, what)
+  }
+  assert.equal(withOwnLineEnds('a\rb\rc', 'a\r\nB\r\nc'), 'a\rB\rc')
+  assert.equal(withOwnLineEnds('a\nb\n', 'a\r\nb\r\n'), 'a\r\nb\r\n')
 })
 
 test('a lock file of 20,000 lines is merged at once', () => {

@@ -25,11 +25,37 @@ export function changedLines(before: readonly string[], after: readonly string[]
   return changes
 }
 
+const LINE_END = /\r\n|\r|\n/
+
 /** The lines of a text; its last one is empty when the text ends with a line break. */
-const linesOf = (text: string) => text.split(/\r?\n/)
+const linesOf = (text: string) => text.split(LINE_END)
 
 /** How a text ends its lines: with both characters as soon as one line does. */
 export const lineEndOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n')
+
+/**
+ * The editor component gives all lines of a text the same end. In a file that mixes them, this gives the lines back the ends
+ * that they had before, and a new line that of the line above it.
+ */
+export function withOwnLineEnds(before: string, text: string): string {
+  const ends = before.match(new RegExp(LINE_END, 'g')) ?? []
+  if (ends.every((end) => end === ends[0] && end !== '\r')) return text
+  const lines = linesOf(text)
+  const parts: string[] = []
+  const add = (line: string, older: number) => {
+    const isLast = parts.length === lines.length - 1
+    parts.push(isLast ? line : line + (ends[Math.max(0, Math.min(older, ends.length - 1))] ?? ''))
+  }
+  const old = linesOf(before)
+  let at = 0
+  for (const { start, end, lines: changed } of changedLines(old, lines)) {
+    for (; at < start; at++) add(old[at] ?? '', at)
+    for (const [index, line] of changed.entries()) add(line, Math.min(start + index, end - 1))
+    at = end
+  }
+  for (; at < old.length; at++) add(old[at] ?? '', at)
+  return parts.join('')
+}
 
 /**
  * Brings two changed versions of a text together. Nothing when both changed the same lines, or lines that touch, each in its

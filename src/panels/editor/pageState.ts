@@ -2,7 +2,7 @@ import { isRecord, recordOf } from '../../shared/core/json.ts'
 import { tabKey } from '../../shared/panels/tabs.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { openDiffTab } from './diffs.ts'
-import { isDirty } from './documents.ts'
+import { baseOf, isDirty } from './documents.ts'
 import { type EditorPageState, readUnsaved, type UnsavedBase, withoutCommon } from './unsaved.ts'
 import type { Workbench } from './workbench.ts'
 
@@ -21,10 +21,11 @@ function stateOf({ tabs, active, documents }: Workbench): EditorPageState {
   }
   for (const document of documents.all) {
     if (!document.model || !isDirty(document)) continue
-    const { path, fingerprint, encoding, missing, synced } = document
+    const { path, encoding, missing } = document
+    const { fingerprint, text: older } = baseOf(document)
     const text = document.model.getValue()
     dirty[path] = text
-    bases[path] = { fingerprint, encoding, missing, ...withoutCommon(synced, text) }
+    bases[path] = { fingerprint, encoding, missing, ...withoutCommon(older, text) }
   }
   return {
     tabs: tabs.flatMap(({ kind, path }) =>

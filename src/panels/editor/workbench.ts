@@ -8,8 +8,9 @@ import { errorText, showToast, withErrorToast } from '../common/toast.ts'
 import { baseName, type Changes } from '../common/tools.ts'
 import type { Editors } from './component.ts'
 import { compareWithDisk } from './diffs.ts'
-import { syncFromDisk } from './disk.ts'
-import { Documents, type EditorDocument, isDirty, markClean, replaceText } from './documents.ts'
+import { markMissing, syncFromDisk } from './disk.ts'
+import { baseOf, Documents, type EditorDocument, isDirty, markClean, replaceText } from './documents.ts'
+import { withOwnLineEnds } from './merge.ts'
 
 export interface EditorTab extends TabPlace {
   path: string
@@ -278,8 +279,10 @@ export class Workbench {
     this.#asking.delete(document)
     if (answer === 'save') return this.#saveSeen(document.path)
     if (answer !== 'forget') return false
-    if (document.model) replaceText(document.model, document.synced)
+    if (document.model) replaceText(document.model, baseOf(document).text)
     markClean(document)
+    // Undo may have taken it back to an earlier version than the disk has, and a comparison may go on showing it.
+    void syncFromDisk(this, document.path)
     return true
   }
 
@@ -367,9 +370,10 @@ export class Workbench {
       // Another program may have made the file that is new here.
       const isTaken = document.missing && !force && (await panelBridge.call('stamp', { path: document.path })) !== null
       if (isTaken) return { ok: false, conflict: 'changed' } as const
-      const text = model.getValue()
       const version = model.getAlternativeVersionId()
-      const { path, encoding, missing, fingerprint } = document
+      const { path, encoding, missing } = document
+      const { fingerprint, text: before } = baseOf(document)
+      const text = withOwnLineEnds(before, model.getValue())
       // Without a version that could be expected no file on the disk is the right one.
       const expected = missing ? null : (fingerprint ?? '')
       const reply = await panelBridge.call('write', { path, text, encoding, expected, force })
@@ -380,8 +384,7 @@ export class Workbench {
       this.#showSaveConflict(document, result.conflict)
       return false
     }
-    document.fingerprint = result.fingerprint
-    document.synced = result.text
+    document.versions.settle(result.version, result)
     document.savedVersion = result.version
     document.missing = false
     document.theirs = undefined
@@ -438,12 +441,15 @@ export class Workbench {
   #move(document: EditorDocument, path: string): void {
     const old = document.path
     const other = this.documents.get(path)
-    if (other) {
-      // A file took the place of one that was gone from the disk. Its unsaved text stays, and meets the file's there.
-      const stays = isDirty(other) && !isDirty(document)
-      this.#drop(stays ? document : other)
-      if (stays) return
+    // A file took the name of one that was deleted. If only the deleted one has unsaved text, that is merged into the file.
+    if (other && isDirty(other) && !isDirty(document)) {
+      this.#drop(document)
+      return
     }
+    if (other && isDirty(other)) {
+      this.#move(other, this.documents.freePath(path))
+      markMissing(this, other)
+    } else if (other) this.#drop(other)
     const bar = this.#bars.get(docKey(old))
     this.#bars.delete(docKey(old))
     if (bar) this.#bars.set(docKey(path), bar)

@@ -71,10 +71,13 @@ export interface Listing {
   readonly truncated: boolean
 }
 
-export type ReadResult =
+export type ReadResult = {
+  readonly path: string
+  /** Where the file lies in the folder, when a link on its path leads there. */
+  readonly target?: string
+} & (
   | {
       readonly kind: 'text'
-      readonly path: string
       readonly text: string
       readonly encoding: TextEncoding
       readonly readOnly: boolean
@@ -82,8 +85,9 @@ export type ReadResult =
       /** In bytes. */
       readonly size: number
     }
-  | { readonly kind: 'binary' | 'too_big'; readonly path: string; readonly size: number }
-  | { readonly kind: 'missing'; readonly path: string }
+  | { readonly kind: 'binary' | 'too_big'; readonly size: number }
+  | { readonly kind: 'missing' }
+)
 
 /** A conflict leaves the disk as it was. */
 export type WriteResult =
