@@ -209,3 +209,55 @@ test('a folder without trust has no terminal', async (t) => {
   await kivo.type('touch fait\n')
   await soon('the shell works', () => existsSync(join(dir, 'fait')))
 })
+
+const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
+
+async function write(kivo: Running, text: string): Promise<void> {
+  await kivo.press(MESSAGE)
+  await kivo.type(`${text}\n`)
+}
+
+test('what the person runs, and what is left to review, outlive an agent or a page that crashes', async (t) => {
+  const dir = project()
+  const kivo = await openProject(t, dir, { env: { ...shellOf(dir), KIVO_DATA_DIR: join(dir, '..', 'agent') } })
+  await openTerminal(kivo)
+  await kivo.find('prêt>')
+  await kivo.type('echo serveur; sleep 7811\n')
+  await soon('it runs', () => running('sleep 7811').length === 1)
+  await write(kivo, 'écris README.md Autre chose')
+  await kivo.press(button('Autoriser une fois'))
+  await kivo.find('À relire')
+
+  await write(kivo, '/essai mourir')
+  await kivo.find(button('Rouvrir ce dossier'))
+  // What changes right after a turn may still be the agent's; this is the person's.
+  await wait(1000)
+  writeFileSync(join(dir, 'src/prix.ts'), 'export const prix = 4\n')
+  assert.equal(running('sleep 7811').length, 1)
+  await kivo.press(button('Rouvrir ce dossier'))
+  await kivo.find('serveur')
+  await kivo.find('À relire')
+  await kivo.gone('prix.ts')
+
+  const { view } = await kivo.find(MESSAGE)
+  await kivo.system.crash(view.contents)
+  await soon('the crash is noticed', () => kivo.log.includes('page du site arrêtée'))
+  await kivo.press(button('Ouvrir'))
+  await kivo.find('serveur')
+  await kivo.find('À relire')
+  assert.equal(running('sleep 7811').length, 1)
+
+  await kivo.press({ role: 'link', name: 'Code' })
+  await kivo.press(button('Retirer : boutique'))
+  await kivo.find('Un terminal tourne encore dans ce dossier.')
+  await kivo.press({ role: 'link', name: 'boutique' })
+  await kivo.press(button('Fermer le dossier'))
+  await kivo.answer('Annuler')
+  await kivo.find('serveur')
+  await kivo.press(button('Fermer le dossier'))
+  const { questions } = await kivo.read()
+  assert.equal(questions[0]?.message, 'Un terminal tourne encore dans cette fenêtre')
+  await kivo.answer('Fermer quand même')
+  await kivo.find(button('Rouvrir ce dossier'))
+  await soon('its shell has ended', () => running('sleep 7811').length === 0)
+})

@@ -68,7 +68,10 @@ export interface CodeBridgeDeps {
   onAgentMessage(connId: string, message: JsonRecord): void
   onPageMessage(connId: string, message: JsonRecord): void
   onConnStart(connId: string): void
-  onConnEnd(connId: string): void
+  /** `hasCrashed`: neither the person, the page nor the application wanted it to end. */
+  onConnEnd(connId: string, hasCrashed?: boolean): void
+  /** How many of the person's shells run beside the agent, and would end with it. */
+  liveTerminals(connId: string): number
   /** A page on another device wants to steer a session of this page; the person is about to be asked. */
   onAttach(owner: Owner): void
 

@@ -121,6 +121,7 @@ export class Desk {
         this.#started.push(connId)
       },
       onConnEnd: note('onConnEnd'),
+      liveTerminals: () => 0,
       onAttach: note('onAttach'),
       folderOpening: { confirm: yes },
       approvals: {

@@ -70,10 +70,15 @@ export class FolderChanges {
     return dir
   }
 
+  /** Nothing that would end with the folder's agents may run there. */
   #refuseBusy(dir: string): void {
-    if (!this.folderBusy(dir)) return
-    const why = 'Kivo travaille dans ce dossier. Attendez la fin ou arrêtez-le, puis retirez-le de la liste.'
-    throw new CodeBridgeError('busy', why)
+    if (this.folderBusy(dir)) {
+      const why = 'Kivo travaille dans ce dossier. Attendez la fin ou arrêtez-le, puis retirez-le de la liste.'
+      throw new CodeBridgeError('busy', why)
+    }
+    if (this.#connsIn(dir).some(({ id }) => this.#agent.deps.liveTerminals(id) > 0)) {
+      throw new CodeBridgeError('busy', 'Un terminal tourne encore dans ce dossier. Fermez-le, puis réessayez.')
+    }
   }
 
   /** Has the person say where a listed folder is now. */

@@ -138,8 +138,9 @@ test('a folder that moved on the disk is found again by the person, with its pla
   assert.deepEqual(asked, [], 'the person has just chosen it')
 })
 
-test('a folder leaves the list with what idles in it, but never from under an agent at work', async (t) => {
-  const desk = new Desk(puppet)
+test('a folder leaves the list with what idles in it, but never from under an agent at work or a terminal', async (t) => {
+  let terminals = 1
+  const desk = new Desk({ ...puppet, liveTerminals: () => terminals })
   t.after(() => desk.close())
   const shop = desk.folder('shop')
   const blog = desk.folder('blog', false)
@@ -157,6 +158,10 @@ test('a folder leaves the list with what idles in it, but never from under an ag
   await page.hear({ id: 1, result: { stopReason: 'end_turn' } })
   assert.equal(bridge.folderChanges.folderBusy(shop.dir), false)
   await assert.rejects(bridge.folderChanges.forgetFolder(shop.folderId, false), { code: 'gesture_required' })
+  const refusal = { code: 'busy', message: /Un terminal tourne encore/ }
+  await assert.rejects(bridge.folderChanges.forgetFolder(shop.folderId, true), refusal)
+  await assert.rejects(bridge.folderChanges.relocateFolder(1, shop.folderId, true), refusal)
+  terminals = 0
   await bridge.folderChanges.forgetFolder(shop.folderId, true)
   await bridge.folderChanges.forgetFolder(shop.folderId, false)
   assert.equal((await page.exit()).reason, 'stopped')

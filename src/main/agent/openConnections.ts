@@ -12,6 +12,9 @@ export const NOT_STARTED = 'Kivo CLI n’a pas pu démarrer.' satisfies RefusalT
 /** The time an agent has to save the conversation after its input closed. */
 const STOP_GRACE_MS = 3000
 
+/** Any other agent failed, or gave up. */
+const WANTED_ENDS: readonly CodeExitInfo['reason'][] = ['stopped', 'page_closed', 'app_quit']
+
 /** What became of the process: an exit code, null for a signal, or the error that kept it from starting. */
 type ProcessEnd = { code: number | null } | { error: Error }
 
@@ -125,7 +128,7 @@ export class OpenConnections {
     const { skipped } = conn.decoder
     const lost = skipped > 0 ? [skipped, 'lignes ignorées'] : []
     log.info('onglet Code : Kivo CLI arrêté', id.slice(0, 8), info.code, info.reason, ...login, ...lost)
-    deps.onConnEnd(id)
+    deps.onConnEnd(id, !WANTED_ENDS.includes(info.reason))
     deps.send(owner, CODE_IPC.exit, { connId: id, info })
     conn.exited.resolve()
   }

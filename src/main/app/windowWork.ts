@@ -22,6 +22,17 @@ export class WindowWork {
     }
   }
 
+  /** Whether the page may end one of its agents. The person is asked while something of theirs runs beside it. */
+  async mayStop(owner: number, connId: unknown): Promise<boolean> {
+    const { codeBridge, codePanels, leave, windows } = this.#application
+    const conn = codeBridge.connections.liveConn(owner, connId)
+    const window = windows.windowOf(owner)
+    if (!conn || !window) return true
+    const kivo = codeBridge.activity.connBusy(conn.id) ? 1 : 0
+    const terminals = codePanels.terminalsOf(conn.id)
+    return leave.confirmLeave('folder', window, { kivo, terminals, unsaved: [] })
+  }
+
   /** Lets a window finish unseen. */
   toBackground(window: MainWindow): void {
     window.site.setVisible(false)
@@ -59,11 +70,11 @@ export class WindowWork {
   }
 
   /** Drops all that belongs to a page that is over. Its questions go first: nobody may still say yes to them. */
-  forgetPage(owner: number): void {
+  forgetPage(owner: number, hasCrashed = false): void {
     const { approvals, background, codeBridge, codePanels, meetings, previews } = this.#application
     approvals.dropOwner(owner)
     previews.closeOwner(owner)
-    codePanels.closeOwner(owner)
+    codePanels.closeOwner(owner, hasCrashed)
     codeBridge.stopOwner(owner)
     background.forget(owner)
     meetings.pageGone(owner)

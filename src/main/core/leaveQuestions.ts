@@ -44,11 +44,11 @@ export class LeaveQuestions<Window extends LeavingWindow> {
     this.#deps = deps
   }
 
-  /** Whether the action may go on. Without a window it concerns them all. */
-  async confirmLeave(action: LeaveAction, window?: Window): Promise<boolean> {
+  /** Whether the action may go on. Without a window it concerns them all; `stops` is for one that ends less than the window's work. */
+  async confirmLeave(action: LeaveAction, window?: Window, stops?: LeaveWork): Promise<boolean> {
     const { lang, windows, workOf, installsOnQuit } = this.#deps
     const targets = window ? [window] : windows()
-    const work = targets.map(workOf).reduce(addWork, NO_WORK)
+    const work = stops ?? targets.map(workOf).reduce(addWork, NO_WORK)
     const question = leaveQuestion(lang, action, window ? work : { ...work, unsaved: this.#deps.unsavedFiles() }, {
       scope: window ? 'window' : 'app',
       installOnQuit: action === 'update' && installsOnQuit(),

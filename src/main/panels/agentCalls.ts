@@ -93,6 +93,13 @@ export class AgentCalls {
     return report ? this.#report(report, now) : undefined
   }
 
+  /** The agent is gone: it answers nothing any more. */
+  stop(now: number): AgentNews {
+    if (!this.isInTurn) return undefined
+    this.#turns.clear()
+    return this.#end(now)
+  }
+
   /** Whether what changed at that time did while the agent's tools worked. */
   workedAt(at: number): boolean {
     const { from, until } = this.#waited

@@ -54,7 +54,7 @@ interface Since {
 }
 
 interface ConnChanges {
-  readonly connId: string
+  connId: string
   readonly folder: string
   readonly repo: ShadowRepo
   /** The folder as it was last recorded. */
@@ -166,6 +166,25 @@ export class AgentChanges {
 
   end(connId: string): void {
     this.#conns.delete(connId)
+  }
+
+  /** The agent is gone, perhaps in the middle of a turn. What it changed stays to be reviewed. */
+  agentEnded(connId: string): void {
+    const conn = this.#conns.get(connId)
+    if (conn) this.#follow(conn, conn.calls.stop(this.#now()))
+  }
+
+  /** Another connection in the same folder goes on with what this one left to review. */
+  move(from: string, to: string): void {
+    this.agentEnded(from)
+    const left = this.#conns.get(from)
+    const conn = this.#conns.get(to)
+    this.#conns.delete(from)
+    if (!left) return
+    left.connId = to
+    if (!conn) this.#conns.set(to, left)
+    else for (const [path, earlier] of left.touched) if (!conn.touched.has(path)) conn.touched.set(path, earlier)
+    this.#deps.onChanged(to)
   }
 
   /** Records the folder. What changed since this was begun may be in the snapshot or not. */
@@ -503,7 +522,7 @@ export class AgentChanges {
     for (let left = paths.filter(isNews); left.length > 0; ) {
       const known = new Map(left.map((path) => [path, touched.get(path)]))
       const budget = { left: MAX_REVIEW_TOTAL }
-      const bases = await this.baselines(connId, left, (size) => shouldRead(size, budget))
+      const bases = await this.baselines(conn.connId, left, (size) => shouldRead(size, budget))
       const again: string[] = []
       for (const path of left) {
         await setImmediate()
@@ -516,7 +535,7 @@ export class AgentChanges {
         else if (now === null) touched.delete(path)
         else touched.set(path, versionOf(conn, path, carried(bases.get(path), before.get(path), now)))
       }
-      this.#deps.onChanged(connId)
+      this.#deps.onChanged(conn.connId)
       left = again
     }
   }

@@ -6,6 +6,7 @@ import type { FolderChange } from './diskChanges.ts'
 import { GitService } from './git.ts'
 import { folderKey, type PanelConn, type PanelHost, type PanelView, pageText } from './host.ts'
 import type { Reviews } from './reviews.ts'
+import type { PanelTerminals } from './terminalViews.ts'
 import { Workspace } from './workspace.ts'
 
 const MAX_PENDING_OPENS = 20
@@ -15,11 +16,13 @@ const MAX_NAMED_PATHS = 2000
 export class PanelConnections {
   readonly #host: PanelHost
   readonly #reviews: Reviews
+  readonly #terminals: PanelTerminals
   readonly #workspaces = new Map<string, Workspace>()
 
-  constructor(host: PanelHost, reviews: Reviews) {
+  constructor(host: PanelHost, reviews: Reviews, terminals: PanelTerminals) {
     this.#host = host
     this.#reviews = reviews
+    this.#terminals = terminals
   }
 
   /** The record of one of the page's connections, made when it is first needed. */
@@ -53,11 +56,46 @@ export class PanelConnections {
       stopWatching: () => {},
       trusted: this.#host.deps.trust.isTrusted(folder),
       personalOpen: false,
+      isLeft: false,
     }
     conn.stopWatching = ws.changes.onChange((change) => this.#onChange(conn, change))
     this.#host.conns.set(connId, conn)
+    for (const left of this.#leftIn(owner, folder)) this.#takeOver(left, connId)
     this.#reviews.begin(conn)
     return conn
+  }
+
+  #leftIn(owner: number, folder: string): PanelConn[] {
+    const key = folderKey(folder)
+    return this.#host.connsOf(owner).filter((conn) => conn.isLeft && folderKey(conn.folder) === key)
+  }
+
+  #takeOver(left: PanelConn, connId: string): void {
+    this.#terminals.move(left.connId, connId)
+    this.#reviews.changes.move(left.connId, connId)
+    this.#end(left)
+    // Changes on the disk that are still being looked at for it count for the new one.
+    left.connId = connId
+  }
+
+  /** An agent starts. What a crash left in its folder is there again before the page opens a panel. */
+  resume(connId: string): void {
+    for (const { owner, isLeft } of [...this.#host.conns.values()]) {
+      const folder = isLeft ? this.#host.deps.agents.viewFolder(owner, connId) : null
+      if (folder !== null && this.#leftIn(owner, folder).length > 0) this.of(owner, connId)
+    }
+  }
+
+  /** Keeps the record of a connection that crashed. Its views are closed already. */
+  leave(conn: PanelConn): void {
+    conn.isLeft = true
+    this.#reviews.changes.agentEnded(conn.connId)
+  }
+
+  /** The connection is over with all that runs in it. Its views are closed already. */
+  close(conn: PanelConn): void {
+    this.#terminals.closeConn(conn.connId)
+    this.#end(conn)
   }
 
   #workspaceOf(folder: string): Workspace {
@@ -71,8 +109,7 @@ export class PanelConnections {
     return ws
   }
 
-  /** The connection's record goes, its views are closed already. */
-  end(conn: PanelConn): void {
+  #end(conn: PanelConn): void {
     conn.stopWatching()
     clearTimeout(conn.gitTimer)
     conn.gitTimer = undefined
@@ -103,6 +140,10 @@ export class PanelConnections {
     const trusted = this.#host.deps.trust.isTrusted(conn.folder)
     if (trusted === conn.trusted) return
     conn.trusted = trusted
+    if (conn.isLeft) {
+      this.close(conn)
+      return
+    }
     this.#reviews.begin(conn)
     this.#reviews.schedule(conn.connId)
     for (const view of conn.views) this.#host.toView(view, { type: 'trust', trusted })

@@ -151,7 +151,7 @@ export interface PanelView {
 
 /** What the panels of one agent connection share. */
 export interface PanelConn {
-  readonly connId: string
+  connId: string
   readonly owner: number
   readonly folder: string
   readonly ws: Workspace
@@ -174,6 +174,11 @@ export interface PanelConn {
   trusted: boolean
   /** The Code page opened the person's own instructions here. */
   personalOpen: boolean
+  /**
+   * Its agent or its page crashed. The person's shells and the files to review stay here until the page opens the folder
+   * again.
+   */
+  isLeft: boolean
 }
 
 const MAX_OUTBOX = 500

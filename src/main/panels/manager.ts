@@ -61,7 +61,8 @@ export class CodePanels {
     const host = new PanelHost(deps)
     const input = new PanelInput(host)
     const reviews = new Reviews(host)
-    const connections = new PanelConnections(host, reviews)
+    const terminals = new PanelTerminals(host)
+    const connections = new PanelConnections(host, reviews, terminals)
     this.#host = host
     this.#services = {
       host,
@@ -71,7 +72,7 @@ export class CodePanels {
       unsaved: new UnsavedTexts(),
       searches: new Searches(host),
       reviews,
-      terminals: new PanelTerminals(host),
+      terminals,
     }
     this.#views = new PanelViews(host, input, connections)
   }
@@ -195,20 +196,27 @@ export class CodePanels {
   }
 
   sessionStarted(connId: string): void {
+    this.#services.connections.resume(connId)
     this.#host.toKinds(connId, ['git'], { type: 'git-changed' })
   }
 
-  connEnded(connId: string): void {
+  /** `hasCrashed`: neither the person nor the page wanted it to end, so what the person runs beside the agent goes on. */
+  connEnded(connId: string, hasCrashed = false): void {
     this.#services.searches.stopConn(connId)
     const conn = this.#host.conns.get(connId)
     if (!conn) return
     for (const view of [...conn.views]) this.#views.close(view, 'conn_ended')
-    this.#services.terminals.closeConn(connId)
-    this.#services.connections.end(conn)
+    if (hasCrashed || conn.isLeft) this.#services.connections.leave(conn)
+    else this.#services.connections.close(conn)
   }
 
-  closeOwner(owner: number): void {
+  /** The page is over. One that crashed comes back: what the person ran beside it waits for it. */
+  closeOwner(owner: number, hasCrashed = false): void {
     this.#views.closeOwner(owner)
+    for (const conn of this.#host.connsOf(owner)) {
+      if (hasCrashed) conn.isLeft = true
+      else if (conn.isLeft) this.#services.connections.close(conn)
+    }
   }
 
   /** What lay over that window's panels is gone. */
@@ -238,13 +246,18 @@ export class CodePanels {
     return this.#services.terminals.live(owner)
   }
 
+  /** How many shells would end with that connection. */
+  terminalsOf(connId: string): number {
+    return this.#services.terminals.liveIn(connId)
+  }
+
   /** Settles when nothing runs any more of the terminals that were closed. */
   terminalsEnded(): Promise<void> {
     return this.#services.terminals.ended()
   }
 
   trustChanged(): void {
-    for (const conn of this.#host.conns.values()) this.#services.connections.recheckTrust(conn)
+    for (const conn of [...this.#host.conns.values()]) this.#services.connections.recheckTrust(conn)
   }
 
   applyTheme(): void {

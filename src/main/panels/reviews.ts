@@ -166,16 +166,11 @@ export class Reviews {
   }
 
   /** The person, or a program of theirs, changed files that the agent had changed. */
-  async #changedOutside(
-    { connId }: PanelConn,
-    paths: readonly string[],
-    after: Versions,
-    heard: number,
-  ): Promise<void> {
-    const before = await this.changes.lastKnown(connId, paths)
+  async #changedOutside(conn: PanelConn, paths: readonly string[], after: Versions, heard: number): Promise<void> {
+    const before = await this.changes.lastKnown(conn.connId, paths)
     // Of what the agent itself deleted one may hear late.
     const known = paths.filter((path) => before.get(path) !== undefined || after.get(path) !== null)
-    await this.changes.changedByOthers(connId, known, before, after, heard)
+    await this.changes.changedByOthers(conn.connId, known, before, after, heard)
   }
 
   /** What is at these paths now: null for nothing, and none for what is too big or no file. */
@@ -243,7 +238,7 @@ export class Reviews {
   /** Has the page told of the changed files, a while after the last one who asks for it. */
   schedule(connId: string, force = false): void {
     const conn = this.#host.conns.get(connId)
-    if (!conn || !this.#host.accepts.get(conn.owner)?.has('review')) return
+    if (!conn || conn.isLeft || !this.#host.accepts.get(conn.owner)?.has('review')) return
     const list: ReviewList = this.#lists.get(connId) ?? { counted: new Map() }
     this.#lists.set(connId, list)
     if (force) list.sent = undefined

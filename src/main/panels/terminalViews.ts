@@ -151,10 +151,20 @@ export class PanelTerminals {
     this.#terminals.closeConn(connId)
   }
 
+  /** Gives the shells of a connection without views to another one. */
+  move(from: string, to: string): void {
+    // No view is left for which one of them would have to wait.
+    for (const { id } of this.#terminals.list(from)) this.#settle(from, id)
+    this.#terminals.move(from, to)
+  }
+
+  liveIn(connId: string): number {
+    return this.#terminals.list(connId).filter(({ exited }) => !exited).length
+  }
+
   /** How many shells run for a page. */
   live(owner: number): number {
-    const all = this.#host.connsOf(owner).flatMap(({ connId }) => this.#terminals.list(connId))
-    return all.filter(({ exited }) => !exited).length
+    return this.#host.connsOf(owner).reduce((sum, { connId }) => sum + this.liveIn(connId), 0)
   }
 
   ended(): Promise<void> {

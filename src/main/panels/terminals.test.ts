@@ -23,8 +23,8 @@ async function soon(what: string, isSo: () => boolean | Promise<boolean>): Promi
 /** A terminal panel that the person can click in, and what its page can ask. */
 async function openTerminals(change = {}) {
   const test = testPanels({}, change)
-  const open = async (at = AREA) => {
-    const view = test.mount('terminal', at)
+  const open = async (at = AREA, conn = connId('a')) => {
+    const view = test.mount('terminal', at, conn)
     await wait(750)
     const { page } = view
     const ask = async <Value>(op: string, args: object = {}): Promise<Value> => {
@@ -112,6 +112,40 @@ test('a view that is built again shows each terminal as it was, once', async (t)
   assert.deepEqual([terminal.cols, terminal.rows, terminal.title], [60, 12, 'bash 1'])
   const shown = await screenOf(terminal)
   await soon('the rest', async () => `${shown}${outputOf(again.page, id)}` === 'plein écranaprès')
+})
+
+test('shells outlive a crash beside them, until the person ends them some other way', async (t) => {
+  let trusted = true
+  const { panels, open } = await openTerminals({ trust: { isTrusted: () => trusted } })
+  t.after(() => panels.shutdown())
+  const live = () => panels.liveTerminals(OWNER)
+  const first = await open()
+  const { id } = await first.create()
+  // So much that the shell is held when its view goes.
+  first.type(id, 'seq 400000; echo f""in\r')
+  await soon('output', () => outputOf(first.page, id).length > 1024 * 1024)
+  panels.connEnded(connId('a'), true)
+  assert.deepEqual([first.page.gone, live()], [true, 1])
+
+  panels.sessionStarted(connId('b'))
+  assert.deepEqual([panels.terminalsOf(connId('a')), panels.terminalsOf(connId('b'))], [0, 1])
+  const again = await open(AREA, connId('b'))
+  await soon('it went on', async () => (await again.list())[0]?.replay.includes('fin\r') === true)
+  assert.equal((await again.create()).title, 'bash 2')
+
+  // The page crashes, comes back after an error page, and is reloaded by the person later.
+  panels.closeOwner(OWNER, true)
+  panels.connEnded(connId('b'))
+  panels.closeOwner(OWNER, true)
+  assert.equal(live(), 2)
+  panels.closeOwner(OWNER)
+  assert.equal(live(), 0)
+
+  await (await open(AREA, connId('c'))).create()
+  panels.connEnded(connId('c'), true)
+  trusted = false
+  panels.trustChanged()
+  assert.equal(live(), 0)
 })
 
 test('eight shells run beside each other; closing one ends what runs in it, however stubborn', async (t) => {

@@ -32,7 +32,7 @@ const UNAVAILABLE = 'Le terminal n’est pas disponible sur ce système.'
 
 interface TerminalEntry {
   readonly id: string
-  readonly connId: string
+  connId: string
   readonly pty: IPty
   readonly title: string
   readonly replay: string[]
@@ -211,6 +211,12 @@ export class Terminals {
     // What a held shell still has to say would keep it from ending.
     attempt(() => entry.pty.resume())
     this.#ends.end(entry.pty)
+  }
+
+  move(from: string, to: string): void {
+    for (const entry of this.#of(from)) entry.connId = to
+    this.#started.set(to, Math.max(this.#started.get(from) ?? 0, this.#started.get(to) ?? 0))
+    this.#started.delete(from)
   }
 
   closeConn(connId: string): void {

@@ -6,7 +6,7 @@ import { BridgeError, type Ipc } from './ipc.ts'
 
 /** What the site's Code page may ask and tell of the agents. */
 export function registerCodeRoutes(ipc: Ipc, application: Application, checks: Checks): void {
-  const { codeBridge, context, gestures, openers, pages, platform } = application
+  const { codeBridge, context, gestures, openers, pages, platform, windowWork } = application
   const { clicked, clickedFor, codePage: page, mayStartAgent, pageOfCode } = checks
   /** A click counts for a few seconds, in which a page could start the same program hundreds of times. */
   const clickedToOpen = (key: MessageKey) =>
@@ -88,7 +88,9 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
   ipc.handle(CODE_IPC.stop, {
     page: pageOfCode,
     read: membersOf,
-    run: ({ connId }, { sender }) => codeBridge.stop(sender, connId),
+    run: async ({ connId }, { sender }) => {
+      if (await windowWork.mayStop(sender, connId)) await codeBridge.stop(sender, connId)
+    },
   })
   ipc.handle(CODE_IPC.remoteShare, {
     page,

@@ -110,14 +110,22 @@ export class MainWindow {
     const page = this.site.webContents
     // Read now: a page that is destroyed has nothing to tell any more.
     const owner = page.id
+    let hasCrashed = false
     const onGone = () => {
       this.strip.setPageBar(null)
-      options.onSitePageGone(owner)
+      options.onSitePageGone(owner, hasCrashed)
     }
     page.on('did-navigate', onGone)
     onErrorPage(page, onGone)
-    page.on('render-process-gone', onGone)
+    page.on('render-process-gone', () => {
+      hasCrashed = true
+      onGone()
+    })
+    page.on('did-finish-load', () => {
+      if (!this.#window.isErrorPage) hasCrashed = false
+    })
     page.on('destroyed', () => {
+      hasCrashed = false
       onGone()
       // The first page of a window may close itself. Nothing could be shown in its place.
       this.close()

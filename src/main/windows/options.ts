@@ -43,8 +43,11 @@ export interface MainWindowOptions {
   onApprovalHidden(): void
   /** A page was made in which the person takes decisions: their input there must be followed. */
   onTrustedView(contents: WebContents): void
-  /** The page that the site showed is over; everything kept under its id must go. */
-  onSitePageGone(owner: number): void
+  /**
+   * The page that the site showed is over; everything kept under its id must go. After a crash the window brings the page
+   * back by itself: until it has, `hasCrashed` is true.
+   */
+  onSitePageGone(owner: number, hasCrashed: boolean): void
   onFocus(): void
   onClosed(): void
 }

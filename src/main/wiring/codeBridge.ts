@@ -83,10 +83,11 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
     onAgentMessage: (connId, message) => application.codePanels.agentMessage(connId, message),
     onPageMessage: (connId, message) => application.codePanels.pageMessage(connId, message),
     onConnStart: (connId) => application.codePanels.sessionStarted(connId),
-    onConnEnd: (connId) => {
+    onConnEnd: (connId, hasCrashed) => {
       application.previews.closeConn(connId)
-      application.codePanels.connEnded(connId)
+      application.codePanels.connEnded(connId, hasCrashed)
     },
+    liveTerminals: (connId) => application.codePanels.terminalsOf(connId),
     onAttach: (owner) => tellOfAttach(application, owner),
   }
 }

@@ -42,7 +42,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
       application.previews.rearmHost(window.win)
     },
     onTrustedView: (contents) => gestures.attach(contents),
-    onSitePageGone: (owner) => windowWork.forgetPage(owner),
+    onSitePageGone: (owner, hasCrashed) => windowWork.forgetPage(owner, hasCrashed),
     onFocus: () => {
       windows.lastFocused = window
       application.shortcuts.sync()

@@ -11,7 +11,7 @@ export interface LeaveWork {
 
 export const NO_WORK: LeaveWork = { kivo: 0, terminals: 0, unsaved: [] }
 
-export type LeaveAction = 'reload' | 'close' | 'quit' | 'update' | 'history'
+export type LeaveAction = 'reload' | 'close' | 'quit' | 'update' | 'history' | 'folder'
 
 export interface LeaveQuestion {
   readonly message: string

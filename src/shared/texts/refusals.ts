@@ -15,6 +15,8 @@ export const ENGLISH_REFUSALS = {
   'Ce dossier n’existe plus.': 'This folder no longer exists.',
   'Kivo travaille dans ce dossier. Attendez la fin ou arrêtez-le, puis retirez-le de la liste.':
     'Kivo is working in this folder. Wait until it is done or stop it, then remove it from the list.',
+  'Un terminal tourne encore dans ce dossier. Fermez-le, puis réessayez.':
+    'A terminal is still running in this folder. Close it, then try again.',
   'Retirez le dossier d’un clic.': 'Remove the folder with a click.',
   'Choisissez le nouvel emplacement d’un clic.': 'Choose the new location with a click.',
   'Kivo CLI n’est pas installé sur cet ordinateur.': 'Kivo CLI is not installed on this computer.',
