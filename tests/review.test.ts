@@ -146,3 +146,21 @@ test('what the person saves elsewhere while Kivo waits for an answer, and what K
   await kivo.gone(button('b.txt+1 −1'))
   assert.equal(text('b.txt'), lines({ 9: 'à moi' }))
 })
+
+test('what Kivo changes is listed, however many files come and go beside it', async (t) => {
+  const top = project({ 'app/a.txt': lines(), 'app/b.txt': lines(), '.gitignore': 'node_modules\n' })
+  const install =
+    'for i in $(seq 3000); do mkdir -p node_modules/p$i; for j in 1 2 3; do echo > node_modules/p$i/$j; done; done'
+  writeFileSync(join(top, '..', 'install.sh'), `${install}\n`)
+  const kivo = await openProject(t, join(top, 'app'))
+  await kivo.press(button('Fichiers'))
+  await kivo.find({ role: 'treeitem', name: 'a.txt' })
+  await settled()
+  await ask(kivo, 'lance sh ../../install.sh')
+  await kivo.press(button('Toujours autoriser'))
+  await kivo.find('La commande est terminée, sans erreur.')
+  await ask(kivo, "lance rm -rf node_modules; sed -i 's/ligne 3$/trois/' a.txt; rm b.txt; echo neuf > neuf.txt")
+  await kivo.find(button('a.txt+1 −1'))
+  await kivo.find(button('b.txtsupprimé+0 −40'))
+  await kivo.find(button('neuf.txtnouveau+1 −0'))
+})

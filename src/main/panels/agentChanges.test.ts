@@ -302,6 +302,37 @@ test('what the person writes while the agent waits for them is theirs', async ()
   assert.equal(await p.before('asked.txt'), Buffer.from('the person’s').toString('latin1'))
 })
 
+test('what the agent changed among thousands of files is found, and nothing that others made', async () => {
+  for (const heard of ['at once', 'late']) {
+    const p = project(`flood ${heard}`, { 'a.txt': 'a', 'b.txt': 'b', 'mine.txt': 'm', 'src/c.txt': 'c' })
+    const never = () => false
+    const onDisk = (paths: string[], all: boolean) => p.changes.fsChanged(CONN, { paths, all }, never, never)
+    p.changes.enable(CONN, p.folder)
+    await p.settled()
+    p.begin()
+    await p.settled()
+    p.write('mine.txt', 'mine')
+    onDisk(['mine.txt'], false)
+    p.report({ kind: 'execute', status: 'in_progress' })
+    p.write('a.txt', 'agent')
+    rmSync(join(p.folder, 'b.txt'))
+    p.write('node_modules/x/index.js', 'x')
+    p.write('src/new.txt', 'new')
+    const flood = () => onDisk(['node_modules/x/index.js'], true)
+    if (heard === 'at once') flood()
+    p.report({ status: 'completed' })
+    p.end()
+    await wait(600)
+    p.write('src/mine.txt', 'mine')
+    p.write('src/c.txt', 'mine')
+    if (heard === 'late') flood()
+    await wait(600)
+    await p.settled()
+    assert.deepEqual(p.changes.touched(CONN), ['a.txt', 'b.txt', 'src/new.txt'], heard)
+    assert.deepEqual(await Promise.all(['a.txt', 'b.txt', 'src/new.txt'].map(p.before)), ['a', 'b', null])
+  }
+})
+
 test('the agent’s next change counts from what the person kept', async () => {
   const p = project('next', { 'a.txt': 'one', 'b.txt': 'b' })
   p.changes.enable(CONN, p.folder)

@@ -15,7 +15,7 @@ import { isThere } from './diskProbe.ts'
 import { folderKey } from './host.ts'
 import { isSame, MAX_REVIEW_TOTAL, reviewText, shouldRead } from './reviewCount.ts'
 import { FULL_MARK, type ShadowDeps, ShadowRepo, type Snapshot, shadowEnv } from './shadowRepo.ts'
-import { isUnder, snapshotExcluded } from './snapshot.ts'
+import { isHeavy, isUnder, snapshotExcluded } from './snapshot.ts'
 
 export interface AgentChangesDeps extends ShadowDeps {
   /** The files that the agent of a connection changed are others now, or what they held before. */
@@ -67,6 +67,9 @@ interface ConnChanges {
   /** A snapshot that nobody's turn asked for is on its way. */
   renewing: boolean
   heardNews: boolean
+  /** How often more changed at once than the disk told, maybe by the agent, and how many of these times a snapshot covers. */
+  floods: number
+  floodsCovered: number
   readonly calls: AgentCalls
   /** In the order in which the agent came to them. */
   readonly touched: Map<string, Earlier>
@@ -147,6 +150,8 @@ export class AgentChanges {
         since: new Map(),
         renewing: false,
         heardNews: false,
+        floods: 0,
+        floodsCovered: 0,
         calls: new AgentCalls(),
         touched: new Map(),
         gone: new Map(),
@@ -190,15 +195,37 @@ export class AgentChanges {
   /** Records the folder. What changed since this was begun may be in the snapshot or not. */
   async #record(conn: ConnChanges): Promise<void> {
     const begun = this.#order
+    const { floods } = conn
     const snapshot = await conn.repo.take()
     if (!snapshot) return
     const takenAt = Date.now()
     await setTimeout(HEARD_WITHIN_MS, undefined, { ref: false })
+    const untold =
+      conn.floods > conn.floodsCovered ? await this.#untoldChanges(conn, snapshot) : new Map<string, Earlier>()
     const unheard = await unheardChanges(conn, takenAt)
+    conn.floodsCovered = Math.max(conn.floodsCovered, floods)
     conn.snapshot = snapshot
     for (const [path, { order }] of conn.since) if (order <= begun) conn.since.delete(path)
     // The snapshot may hold these changes, and nobody knows whose they are.
     for (const path of unheard) this.#learn(conn, path, UNKNOWN)
+    for (const [path, version] of untold) {
+      if (!conn.touched.has(path) && conn.touched.size < MAX_TOUCHED) conn.touched.set(path, version)
+    }
+    if (untold.size > 0) this.#deps.onChanged(conn.connId)
+  }
+
+  /** What the agent changed without the disk telling it: the difference between two snapshots, less what was told. */
+  async #untoldChanges({ calls, folder, repo, since, snapshot, touched }: ConnChanges, newer: Snapshot) {
+    const untold = new Map<string, Earlier>()
+    const paths = snapshot ? await repo.changedBetween(snapshot.tree, newer.tree) : []
+    for (const [at, path] of paths.entries()) {
+      if (touched.size + untold.size >= MAX_TOUCHED) break
+      if (at % 100 === 0) await setImmediate()
+      const isTold = touched.has(path) || placesAround(path).some((place) => place !== '' && since.has(place))
+      if (isTold || normalizeRel(path, windows) !== path) continue
+      if (calls.workedAt(this.#now() - changedAgo(folder, path))) untold.set(path, { snapshot, path })
+    }
+    return untold
   }
 
   /** The same soon, where much of what the last snapshot tells is no longer true. */
@@ -280,12 +307,16 @@ export class AgentChanges {
       return hasWaited && ago > HEARD_LATE_MS ? isWorking : calls.workedAt(now - ago)
     }
     const isUnclear = all && !isWorking
+    if (all && (isWorking || isLate)) {
+      conn.floods += 1
+      void this.#renew(conn)
+    }
     const agents: string[] = []
     const others: string[] = []
     for (const path of paths) {
       // Where nothing is certain any more, only the agent's own files are worth the look.
       if (isUnclear && !conn.touched.has(path)) continue
-      if (path === '' || hasGitSegment(path) || isOwn(path) || isIgnored(path)) continue
+      if (path === '' || hasGitSegment(path) || isHeavy(path) || isOwn(path) || isIgnored(path)) continue
       ;(isAgents(path) ? agents : others).push(path)
     }
     this.#touch(conn, agents)

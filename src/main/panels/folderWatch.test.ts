@@ -16,7 +16,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { after, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { watchFolder } from './folderWatch.ts'
+import { isFolderEcho, watchFolder } from './folderWatch.ts'
 import { put, until } from './workspaceFixture.ts'
 
 const temp = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-watch-')))
@@ -56,6 +56,20 @@ test('changes keep arriving, whatever way they are made', async (t) => {
     change()
     await until(what, () => paths.has(what))
     await pause(20)
+  }
+})
+
+test('a folder in which something changed says nothing of its other files, and a new one may say all', () => {
+  const root = join(temp, 'folders')
+  put(root, 'src/a.txt')
+  for (const [type, path, isEcho] of [
+    ['change', 'src', true],
+    ['rename', 'src', false],
+    ['change', 'src/a.txt', false],
+    ['change', 'gone', false],
+    ['change', null, false],
+  ] as const) {
+    assert.equal(isFolderEcho(root, type, path), isEcho, `${type} ${path}`)
   }
 })
 

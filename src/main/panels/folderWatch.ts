@@ -23,9 +23,25 @@ export function watchFolder(root: string, report: Report, fail: Fail, ofGit = fa
     tree.start()
     return tree
   }
-  const watcher = watch(root, { recursive: true, persistent: false }, (_type, path) => report(path))
+  const isWindows = process.platform === 'win32'
+  const watcher = watch(root, { recursive: true, persistent: false }, (type, path) => {
+    if (!isWindows || !isFolderEcho(root, type, path)) report(path)
+  })
   watcher.on('error', fail)
   return watcher
+}
+
+/** Windows reports a change in a folder twice: as that of the file, and as one of the folder itself. */
+export function isFolderEcho(root: string, type: string, path: string | null): boolean {
+  return type === 'change' && path !== null && isFolder(`${root}/${path}`)
+}
+
+function isFolder(abs: string): boolean {
+  try {
+    return lstatSync(abs, { throwIfNoEntry: false })?.isDirectory() === true
+  } catch {
+    return false
+  }
 }
 
 interface Folder {

@@ -334,6 +334,12 @@ export class ShadowRepo {
     return files
   }
 
+  /** The files that differ between two trees. */
+  async changedBetween(older: string, newer: string): Promise<string[]> {
+    const args = ['--git-dir', this.dir, ...SHADOW_CONFIG, 'diff-tree', '-r', '-z', '--name-only', '--no-renames']
+    return asList((await this.#git([...args, older, newer], LIST)).stdout)
+  }
+
   /** The contents of blobs, as many as are still there. */
   async contents(blobs: readonly { readonly blob: string; readonly size: number }[]): Promise<Map<string, Uint8Array>> {
     const found = new Map<string, Uint8Array>()

@@ -53,6 +53,12 @@ export function excludedRoot(path: string): string | null {
   return at < 0 ? null : segments.slice(0, at + 1).join('/')
 }
 
+/** Whether the path lies in a folder full of what others made. */
+export function isHeavy(path: string): boolean {
+  const folders = path.toLowerCase().split('/').slice(0, -1)
+  return folders.some((name) => HEAVY_DIRS.includes(name)) || HEAVY_ROOT.includes(folders.slice(0, 2).join('/'))
+}
+
 export function snapshotExcluded(path: string): boolean {
   return excludedRoot(path) !== null
 }
