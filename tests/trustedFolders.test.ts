@@ -20,9 +20,10 @@ test('the person sees which folders they trust and takes that back, one or all',
   await kivo.press('Dossiers de confiance')
   await kivo.find('/work/⟨U+202E⟩exe.tob')
   await kivo.find('Attention : cette demande contient des caractères invisibles')
-  await kivo.press({ role: 'button', name: 'Retirer la confiance à shop' })
-  await kivo.gone('/work/shop')
-  assert.deepEqual(trusted(), ['/work/\u202eexe.tob', '/work/site'])
+  await kivo.press({ role: 'button', name: 'Retirer la confiance à site' }, { clicks: 2 })
+  await kivo.gone('/work/site')
+  assert.deepEqual(trusted(), ['/work/shop', '/work/\u202eexe.tob'])
+  assert.equal((await kivo.find({ role: 'button', name: 'Retirer la confiance à ⟨U+202E⟩exe.tob' })).focused, true)
 
   await kivo.press('Tout retirer…')
   await kivo.find('Retirer la confiance aux 2 dossiers ?')

@@ -18,8 +18,9 @@ const confirmation = byId('confirmation', HTMLElement)
 const question = byId('question', HTMLElement)
 const yes = byId('yes', HTMLButtonElement)
 const cancel = byId('cancel', HTMLButtonElement)
-/** The row that was just removed: the keyboard goes on from its place. */
-let removed: number | undefined
+let shown: readonly TrustedFolderRow[] = []
+/** The place of the row whose button was pressed last: disabled, it no longer has the keyboard. */
+let pressed = -1
 
 function make(tag: string, className: string, ...parts: readonly (Node | string)[]): HTMLElement {
   const element = document.createElement(tag)
@@ -35,14 +36,33 @@ function rowOf(row: TrustedFolderRow, at: number, labels: TrustedState['labels']
   remove.className = 'button'
   remove.textContent = labels.remove
   remove.ariaLabel = fillText(labels.removeLabel, { name })
-  remove.addEventListener('click', () => {
+  // Many folders are called alike.
+  remove.ariaDescription = path
+  remove.addEventListener('click', ({ detail }) => {
+    // The second half of a double click was for the folder that stood here before.
+    if (detail > 1) return
     remove.disabled = true
-    removed = at
+    pressed = at
     shell?.trustedAction({ kind: 'remove', id })
   })
   const scope = exact ? [make('span', 'scope', ` (${labels.exact})`)] : []
   const folder = make('div', '', make('p', 'name', name, ...scope), make('p', 'path', ...inOrder(path)))
   return make('li', '', folder, remove)
+}
+
+/** Draws the rows anew and leaves the keyboard on its folder, or on the next one where that is gone. */
+function drawRows(rows: readonly TrustedFolderRow[], labels: TrustedState['labels']): void {
+  const focused = [...folders.children].findIndex((row) => row.contains(document.activeElement))
+  const at = focused < 0 ? pressed : focused
+  const path = shown[at]?.path
+  folders.replaceChildren(...rows.map((row, place) => rowOf(row, place, labels)))
+  shown = rows
+  pressed = -1
+  if (path === undefined) return
+  const same = rows.findIndex((row) => row.path === path)
+  const next = folders.children[same < 0 ? Math.min(at, rows.length - 1) : same]
+  const button = next?.querySelector('button') ?? close
+  button.focus()
 }
 
 function showConfirmation(shown: boolean): void {
@@ -60,7 +80,7 @@ function draw({ lang, colors, labels, folders: rows }: TrustedState): void {
   warning.hidden = !rows.some((row) => row.hidden)
   setText(empty, labels.empty)
   empty.hidden = rows.length > 0
-  folders.replaceChildren(...rows.map((row, at) => rowOf(row, at, labels)))
+  drawRows(rows, labels)
   setText(clear, labels.clear)
   clear.hidden = rows.length === 0
   setText(close, labels.close)
@@ -70,11 +90,6 @@ function draw({ lang, colors, labels, folders: rows }: TrustedState): void {
   setText(cancel, labels.cancel)
   if (!confirmation.hidden) close.focus()
   showConfirmation(false)
-  if (removed !== undefined) {
-    const next = folders.children[Math.min(removed, rows.length - 1)]?.querySelector('button') ?? close
-    next.focus()
-  }
-  removed = undefined
   root.dataset.ready = ''
 }
 
