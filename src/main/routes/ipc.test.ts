@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import * as channels from '../../shared/channels.ts'
 import { CODE_PANELS_IPC, PANEL_IPC } from '../../shared/panels/channels.ts'
-import { PanelError } from '../../shared/panels/contract.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
 import { asWritten } from '../../shared/texts/language.ts'
 import type { Application } from '../application.ts'
+import { FolderPaths } from '../panels/folderPaths.ts'
 import { checksOf } from './checks.ts'
 import { SITE, testIpc } from './fixture.ts'
 import { BridgeError, type Message } from './ipc.ts'
@@ -72,11 +72,15 @@ test('a failure that nobody foresaw tells the page nothing of itself', async () 
 
 test('what a panel refuses reaches the site in the language of the interface', async () => {
   const { ipc, ask } = testIpc('en')
-  ipc.handle(ASK, {
-    run: () => Promise.reject(new PanelError('Chemin refusé : il n’est pas dans le dossier du projet.')),
-  })
-  const message = 'Path refused: it is not in the project folder.'
-  assert.deepEqual(await ask(ASK), { ok: false, code: 'panel', message })
+  const folder = new FolderPaths('/work/shop')
+  ipc.handle(ASK, { read: String, run: (path) => folder.rel(path) })
+  for (const [path, message] of [
+    ['/etc/passwd', 'Path refused: it is not in the project folder.'],
+    ['12:30.md', 'Path refused: Kivo Desktop opens no file whose name contains “:”, “\\” or a line break.'],
+    ['.git/config', 'Path refused: the .git folder cannot be changed here.'],
+  ]) {
+    assert.deepEqual(await ask(ASK, { payload: path }), { ok: false, code: 'panel', message })
+  }
 })
 
 test('an error page in place of the site’s does not colour the application', () => {

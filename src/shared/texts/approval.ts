@@ -367,8 +367,8 @@ export const approvalTexts = {
   // The preview: an address of this computer, then a service that its page wants to reach.
   'approval.originHeading': { fr: 'Afficher cette adresse dans l’aperçu ?', en: 'Show this address in the preview?' },
   'approval.originBody': {
-    fr: 'Un programme de votre ordinateur répond à cette adresse : le site que vous développez, par exemple. Ouvrez-la seulement si vous la reconnaissez.',
-    en: 'A program on your computer answers at this address: the site you are developing, for example. Only open it if you recognize it.',
+    fr: 'Cette adresse est sur votre ordinateur : celle du site que vous développez, par exemple. Ouvrez-la seulement si vous la reconnaissez.',
+    en: 'This address is on your computer: that of the site you are developing, for example. Only open it if you recognize it.',
   },
   'approval.originHelp': {
     fr: 'Votre accord vaut pour cette adresse et ce dossier, jusqu’à ce que vous quittiez Kivo Desktop.',

@@ -98,6 +98,8 @@ export const ENGLISH_REFUSALS = {
   'Ce n’est pas un fichier.': 'This is not a file.',
   'Chemin refusé : il n’est pas dans le dossier du projet.': 'Path refused: it is not in the project folder.',
   'Chemin refusé : le dossier .git n’est pas modifiable ici.': 'Path refused: the .git folder cannot be changed here.',
+  'Chemin refusé : Kivo Desktop n’ouvre aucun fichier dont le nom contient « : », « \\ » ou un retour à la ligne.':
+    'Path refused: Kivo Desktop opens no file whose name contains “:”, “\\” or a line break.',
   'Chemin refusé : il sort du dossier du projet (lien ou raccourci).':
     'Path refused: it leaves the project folder (link or shortcut).',
   [UNTRUSTED_MESSAGE]:
