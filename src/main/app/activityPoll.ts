@@ -13,8 +13,6 @@ export class ActivityPoll {
   readonly #application: Application
   /** The pages of closed windows that are still steered from another device: the person knows of these. */
   #told = new Set<number>()
-  /** The busy folders that the menus show. */
-  #busyFolders = ''
 
   constructor(application: Application) {
     this.#application = application
@@ -25,11 +23,12 @@ export class ActivityPoll {
   }
 
   #look(): void {
-    const { codeBridge, keepAwake, menus, tray, windows } = this.#application
+    const { appMenu, codeBridge, keepAwake, menus, tray, windows } = this.#application
     keepAwake.refresh()
+    // Other events rebuild the menus between two looks, so what they show counts and not what the last look saw.
+    const standing = process.platform === 'darwin' ? [appMenu, tray] : [tray]
     const busyFolders = menus.busyFolders.join('\n')
-    if (busyFolders !== this.#busyFolders) menus.refresh()
-    this.#busyFolders = busyFolders
+    if (standing.some((menu) => menu.busyFolders.join('\n') !== busyFolders)) menus.refresh()
     const awake = keepAwake.active
     const steeredAway = new Set<number>()
     let mostTelling: keyof typeof trayRemoteRank = ''

@@ -33,6 +33,8 @@ export class AppTray {
   readonly #state: TrayState = { badge: 0, activity: null, recording: null, remote: '' }
   #tray: Tray | undefined
   #seen = process.platform !== 'linux'
+  /** The folders that its menu calls busy. */
+  busyFolders: readonly string[] = []
 
   constructor(deps: AppTrayDeps) {
     this.#deps = deps
@@ -76,9 +78,10 @@ export class AppTray {
   }
 
   rebuild(): void {
-    const { context, more } = this.#deps
+    const context = this.#deps.context()
+    this.busyFolders = context.busyFolders
     if (!this.#tray || this.#tray.isDestroyed()) return
-    this.#tray.setContextMenu(Menu.buildFromTemplate(trayMenu(context(), this.#state, more())))
+    this.#tray.setContextMenu(Menu.buildFromTemplate(trayMenu(context, this.#state, this.#deps.more())))
     this.#tellState()
   }
 
