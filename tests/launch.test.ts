@@ -108,11 +108,21 @@ test('where the system closes the sandbox, the application starts without and sa
   assert.match(kivo.log, /WARN le système ne permet pas le bac à sable/)
 })
 
-test('a start that fails says so and ends', async (t) => {
+test('a start that can keep nothing says so and ends', async (t) => {
   const file = join(newFolder('launch'), 'file')
   writeFileSync(file, '')
-  const { kivo } = await startKivo(t, { env: { KIVOAI_DESKTOP_USER_DATA: join(file, 'data') } })
-  await kivo.answer('OK')
-  assert.equal(await kivo.ended, 1)
-  assert.match(kivo.log, /ERROR démarrage en échec Error: ENOTDIR/)
+  for (const [env, config, folder] of [
+    [{ KIVOAI_DESKTOP_USER_DATA: join(file, 'data') }, newFolder('config'), join(file, 'data')],
+    // Nobody can make a file there, whatever the rights say.
+    [{ KIVOAI_DESKTOP_USER_DATA: '/proc' }, newFolder('config'), '/proc'],
+    [{}, '/proc', '/proc/Kivo Desktop (développement)'],
+  ] as const) {
+    const { kivo } = await startKivo(t, { config, env: { ...env, TMPDIR: newFolder('temporary') } })
+    await soon('a question', async () => (await kivo.read()).questions.length > 0)
+    const [box] = (await kivo.read()).questions
+    assert.ok(box?.message.replaceAll('\u00a0', ' ').includes(`dossier de données : ${folder}\n`), box?.message)
+    await kivo.answer('OK')
+    assert.equal(await kivo.ended, 1)
+    assert.match(kivo.log, /ERROR démarrage en échec Error: ENO/)
+  }
 })

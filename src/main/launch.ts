@@ -1,16 +1,50 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { app, dialog } from 'electron'
 
 import { APP_ID, PRODUCT_NAME } from '../shared/config.ts'
+import { messageOf } from '../shared/core/messageOf.ts'
 import { resolveSite, stagingGateUrl } from '../shared/site/site.ts'
+import { pickLang } from '../shared/texts/language.ts'
+import { t } from '../shared/texts/messages.ts'
 import { HandOver, instanceData, type Launched, readWishes, startsUnsandboxed, userDataFolder } from './core/launch.ts'
 import { log } from './core/log.ts'
 import { registerShellScheme } from './system/shellPages.ts'
 
+/** The application can't keep anything in its data folder. */
+class DataFolderError extends Error {
+  readonly folder: string
+
+  constructor(folder: string, cause: unknown) {
+    super(messageOf(cause))
+    this.folder = folder
+  }
+}
+
+function makeDataFolder(folder: string): void {
+  try {
+    // It holds copies of files that may be the person's alone.
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    // The platform can't lock a folder in which it may not write, and takes that for another running instance. The rights
+    // alone don't tell it on every system.
+    const trial = join(folder, 'write-test')
+    writeFileSync(trial, '')
+    rmSync(trial, { force: true })
+  } catch (error) {
+    throw new DataFolderError(folder, error)
+  }
+}
+
 /** Without a window a process that failed to start would go on unseen, so it says what happened and ends. */
 function failStart(error: unknown): void {
   log.error('démarrage en échec', error)
-  dialog.showErrorBox(PRODUCT_NAME, String(error))
+  const lang = pickLang(app.getPreferredSystemLanguages())
+  const text =
+    error instanceof DataFolderError
+      ? t(lang, 'start.dataFolder', { folder: error.folder, reason: error.message })
+      : String(error)
+  dialog.showErrorBox(PRODUCT_NAME, text)
   app.exit(1)
 }
 
@@ -23,8 +57,7 @@ function prepare(): Launched | undefined {
   delete process.env.KIVOAI_DESKTOP_STAGING_KEY
 
   const dataFolder = userDataFolder(process.env, app.getPath('appData'), installed)
-  // It holds copies of files that may be the person's alone.
-  mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  makeDataFolder(dataFolder)
   app.setPath('userData', dataFolder)
   // Windows shows the notices of a name only when a shortcut has it, which the installer makes.
   if (process.platform === 'win32' && installed) app.setAppUserModelId(APP_ID)
@@ -66,7 +99,8 @@ export function launch(start: (launched: Launched) => void): void {
       .then(() => start(launched))
       .catch(failStart)
   } catch (error) {
-    // Before the platform is ready some systems have no box to show.
+    // The platform starts only where it can write, and before that some systems have no box to show.
+    if (error instanceof DataFolderError) app.setPath('userData', mkdtempSync(join(tmpdir(), 'kivo-desktop-')))
     app.whenReady().then(() => failStart(error))
   }
 }

@@ -11,6 +11,10 @@ export const windowTexts = {
   'about.copy': { fr: 'Copier les informations', en: 'Copy the information' },
   'about.copied': { fr: 'Informations copiées', en: 'Information copied' },
   'about.close': { fr: 'Fermer', en: 'Close' },
+  'start.dataFolder': {
+    fr: 'Kivo Desktop ne peut rien enregistrer dans son dossier de données : {folder}\n\n{reason}',
+    en: 'Kivo Desktop cannot save anything in its data folder: {folder}\n\n{reason}',
+  },
   'shortcuts.dialogTitle': { fr: 'Kivo Desktop', en: 'Kivo Desktop' },
   'shortcuts.title': { fr: 'Raccourcis de l’appli', en: 'App shortcuts' },
   'shortcuts.quick': { fr: 'Fenêtre rapide (partout)', en: 'Quick window (anywhere)' },
