@@ -124,6 +124,29 @@ test('an older agent is replaced by the one that the application carries, and th
   assert.equal(version(), 'Kivo CLI 0.7.0\n')
 })
 
+test('an agent that the assistant can’t update where it lies, or that does not start, gives way to a new one', async (t) => {
+  const folder = newFolder('older')
+  const older = `#!/bin/sh\nexec "${join(project, 'dev/agent/kivo')}" --with=version:0.2.9 "$@"\n`
+  writeFileSync(join(folder, 'kivo'), older, { mode: 0o755 })
+  const { home, begin } = await newComputer(t, { PATH: `${folder}:/usr/bin:/bin` })
+  const kivo = await begin()
+  await kivo.press(button('Continuer'))
+  await kivo.find('Kivo CLI 0.2.9 est installé.')
+  await kivo.press(button('Mettre à jour Kivo CLI'))
+  await kivo.find('Kivo CLI est passé à la version 0.7.0.')
+  await kivo.find('Kivo CLI 0.7.0 est installé.')
+
+  const agent = join(home, '.local/bin/kivo')
+  rmSync(agent)
+  writeFileSync(agent, '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  await kivo.press({ role: 'button', name: 'Menu' })
+  await kivo.choose()
+  await kivo.press('Étape 2 sur 6')
+  await kivo.find('Kivo CLI est installé, mais sa version n’a pas pu être lue.')
+  await kivo.press(button('Installer Kivo CLI'))
+  await kivo.find('Kivo CLI 0.7.0 est installé.')
+})
+
 test('the assistant hides nothing that its window’s owner asks or shows, and follows what happens elsewhere', async (t) => {
   const home = newFolder('home')
   const [bin, folder] = [join(home, '.local/bin'), join(home, 'boutique')]

@@ -19,7 +19,12 @@ export interface DownloadOptions {
 
 export type DownloadOutcome =
   | { readonly ok: true; readonly version: string; readonly target: string; readonly size: number }
-  | { readonly ok: false; readonly reason: string }
+  | {
+      readonly ok: false
+      readonly reason: string
+      /** It came, but can't be used or kept. The connection is not to blame. */
+      readonly refused?: true
+    }
 
 const KIVO_DOWNLOAD_CHANNEL = 'latest'
 export const MANIFEST_MAX_BYTES = 262_144
@@ -27,6 +32,9 @@ const SIGNATURE_MAX_BYTES = 4096
 export const BINARY_MAX_BYTES = 419_430_400
 /** A transfer that stands still for so long has failed: the person would wait for ever. */
 const IDLE_LIMIT_MS = 60_000
+
+/** The connection, or what is at its other end, failed. */
+class TransferError extends Error {}
 
 async function readBody({ body }: Response, max: number, alive: () => void): Promise<Buffer> {
   const chunks: Uint8Array[] = []
@@ -54,6 +62,8 @@ async function get(fetcher: Fetcher, url: string, max: number): Promise<Buffer> 
   }
   try {
     return await Promise.race([load(), standstill])
+  } catch (error) {
+    throw new TransferError(messageOf(error))
   } finally {
     clearTimeout(limit)
     // Whatever of the answer nobody waits for any more.
@@ -93,6 +103,7 @@ export async function downloadKivoCli(options: DownloadOptions): Promise<Downloa
   try {
     return await download(options)
   } catch (error) {
-    return { ok: false, reason: messageOf(error) }
+    const reason = messageOf(error)
+    return error instanceof TransferError ? { ok: false, reason } : { ok: false, reason, refused: true }
   }
 }

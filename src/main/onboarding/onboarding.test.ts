@@ -20,6 +20,8 @@ const agent = (version: string, account?: string): CodeStatus => ({
   ...{ installed: true, version, updateRequired: false, signedIn: account !== undefined },
   ...(account && { account }),
 })
+/** It is there, and doesn't start. */
+const BROKEN: CodeStatus = { installed: true, signedIn: false, updateRequired: false }
 const GIT: GitDetection = { state: 'present', version: '2.50', file: '/usr/bin/git' }
 
 /** A computer that the test changes, and the assistant on it. */
@@ -178,6 +180,9 @@ const OFFERS: [Partial<Assistant['computer']>, StepId, string, string[]][] = [
   [{ bundled: '0.7.0' }, 'kivoCli', 'todo', ['installKivo*']],
   [{ kivo: agent('0.2.9') }, 'kivoCli', 'error', ['updateKivo*']],
   [{ kivo: agent('0.7.0') }, 'kivoCli', 'done', []],
+  [{ kivo: BROKEN }, 'kivoCli', 'error', ['downloadKivo*', 'openKivoDocs']],
+  [{ kivo: BROKEN, bundled: '0.7.0' }, 'kivoCli', 'error', ['installKivo*']],
+  [{ kivo: BROKEN, signedIn: true }, 'kivoLink', 'blocked', []],
   [{ kivo: agent('0.7.0') }, 'kivoLink', 'blocked', []],
   [{ kivo: agent('0.7.0'), signedIn: true }, 'kivoLink', 'todo', ['linkKivo*']],
   [{ kivo: agent('0.7.0', 'a@b.c') }, 'kivoLink', 'done', []],
@@ -295,6 +300,32 @@ test('what goes wrong is told at its step, and can be tried again', async () => 
   assert.equal(assistant.step('startup').status, 'done')
   computer.refused = undefined
   assert.equal((await run(assistant, 'startup', 'startupOn')).error, undefined, 'nothing is wrong any more')
+})
+
+test('why the agent was not installed is told in the person’s language, and the connection is blamed only for itself', async () => {
+  for (const [lang, reason, refused, told] of [
+    [
+      'en',
+      'la signature du manifeste de Kivo CLI n’est pas valable',
+      true,
+      /installed: the signature .* is not valid$/,
+    ],
+    ['en', 'Kivo AI a répondu 503', false, /\(Kivo.AI answered 503\)\. Check your connection/],
+    ['en', 'ENOSPC: no space left on device, write', true, /installed: the disk is full$/],
+    ['fr', 'ENOSPC: no space left on device, write', true, /installé.: il n’y a plus de place sur le disque$/],
+    ['fr', 'délai dépassé', false, /\(délai dépassé\)\. Vérifiez votre connexion/],
+  ] as const) {
+    const assistant = assistantOn({ lang })
+    assistant.computer.download = { ok: false, reason, ...(refused && { refused }) }
+    assistant.onboarding.open()
+    assert.match((await run(assistant, 'kivoCli', 'downloadKivo')).error ?? '', told)
+  }
+  const assistant = assistantOn({ lang: 'en' })
+  const reason = 'Kivo CLI n’a pas pu être mis en place : ENOSPC: no space left on device, rename'
+  assistant.computer.setup = { kivo: { status: 'failed', reason } }
+  assistant.onboarding.open()
+  const { error } = await run(assistant, 'kivoCli', 'installKivo')
+  assert.match(error ?? '', /could not be put in place: the disk is full$/)
 })
 
 test('what a download left whose application ended is removed at a later start, and nothing else', async (t) => {

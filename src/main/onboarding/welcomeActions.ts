@@ -7,6 +7,7 @@ import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
 import { messageOf } from '../../shared/core/messageOf.ts'
 import type { ActionId, StepId } from '../../shared/onboarding/welcome.ts'
 import type { CodeStatus } from '../../shared/site/kivoAI.ts'
+import { installReason } from '../../shared/texts/installReasons.ts'
 import type { Lang, Values } from '../../shared/texts/language.ts'
 import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 import type { WelcomeKey } from '../../shared/texts/welcome.ts'
@@ -226,11 +227,15 @@ export class WelcomeActions {
     const folder = await mkdtemp(join(tmpdir(), DOWNLOAD_PREFIX))
     try {
       const release = await download(folder)
-      if (!release.ok) throw new ActionFailed(this.#text('kivo.downloadFailed', { reason: release.reason }))
+      if (!release.ok) throw this.#notInstalled(release.reason, release.refused ? 'kivo.failed' : 'kivo.downloadFailed')
       this.#noteKivo(await installQueue.setup('install-kivo-cli', folder))
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
     }
+  }
+
+  #notInstalled(reason: string, key: 'kivo.downloadFailed' | 'kivo.failed' | 'kivo.unavailable'): ActionFailed {
+    return new ActionFailed(this.#text(key, { reason: installReason(this.#deps.lang, reason) }))
   }
 
   #noteKivo({ kivo, path }: SetupResult, isUpdate = false): void {
@@ -245,11 +250,11 @@ export class WelcomeActions {
         this.#note('kivoCli', 'kivo.kept', { version: kivo.version })
         return
       case 'failed': {
-        const failed = this.#text('kivo.failed', { reason: kivo.reason })
-        throw new ActionFailed(platform === 'win32' ? `${failed} ${this.#text('kivo.failedWindows')}` : failed)
+        const failed = this.#notInstalled(kivo.reason, 'kivo.failed')
+        throw platform === 'win32' ? new ActionFailed(`${failed.message} ${this.#text('kivo.failedWindows')}`) : failed
       }
       case 'unavailable':
-        throw new ActionFailed(this.#text('kivo.unavailable', { reason: kivo.reason }))
+        throw this.#notInstalled(kivo.reason, 'kivo.unavailable')
     }
   }
 
@@ -258,7 +263,10 @@ export class WelcomeActions {
     const { kivo, bundled } = this.#assistant.facts()
     const before = versionOf(kivo)
     if (before && bundled && !versionAtLeast(before, bundled)) {
-      return this.#noteKivo(await installQueue.setup('upgrade-kivo-cli'), true)
+      const upgraded = await installQueue.setup('upgrade-kivo-cli')
+      // The old one may lie where only its own installer can write. The application finds a new one first.
+      const isElsewhere = upgraded.kivo.status === 'absent'
+      return this.#noteKivo(isElsewhere ? await installQueue.setup('install-kivo-cli') : upgraded, true)
     }
     const run = await updateAgent()
     if (!run) throw new ActionFailed(this.#text('kivo.missing'))
@@ -267,7 +275,7 @@ export class WelcomeActions {
     // The agent may have replaced itself and stumbled afterwards.
     if (run.code !== 0 && !isNewer) {
       const reason = run.error ?? (launcherMessage(run.stderr || run.stdout) || `code ${run.code}`)
-      throw new ActionFailed(this.#text('kivo.failed', { reason }))
+      throw this.#notInstalled(reason, 'kivo.failed')
     }
     if (isNewer) this.#note('kivoCli', 'kivo.updated', { version: after })
     else this.#note('kivoCli', 'kivo.upToDate', { version: after ?? before ?? '' })

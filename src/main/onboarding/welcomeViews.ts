@@ -67,9 +67,15 @@ export const SUGGESTED = { clipboard: 'Alt+Shift+Space', dictate: 'Alt+Shift+D' 
 export const welcomeText = (lang: Lang, key: WelcomeKey, values: Values = {}): string =>
   wt(lang, key, { product: PRODUCT, ...values })
 
+/** The agent starts. One that can't even tell its version is of no use. */
+function kivoStarts(kivo: CodeStatus | null) {
+  return kivo?.installed === true && 'version' in kivo ? kivo : undefined
+}
+
 /** The agent works, but not with the Code page of this application. */
-function kivoOutdated(kivo: CodeStatus | null): boolean {
-  if (!kivo?.installed || !('version' in kivo)) return false
+function kivoOutdated(status: CodeStatus | null): boolean {
+  const kivo = kivoStarts(status)
+  if (!kivo) return false
   return kivo.updateRequired || !versionAtLeast(kivo.version, MIN_PIN_FOLDER_VERSION)
 }
 
@@ -79,7 +85,7 @@ function factDone({ facts, marks }: Pick<WelcomeDesk, 'facts' | 'marks'>, id: St
     case 'account':
       return signedIn
     case 'kivoCli':
-      return kivo?.installed === true && !kivoOutdated(kivo)
+      return kivoStarts(kivo) !== undefined && !kivoOutdated(kivo)
     case 'kivoLink':
       return kivo?.signedIn === true
     case 'git':
@@ -95,9 +101,9 @@ export function statusOf(desk: WelcomeDesk, id: StepId): StepStatus {
   const { facts, marks, working, errors } = desk
   if (working.has(id)) return 'working'
   if (factDone(desk, id)) return 'done'
-  if (errors.has(id) || (id === 'kivoCli' && kivoOutdated(facts.kivo))) return 'error'
+  if (errors.has(id) || (id === 'kivoCli' && facts.kivo?.installed)) return 'error'
   if (marks[id] === 'skipped') return 'skipped'
-  return id === 'kivoLink' && !(facts.kivo?.installed && facts.signedIn) ? 'blocked' : 'todo'
+  return id === 'kivoLink' && !(kivoStarts(facts.kivo) && facts.signedIn) ? 'blocked' : 'todo'
 }
 
 /** The three gestures as they stand. */
@@ -172,18 +178,16 @@ class Views {
   #agent(): Content {
     const { facts, installFolder: hint } = this.#desk
     const { kivo, bundled } = facts
-    if (kivo?.installed) {
-      const installed =
-        'version' in kivo
-          ? this.#text('kivo.installed', { version: kivo.version })
-          : this.#text('kivo.installedNoVersion')
+    const started = kivoStarts(kivo)
+    if (started) {
+      const installed = this.#text('kivo.installed', { version: started.version })
       if (!kivoOutdated(kivo)) return { facts: [installed], actions: [] }
       return {
         facts: [installed, this.#text('kivo.updateRequired', { min: MIN_PIN_FOLDER_VERSION })],
         actions: [this.#action('updateKivo', 'kivo.update', true)],
       }
     }
-    const missing = this.#text('kivo.missing')
+    const missing = this.#text(kivo?.installed ? 'kivo.installedNoVersion' : 'kivo.missing')
     if (bundled !== null) {
       return {
         facts: [missing, this.#text('kivo.bundled', { version: bundled }), { text: this.#text('kivo.where'), hint }],
@@ -203,7 +207,7 @@ class Views {
       const linked = account ? this.#text('link.linked', { account }) : this.#text('link.linkedNoAccount')
       return { facts: [linked, this.#text('link.otherAccount')], actions: [] }
     }
-    if (!kivo?.installed) return { facts: [this.#text('link.needKivo')], actions: [] }
+    if (!kivoStarts(kivo)) return { facts: [this.#text('link.needKivo')], actions: [] }
     if (!signedIn) return { facts: [this.#text('link.needAccount')], actions: [] }
     return { facts: [this.#text('link.notLinked')], actions: [this.#action('linkKivo', 'link.link', true)] }
   }
