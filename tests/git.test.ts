@@ -109,10 +109,11 @@ test('a commit message outlives all that comes between, and so does what is type
   const dir = project()
   git(dir, 'config', 'user.name', 'Marie')
   git(dir, 'config', 'user.email', 'marie@example.com')
+  const config = newFolder('config')
   const hook = join(dir, '.git/hooks/pre-commit')
   const runs = (script: string) => writeFileSync(hook, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   for (const name of ['panier', 'prix']) writeFileSync(join(dir, `src/${name}.ts`), '')
-  const kivo = await openProject(t, dir)
+  const kivo = await openProject(t, dir, { config })
   await kivo.press(button('Git'))
   await kivo.find(button('Changements, 2'))
   await settled()
@@ -151,6 +152,15 @@ test('a commit message outlives all that comes between, and so does what is type
   await kivo.find('Branche « frais-de-port » créée.')
   assert.equal((await kivo.find(MESSAGE)).value, '')
   assert.equal(git(dir, 'log', '-1', '--format=%s').trim(), 'Vide tout')
+
+  await kivo.press(MESSAGE)
+  await kivo.type('À finir demain')
+  await kivo.key('Ctrl+Q')
+  assert.equal(await kivo.ended, 0)
+  const again = await openProject(t, dir, { config, trust: 'kept' })
+  await settled()
+  await again.press(button('Git'))
+  await soon('the message', async () => (await again.find(MESSAGE)).value === 'À finir demain')
 })
 
 test('nothing is staged, given up or committed that the person did not see', async (t) => {

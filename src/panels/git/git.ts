@@ -21,7 +21,6 @@ import { type CommitPlan, commitPlan, isBadBranchName, isOwnRepository, onlyRemo
 import { drawRow, type GitRow, isNew, rowsOf, type Section } from './rows.ts'
 
 const RELOAD_MS = 250
-const SAVE_MS = 600
 const MAX_SAVED_MESSAGE = 5000
 /** How long the page shows that Kivo writes a message; one that comes later is taken all the same. */
 const MESSAGE_WAIT_MS = 120_000
@@ -62,7 +61,6 @@ class GitPage {
 
   readonly #clicks = new ClickSeries()
   #saved = ''
-  readonly #save = debounce(() => this.#saveNow(), SAVE_MS)
 
   constructor(state: unknown) {
     const { message } = recordOf(state)
@@ -76,8 +74,6 @@ class GitPage {
     })
     if (typeof message === 'string') this.#message.value = message
     this.#saved = this.#message.value
-    // The view may be closed by the very next click.
-    window.addEventListener('blur', () => this.#saveNow())
     this.#message.addEventListener('input', () => {
       this.#save()
       this.#showButtons()
@@ -563,7 +559,8 @@ class GitPage {
     this.#act('commit', work, t('git.committed'))
   }
 
-  #saveNow(): void {
+  /** At once: the next key may end the application. */
+  #save(): void {
     const message = this.#message.value.slice(0, MAX_SAVED_MESSAGE)
     if (message === this.#saved) return
     this.#saved = message
