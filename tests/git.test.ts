@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -28,7 +28,11 @@ test('from a folder without history to a pushed branch, by clicks alone', async 
   await kivo.find('Ce dossier n’est pas un dépôt Git.')
   await settled()
   await kivo.press(button('Créer un dépôt'))
-  await kivo.find(button('Changements, 1'))
+  // A commit would keep no file of another repository in the folder.
+  const inner = join(dir, 'outils')
+  execFileSync('git', ['init', '-q', inner])
+  git(inner, 'commit', '-q', '--allow-empty', '-m', 'À part')
+  await kivo.find(button('Changements, 2'))
 
   await kivo.press(button('Message de Kivo'))
   await kivo.find('Message proposé par Kivo : relisez-le avant de valider.')
@@ -36,8 +40,12 @@ test('from a folder without history to a pushed branch, by clicks alone', async 
   await kivo.press(MESSAGE)
   await kivo.key('Ctrl+Enter')
   await kivo.find('Commit créé.')
+  await kivo.find(button('outils/, Nouveau'))
+  await kivo.press(button('Tout indexer'))
+  await kivo.find('Ce dossier est un dépôt à part')
+  rmSync(inner, { recursive: true })
   await kivo.find('Aucun changement.')
-  assert.equal(git(dir, 'log', '--format=%an %s').trim(), 'Marie Met les fichiers à jour')
+  assert.equal(git(dir, 'log', '--name-only', '--format=%an %s').trim(), 'Marie Met les fichiers à jour\n\nprix.ts')
   assert.equal((await kivo.find(MESSAGE)).value, '')
 
   // Someone else works in the same repository.
@@ -94,6 +102,13 @@ test('files are staged, left out and given up one by one, and giving up is alway
     await confirm(kivo, 'Abandonner')
     await kivo.gone(button(path))
   }
+  // From the button in the row, the keyboard goes on to the next row.
+  writeFileSync(join(dir, 'package.json'), '')
+  await kivo.point(button('package.json, Modifié'))
+  await kivo.press(button('Abandonner les changements…'))
+  await confirm(kivo, 'Abandonner')
+  await kivo.gone(button('package.json, Modifié'))
+  await soon('the next row', async () => (await kivo.find(button('Historique'))).focused)
   assert.equal(readFileSync(join(dir, 'src/panier.ts'), 'utf8'), 'export const panier = []\n')
   assert.ok(existsSync(join(dir, '../data/Trash/files/brouillon.txt')))
 
@@ -204,9 +219,20 @@ test('nothing is staged, given up or committed that the person did not see', asy
   }
   assert.throws(() => git(dir, 'merge', 'autre'))
   await kivo.find(button('Conflits, 1'))
-  writeFileSync(join(dir, 'a.txt'), '4')
   await kivo.point(button('a.txt, Conflit'))
   await kivo.press(button('Marquer comme résolu'))
+  await kivo.find('« a.txt » montre encore les deux versions')
+  await confirm(kivo, 'Annuler')
+  assert.match(git(dir, 'status', '--short'), /^UU a\.txt/)
+  // A text about Git may show such lines on purpose.
+  writeFileSync(join(dir, 'a.txt'), '<<<<<<< exemple\n')
+  await kivo.point(button('a.txt, Conflit'))
+  await kivo.press(button('Marquer comme résolu'))
+  await kivo.find({ role: 'heading', name: 'Marquer comme résolu ?' })
+  await confirm(kivo, 'Marquer comme résolu')
+  await kivo.find(button('Indexés, 1'))
+  writeFileSync(join(dir, 'a.txt'), '4')
+  git(dir, 'add', '.')
   await kivo.find('Aucun changement.')
   await kivo.press(MESSAGE)
   await kivo.type('Garde le mien')
