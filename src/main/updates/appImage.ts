@@ -1,4 +1,5 @@
-import { readFileSync, statSync } from 'node:fs'
+import { accessSync, constants, readFileSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
 import type { AppUpdater } from 'electron-updater'
 import type { Lifecycle } from '../app/lifecycle.ts'
 import { writeWhole } from '../core/wholeFile.ts'
@@ -10,6 +11,16 @@ interface Installer {
 }
 
 const RIGHTS = 0o777
+
+/** Whether the person can replace the image. An administrator may have put it there for everybody. */
+export function canReplace(image: string): boolean {
+  try {
+    accessSync(dirname(image), constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
+}
 
 /**
  * Has an update take the place of that AppImage, whole and under its name: the system starts it from there. The library

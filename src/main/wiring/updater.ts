@@ -5,13 +5,16 @@ import { UPDATE_INTERVAL_MS, UPDATE_URL } from '../../shared/config.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import { ownAppImage } from '../system/launcher.ts'
+import { canReplace } from '../updates/appImage.ts'
 import type { UpdaterDeps } from '../updates/updater.ts'
 
 /** Whether this installation can replace itself by a newer one. */
 function canUpdate(installed: boolean): boolean {
   const { KIVOAI_DISABLE_UPDATES, PORTABLE_EXECUTABLE_FILE } = process.env
   if (!installed || PORTABLE_EXECUTABLE_FILE || KIVOAI_DISABLE_UPDATES === '1') return false
-  return process.platform !== 'linux' || ownAppImage() !== undefined
+  if (process.platform !== 'linux') return true
+  const image = ownAppImage()
+  return image !== undefined && canReplace(image)
 }
 
 export function updaterDeps(application: Application): UpdaterDeps {
