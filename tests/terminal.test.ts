@@ -162,7 +162,7 @@ test('nothing runs in a shell that the person did not type or confirm', async (t
   await soon('the line runs', () => existsSync(join(dir, 'un')) && readFileSync(join(dir, 'un'), 'utf8') === 'un\n')
 })
 
-test('a word is taken back, an old tab found again, and an address told before it opens', async (t) => {
+test('a word is taken back, an old tab found again, one closed, and an address told before it opens', async (t) => {
   const dir = project()
   const main = join(import.meta.dirname, 'terminal/main.ts')
   const kivo = await openProject(t, dir, { env: shellOf(dir), main })
@@ -190,6 +190,12 @@ test('a word is taken back, an old tab found again, and an address told before i
   await soon('the address', async () => (await kivo.call('tooltip')) === address)
   await kivo.point(tab('bash 1'))
   await soon('no address', async () => (await kivo.call('tooltip')) === '')
+
+  // The second click lands on the tab that moves up.
+  await kivo.press(button('Fermer le terminal'), { clicks: 2 })
+  await kivo.gone(tab('bash 1'))
+  await wait(500)
+  await kivo.find(tab('bash 2'))
 })
 
 test('a folder without trust has no terminal', async (t) => {

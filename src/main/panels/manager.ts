@@ -80,8 +80,13 @@ export class CodePanels {
   // What the Code page asks
 
   mount(owner: number, request: MountRequest): { panelId: string } {
+    const takesReviews = () => this.#host.accepts.get(owner)?.has('review') === true
+    const tookReviews = takesReviews()
     const view = this.#views.mount(owner, request)
-    if (this.#host.connOf(view).views.length === 1) this.#services.reviews.schedule(view.connId, true)
+    const conn = this.#host.connOf(view)
+    const isFirst = conn.views.length === 1
+    const news = takesReviews() !== tookReviews ? this.#host.connsOf(owner) : isFirst ? [conn] : []
+    for (const { connId } of news) this.#services.reviews.schedule(connId, true)
     return { panelId: view.id }
   }
 
@@ -130,9 +135,9 @@ export class CodePanels {
       return { panelId: terminal.id }
     }
     const nowhere = { x: 0, y: 0, width: 0, height: 0 }
-    const view = this.#views.mount(owner, { connId, kind: 'terminal', bounds: nowhere, radius: 0 })
+    const panel = this.mount(owner, { connId, kind: 'terminal', bounds: nowhere, radius: 0 })
     conn.pendingTerminals += 1
-    return { panelId: view.id }
+    return panel
   }
 
   /** Takes the message that the agent wrote, once, and only while somebody waits for it. */

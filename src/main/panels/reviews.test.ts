@@ -314,3 +314,16 @@ test('what the person does with the panels while the agent works is none of its 
     assert.equal(p.text(path), text)
   }
 })
+
+test('the list comes with the first panel, also when that is a terminal', async () => {
+  const { panels, told } = testPanels()
+  const listsOf = (conn: string) => told.filter(({ type, connId }) => type === 'review' && connId === conn).length
+  panels.newTerminal(OWNER, connId('a'))
+  await wait(1200)
+  assert.equal(listsOf(connId('a')), 0, 'the page has not said that it knows such lists')
+  const place = { bounds: { x: 0, y: 0, width: 0, height: 0 }, radius: 0 }
+  panels.mount(OWNER, { connId: connId('a'), kind: 'explorer', ...place, accepts: ['review'] })
+  panels.newTerminal(OWNER, connId('b'))
+  await wait(1200)
+  assert.deepEqual([listsOf(connId('a')), listsOf(connId('b'))], [1, 1])
+})

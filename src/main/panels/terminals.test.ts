@@ -50,12 +50,16 @@ function outputOf(page: TestPage, id: string): string {
   return page.events.map((event) => (event.type === 'pty-data' && event.id === id ? event.data : '')).join('')
 }
 
-/** What a screen shows after that output. */
-async function screenOf({ replay, cols, rows }: ListedTerminal): Promise<string> {
+/** A screen after that output, and after more of it. */
+async function emulatorOf({ replay, cols, rows }: ListedTerminal, more = '') {
   const emulator = new headless.Terminal({ cols, rows, allowProposedApi: true })
-  await new Promise<void>((resolve) => emulator.write(replay, resolve))
+  await new Promise<void>((resolve) => emulator.write(replay + more, resolve))
   const lines = Array.from({ length: rows }, (_, n) => emulator.buffer.active.getLine(n)?.translateToString(true))
-  return lines.join('\n').trim()
+  return { text: lines.join('\n').trim(), modes: emulator.modes, isWhole: emulator.buffer.active.type === 'alternate' }
+}
+
+async function screenOf(terminal: ListedTerminal): Promise<string> {
+  return (await emulatorOf(terminal)).text
 }
 
 test('a shell gets what is typed in its panel, and nothing else', async (t) => {
@@ -112,6 +116,33 @@ test('a view that is built again shows each terminal as it was, once', async (t)
   assert.deepEqual([terminal.cols, terminal.rows, terminal.title], [60, 12, 'bash 1'])
   const shown = await screenOf(terminal)
   await soon('the rest', async () => `${shown}${outputOf(again.page, id)}` === 'plein écranaprès')
+})
+
+test('a program that fills the screen is as it was after its view was built again, however much it has written', async (t) => {
+  const panels = await openTerminals()
+  t.after(() => panels.panels.shutdown())
+  const first = await panels.open()
+  const { id } = await first.create()
+  await first.ask('termResize', { id, cols: 200, rows: 50 })
+  first.type(id, `seq -f '%.0f${'-'.repeat(150)}' 5000 > n; printf '\\033[?2004h'; less n\r`)
+  await soon('the first page', () => outputOf(first.page, id).includes('49---'))
+  first.type(id, 'f'.repeat(60))
+  await soon('page 60', () => outputOf(first.page, id).includes('2989---'))
+  panels.panels.unmount(OWNER, first.panelId)
+
+  const again = await panels.open()
+  const [terminal] = await again.list()
+  assert.ok(terminal)
+  assert.ok(terminal.replay.length < 300_000)
+  const now = () => emulatorOf(terminal, outputOf(again.page, id))
+  await soon('drawn anew', () => outputOf(again.page, id).includes('2989---'))
+  const { text, modes, isWhole } = await now()
+  assert.deepEqual([isWhole, modes.bracketedPasteMode, modes.applicationCursorKeysMode], [true, true, true])
+  const lines = Array.from({ length: 49 }, (_, at) => `${2941 + at}${'-'.repeat(150)}`)
+  assert.equal(text, [...lines, ':'].join('\n'))
+  again.page.click()
+  again.type(id, 'q')
+  await soon('the prompt', async () => !(await now()).isWhole)
 })
 
 test('shells outlive a crash beside them, until the person ends them some other way', async (t) => {

@@ -6,6 +6,7 @@ import { type ListedTerminal, MAX_TERMINALS_PER_CONN, type TerminalInfo } from '
 import { log } from '../core/log.ts'
 import { ShellEnds } from './terminalEnd.ts'
 import { isPtyRefused, loadPty, type PtyModule, verifyPtyFiles } from './terminalModule.ts'
+import { TerminalReplay } from './terminalReplay.ts'
 import { defaultShell, freshTerminalEnv, type Shell } from './terminalShell.ts'
 
 interface TerminalsDeps {
@@ -18,9 +19,9 @@ interface TerminalsDeps {
   onExit(connId: string, id: string, code: number | null): void
 }
 
-/** Kept of the output, in characters, for views that are built anew. */
-const MAX_REPLAY = 256 * 1024
 const BATCH_MS = 8
+/** A program notices within that time that its screen has another size, even on a busy machine. */
+const RESIZED_MS = 300
 const MAX_INPUT = 1024 * 1024
 
 const COLS = { least: 2, most: 1000, usual: 80 }
@@ -35,8 +36,7 @@ interface TerminalEntry {
   connId: string
   readonly pty: IPty
   readonly title: string
-  readonly replay: string[]
-  replayLength: number
+  readonly replay: TerminalReplay
   exited: boolean
   exitCode: number | null
   /** Output that the views do not have yet. */
@@ -100,7 +100,16 @@ export class Terminals {
     const entry = this.#entry(connId, id)
     if (!entry) return ''
     this.#send(entry)
-    return entry.replay.join('')
+    if (entry.replay.lacksScreen) this.#haveRedrawn(entry)
+    return entry.replay.text
+  }
+
+  /** Programs that fill the screen draw all of it when its size changes, and only then. */
+  #haveRedrawn(entry: TerminalEntry): void {
+    const { id, cols, rows } = entry
+    if (entry.exited) return
+    attempt(() => entry.pty.resize(cols, rows > 1 ? rows - 1 : rows + 1))
+    setTimeout(() => this.resize(entry.connId, id, entry.cols, entry.rows), RESIZED_MS).unref()
   }
 
   create(connId: string, folder: string, cols: unknown, rows: unknown): TerminalInfo {
@@ -125,8 +134,7 @@ export class Terminals {
       connId,
       pty: start(pty, shell, { ...size, cwd: folder, env: freshTerminalEnv(appVersion) }),
       title: `${shell.name} ${number}`,
-      replay: [],
-      replayLength: 0,
+      replay: new TerminalReplay(),
       exited: false,
       exitCode: null,
       pending: '',
@@ -142,11 +150,7 @@ export class Terminals {
 
   #onOutput(entry: TerminalEntry, text: string): void {
     if (!this.#entries.has(entry.id)) return
-    entry.replay.push(text)
-    entry.replayLength += text.length
-    while (entry.replayLength > MAX_REPLAY && entry.replay.length > 1) {
-      entry.replayLength -= entry.replay.shift()?.length ?? 0
-    }
+    entry.replay.add(text)
     entry.pending += text
     entry.batch ??= setTimeout(() => this.#send(entry), BATCH_MS)
   }

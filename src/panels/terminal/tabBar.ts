@@ -74,7 +74,11 @@ export class TabBar {
   #add(tab: TerminalTab): TabElement {
     const name = makeElement('span', { class: 'cut' })
     const state = makeElement('span', { class: 'hint', text: t('terminal.exited') })
-    const close = iconButton('x', t('terminal.close'), () => this.#uses.close(tab), { class: 'icon-btn close' })
+    // The second click of two was meant for the tab that stood here before this one moved up.
+    const onClose = ({ detail }: MouseEvent) => {
+      if (detail < 2) this.#uses.close(tab)
+    }
+    const close = iconButton('x', t('terminal.close'), onClose, { class: 'icon-btn close' })
     const onClick = () => this.#uses.activate(tab)
     const element = makeElement('div', { class: 'tab', role: 'tab', onClick }, makeIcon('terminal'), name, state, close)
     element.addEventListener('keydown', (event) => {
