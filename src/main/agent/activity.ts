@@ -1,6 +1,7 @@
 import { connHoldsAwake } from '../../shared/agent/codeActivity.ts'
 import { safeSessionId } from '../../shared/agent/codeBridge.ts'
 import { displayName, lastName } from '../../shared/agent/codeFolders.ts'
+import type { KivoPlace } from '../../shared/agent/kivoActivity.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import type { CodeBridge } from './codeBridge.ts'
 import { type AgentConnection, isLive } from './connections.ts'
@@ -9,7 +10,7 @@ import { type AgentConnection, isLive } from './connections.ts'
 interface CodePlace {
   readonly folderId: string
   readonly name: string
-  readonly state: 'waiting' | 'working'
+  readonly state: KivoPlace['state']
   readonly sessionId: string | null
 }
 
@@ -66,17 +67,17 @@ export class Activity {
     const places = this.#live()
       .filter((conn) => conn.owner === owner && isBusy(conn))
       .map((conn): CodePlace => {
-        const isWaiting = waitingIn(conn) > 0
-        const sessions = isWaiting ? askingSessions(conn) : [...conn.prompts.values()]
+        const state = conn.waiting.size > 0 ? 'waiting' : conn.questions.size > 0 ? 'asking' : 'working'
+        const sessions = state === 'working' ? [...conn.prompts.values()] : askingSessions(conn)
         return {
           folderId: this.#agent.folders.folderId(conn.folder),
           name: displayName(lastName(conn.folder, process.platform)),
-          state: isWaiting ? 'waiting' : 'working',
+          state,
           sessionId: sessions.find((id) => safeSessionId(id) !== null) ?? null,
         }
       })
-    // "waiting" comes before "working" in any order of letters.
-    return places.sort((a, b) => a.state.localeCompare(b.state) || a.name.localeCompare(b.name))
+    const works = (place: CodePlace) => Number(place.state === 'working')
+    return places.sort((a, b) => works(a) - works(b) || a.name.localeCompare(b.name))
   }
 
   /**

@@ -62,7 +62,10 @@ export interface CodeBridgeDeps {
   /** Pushes a message to a page; dropped without a word when the page is gone or shows something else. */
   send(owner: Owner, channel: string, payload: unknown): void
 
-  readonly notices: Pick<AgentNotices, 'permission' | 'question' | 'turnEnded' | 'questionsSettled'>
+  readonly notices: Pick<
+    AgentNotices,
+    'permission' | 'permissionAnswered' | 'question' | 'questionsSettled' | 'turnEnded' | 'lost'
+  >
   onFoldersChanged(): void
   onWorkChange(): void
   onAgentMessage(connId: string, message: JsonRecord): void
@@ -196,8 +199,10 @@ export function toldSafely(deps: CodeBridgeDeps): CodeBridgeDeps {
     ...deps,
     notices: {
       permission: told((...event) => notices.permission(...event)),
+      permissionAnswered: told((...event) => notices.permissionAnswered(...event)),
       question: told((...event) => notices.question(...event)),
       turnEnded: told((...event) => notices.turnEnded(...event)),
+      lost: told((...event) => notices.lost(...event)),
       questionsSettled: told((...event) => notices.questionsSettled(...event)),
     },
     onFoldersChanged: told(deps.onFoldersChanged),

@@ -112,6 +112,8 @@ export class Desk {
           this.calls.push(cancelled ? 'turnEnded cancelled' : 'turnEnded')
         },
         questionsSettled: note('questionsSettled'),
+        permissionAnswered: note('permissionAnswered'),
+        lost: note('lost'),
         ...notices,
       },
       onWorkChange: note('onWorkChange'),

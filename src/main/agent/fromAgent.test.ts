@@ -43,6 +43,7 @@ test('the agent gets one answer to each permission request, whoever comes first'
     [3, CANCELLED],
   ])
   assert.deepEqual(desk.calls.slice(-1), ['remoteAnswered allowed'])
+  assert.equal(desk.calls.filter((call) => call === 'permissionAnswered').length, 2, 'by the person')
   assert.deepEqual(
     page.events.map(({ requestId }) => requestId),
     [1, 2, 3],
@@ -61,6 +62,7 @@ test('the page sees a request before an answer that came at once', async (t) => 
     told.map(({ payload }) => payload.event?.type ?? 'request'),
     ['request', 'answered'],
   )
+  assert.ok(!desk.calls.includes('permissionAnswered'), 'the person was not asked')
 })
 
 test('a connector is allowed only once the page has recorded the consent', async (t) => {

@@ -32,7 +32,7 @@ function desk(t: TestContext, deps: Partial<AgentNoticesDeps> = {}) {
   return { desk, notices }
 }
 
-test('a permission is announced with what it is about, at most every 20 seconds', (t) => {
+test('a permission is announced with what it is about, at most every 20 seconds without an answer', (t) => {
   const { desk: seen, notices } = desk(t)
   const ask = (title: string, kind: string) =>
     notices.permission(PAGE, { ...place, params: { toolCall: { title, kind } } })
@@ -47,6 +47,9 @@ test('a permission is announced with what it is about, at most every 20 seconds'
   ])
   seen.clicks[0]?.()
   assert.equal(seen.opened, '7 f_1 s_1')
+  notices.permissionAnswered(PAGE)
+  ask('npm test', 'edit')
+  assert.equal(seen.shown.length, 3)
 })
 
 test('the notice of a question goes with the last question, and the next one is news again', (t) => {

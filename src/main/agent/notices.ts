@@ -43,7 +43,7 @@ export class AgentNotices {
   #show(
     owner: number,
     { folder, folderId, sessionId }: WaitEvent,
-    title: 'code.permissionTitle' | 'code.questionTitle' | 'code.doneTitle',
+    title: 'code.permissionTitle' | 'code.questionTitle' | 'code.doneTitle' | 'code.lostTitle',
     body: string,
   ): () => void {
     const { folderOpening, lang, notice } = this.#deps
@@ -68,6 +68,11 @@ export class AgentNotices {
     this.#show(owner, event, 'code.permissionTitle', t(lang, 'code.permissionBody', { step: what }))
   }
 
+  /** The next request of the page's agent is news again, however soon it comes. */
+  permissionAnswered(owner: number): void {
+    this.#lastPermission.delete(owner)
+  }
+
   question(owner: number, event: WaitEvent): void {
     const { lang, flash, wants } = this.#deps
     flash(owner)
@@ -84,6 +89,12 @@ export class AgentNotices {
   questionsSettled(owner: number): void {
     this.#questions.get(owner)?.remove()
     this.#questions.delete(owner)
+  }
+
+  /** The agent failed in the middle of its work. */
+  lost(owner: number, event: WaitEvent): void {
+    const { lang, wants } = this.#deps
+    if (wants('done', owner)) this.#show(owner, event, 'code.lostTitle', t(lang, 'code.lostBody'))
   }
 
   turnEnded(owner: number, turn: TurnEnd): void {

@@ -128,6 +128,10 @@ export class OpenConnections {
     const { skipped } = conn.decoder
     const lost = skipped > 0 ? [skipped, 'lignes ignorées'] : []
     log.info('onglet Code : Kivo CLI arrêté', id.slice(0, 8), info.code, info.reason, ...login, ...lost)
+    const [sessionId] = conn.prompts.values()
+    if (conn.reason === null && sessionId !== undefined) {
+      deps.notices.lost(owner, { folder: conn.folder, folderId: this.#agent.folders.folderId(conn.folder), sessionId })
+    }
     deps.onConnEnd(id, !WANTED_ENDS.includes(info.reason))
     deps.send(owner, CODE_IPC.exit, { connId: id, info })
     conn.exited.resolve()

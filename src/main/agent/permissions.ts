@@ -71,6 +71,8 @@ export class Permissions {
     const conn = this.#agent.connections.get(connId)
     const request = conn?.waiting.get(requestId)
     if (!conn || !request || conn.recording.has(requestId)) return 'gone'
+    // What the queue refused by itself offered nothing.
+    if (offered.length > 0) this.#agent.deps.notices.permissionAnswered(conn.owner)
 
     let outcome: Outcome = optionId !== '' && offered.includes(optionId) ? { outcome: 'selected', optionId } : CANCELLED
     let failed = false

@@ -5,6 +5,12 @@ import type { TitleAnchor } from '../../shared/windows/titleBar.ts'
 import type { Application } from '../application.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 
+const PLACE_LABELS = {
+  waiting: 'title.kivoPlaceWaiting',
+  asking: 'title.kivoPlaceAsking',
+  working: 'title.kivoPlaceWorking',
+} as const
+
 /** Leads to where the agent works in a window: at once when it is plain where the person wants to go, else by a menu. */
 export class KivoPlaces {
   readonly #application: Application
@@ -18,7 +24,7 @@ export class KivoPlaces {
     const owner = window.siteContentsId
     if (owner === undefined) return
     const places = codeBridge.activity.placesFor(owner)
-    const waiting = places.filter(({ state }) => state === 'waiting')
+    const waiting = places.filter(({ state }) => state !== 'working')
     const [only, ...others] = waiting.length === 1 ? waiting : places
     if (!only) return
     const open = ({ folderId, sessionId }: typeof only) => folders.openPlace(owner, folderId, sessionId)
@@ -27,7 +33,7 @@ export class KivoPlaces {
       return
     }
     const entries = places.map((place) => ({
-      label: t(context.lang, place.state === 'waiting' ? 'title.kivoPlaceWaiting' : 'title.kivoPlaceWorking', {
+      label: t(context.lang, PLACE_LABELS[place.state], {
         folder: menuLabel(place.name, process.platform),
       }),
       click: () => open(place),

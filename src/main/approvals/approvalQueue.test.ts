@@ -246,10 +246,41 @@ test('a question that is withdrawn, expires or loses its window is a refusal', a
   assert.equal(await waiting, false)
   await code
   assert.equal(await queue.folder(folder()), false)
-  const offer = { title: '', prompt: '', origin: 'fil', mode: '', expiresAt: 0 } as const
-  assert.equal(await queue.offer({ owner: PAGE, offerId: 'o', offer }), 'refuse')
   assert.equal(await queue.shareAttach({ ...mode, attach: 1 }).answer, false)
   assert.equal(queue.count(), 0)
+})
+
+test('an offer and a trust question that nobody answered were not refused', async (t) => {
+  const { queue, windows, shown, choose, wait } = desk(t)
+  const expiresAt = Date.now() / 1000 + 60
+  const offer = { title: 'T', prompt: 'P', origin: 'fil', mode: 'ask', expiresAt } as const
+  const ask = () => queue.offer({ owner: PAGE, offerId: 'o', offer })
+  const [refused, withdrawn] = [ask(), ask()]
+  choose('refuse')
+  assert.equal(await refused, 'refuse')
+  queue.dropOwner(PAGE)
+  assert.equal(await withdrawn, 'unanswered')
+  const expired = ask()
+  wait(59_000)
+  assert.equal(shown()?.details.kind, 'offer')
+  wait(1000)
+  assert.equal(await expired, 'unanswered')
+  // Further away than a timer can count.
+  void queue.offer({ owner: PAGE, offerId: 'o', offer: { ...offer, expiresAt: expiresAt + 1e9 } })
+  wait(60_000)
+  assert.equal(shown()?.details.kind, 'offer')
+  queue.dropOwner(PAGE)
+
+  let unanswered = 0
+  const trust = () =>
+    queue.trust({ owner: PAGE, connId: 'c', folder: '/app', outside: [], broad: false }, () => unanswered++)
+  const [no, gone] = [trust(), trust()]
+  choose('cancel')
+  assert.deepEqual([await no, unanswered], [false, 0])
+  queue.dropOwner(PAGE)
+  assert.deepEqual([await gone, unanswered], [false, 1])
+  windows.delete(PAGE)
+  assert.equal(await ask(), 'unanswered')
 })
 
 test('the agent hears the chosen option, or none that was not offered', (t) => {
@@ -276,9 +307,11 @@ test('the agent hears the chosen option, or none that was not offered', (t) => {
   const card = shown()
   assert.ok(card?.details.kind === 'refused')
   assert.deepEqual([card.total, card.details.title], [1, 'Second'], 'the newest in place of all before')
-  queue.dropConn('c', [5])
-  assert.equal(shown()?.key, card.key, 'the person may still read why')
   queue.dropConn('c')
+  assert.equal(shown()?.key, card.key, 'the person may still read why')
+  queue.permission({ ...permission(1), connId: 'd', folder: '/other', params: {} }, () => {})
+  assert.deepEqual([shown()?.total, shown()?.folder], [1, '/other'], 'also in place of that of another agent')
+  choose('close')
   assert.equal(shown(), null)
   windows.delete(PAGE)
   ask(6)

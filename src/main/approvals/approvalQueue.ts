@@ -69,6 +69,8 @@ const MAX_WAITING = 5
 const GESTURE_MS = 5000
 /** The view arms on its own clock: an acceptance may be this much earlier on ours. */
 const ARM_TOLERANCE_MS = 150
+/** A timer that is set to more goes off at once. */
+const MAX_TIMER_MS = 2 ** 31 - 1
 
 const REFUSED_REASONS = {
   too_big: 'approval.tooBig',
@@ -254,21 +256,25 @@ export class ApprovalQueue {
   ): void {
     const { lang } = this.#deps
     const card = kinds.refusedCard(lang, connId, folder, title, t(lang, reason))
-    const before = this.#of(owner).find((item) => item.connId === connId && item.details.kind === 'refused')
+    const before = this.#of(owner).find((item) => item.details.kind === 'refused')
     if (!before) {
       this.#push(owner, card)
       return
     }
-    // An agent may be refused without end: the newest refusal takes the place of the one before.
-    before.details = card.details
+    // An agent may be refused without end, and so may the next one: each page has one card, with the newest refusal.
+    Object.assign(before, card)
     this.#render(owner)
   }
 
-  /** Withdraws the questions of a connection, or only those of the given requests. */
+  /**
+   * Withdraws the questions of a connection, or only those of the given requests. Refusal cards stay: the agent often ends
+   * right after the refusal, before the person could read why.
+   */
   dropConn(connId: string, requestIds?: readonly (string | number)[]): void {
     const gone = this.#items.filter(
       (item) =>
         item.connId === connId &&
+        item.details.kind !== 'refused' &&
         (!requestIds || (item.requestId !== undefined && requestIds.includes(item.requestId))),
     )
     this.#withdraw(gone)
@@ -297,19 +303,29 @@ export class ApprovalQueue {
     return onScreen
   }
 
-  /** The option that the person chooses; empty when the question ends in any other way, or no window can show it. */
-  #ask(owner: number, question: kinds.Question): Promise<string> {
-    if (!this.#deps.hostOf(owner)) return Promise.resolve('')
-    return new Promise((resolve) => this.#push(owner, question, { settle: resolve, drop: () => resolve('') }))
+  /** The option that the person chooses, empty for none of them; nothing when the question ends without an answer. */
+  #ask(owner: number, question: kinds.Question): Promise<string | undefined> {
+    if (!this.#deps.hostOf(owner)) return Promise.resolve(undefined)
+    return new Promise((resolve) => this.#push(owner, question, { settle: resolve, drop: () => resolve(undefined) }))
   }
 
-  /** Rejects when too many wait already: the person has not seen the question, so this is no refusal of theirs. */
-  async #confirm(owner: number, question: kinds.Question, accepting: string): Promise<boolean> {
+  /**
+   * Rejects when too many wait already: the person has not seen the question, so this is no refusal of theirs. `unanswered`
+   * is called when the question ends without an answer, which also counts as a no.
+   */
+  async #confirm(
+    owner: number,
+    question: kinds.Question,
+    accepting: string,
+    unanswered?: () => void,
+  ): Promise<boolean> {
     if (this.#of(owner).filter(({ details }) => details.kind !== 'permission').length >= MAX_WAITING) {
       log.warn('fenêtre d’autorisation : trop de questions en attente, refusée', question.details.kind)
       throw new CodedError('busy', 'Une confirmation attend déjà votre réponse.')
     }
-    return (await this.#ask(owner, question)) === accepting
+    const chosen = await this.#ask(owner, question)
+    if (chosen === undefined) unanswered?.()
+    return chosen === accepting
   }
 
   /**
@@ -363,8 +379,8 @@ export class ApprovalQueue {
     return this.#confirm(request.owner, kinds.sessionDeleteQuestion(this.#deps.lang, request), 'delete')
   }
 
-  trust(request: kinds.TrustQuestion): Promise<boolean> {
-    return this.#confirm(request.owner, kinds.trustQuestion(this.#deps.lang, request), 'trust')
+  trust(request: kinds.TrustQuestion, unanswered?: () => void): Promise<boolean> {
+    return this.#confirm(request.owner, kinds.trustQuestion(this.#deps.lang, request), 'trust', unanswered)
   }
 
   folder(request: kinds.FolderRequest): Promise<boolean> {
@@ -412,8 +428,13 @@ export class ApprovalQueue {
     await this.#ask(owner, kinds.pcCodeQuestion(this.#deps.lang, code))
   }
 
-  async offer(request: kinds.OfferRequest): Promise<'pick' | 'launch' | 'repick' | 'refuse'> {
-    const chosen = await this.#ask(request.owner, kinds.offerQuestion(this.#deps.lang, request, Date.now()))
+  /** The question goes when the offer runs out. */
+  async offer(request: kinds.OfferRequest): Promise<'pick' | 'launch' | 'repick' | 'refuse' | 'unanswered'> {
+    const now = Date.now()
+    const timeoutMs = Math.min(request.offer.expiresAt * 1000 - now, MAX_TIMER_MS)
+    const question = { ...kinds.offerQuestion(this.#deps.lang, request, now), timeoutMs }
+    const chosen = await this.#ask(request.owner, question)
+    if (chosen === undefined) return 'unanswered'
     return chosen === 'pick' || chosen === 'launch' || chosen === 'repick' ? chosen : 'refuse'
   }
 }

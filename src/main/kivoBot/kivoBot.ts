@@ -11,7 +11,7 @@ import { NodeKeyStore } from './kivoBotKeys.ts'
 import { KivoBotNodeClient, type LinkStatus, type NodeClientDeps } from './kivoBotNode.ts'
 import { KivoBotOffers, type OfferSurroundings } from './kivoBotOffers.ts'
 import { OfferRunner, type OfferRunnerDeps } from './kivoBotRun.ts'
-import { cleanComputerName, isUuid, type NodeFrame, nodeUrl, pairStartUrl } from './nodeMessages.ts'
+import { baseName, cleanComputerName, isUuid, type NodeFrame, nodeUrl, pairStartUrl } from './nodeMessages.ts'
 
 export interface KivoBotPcDeps {
   readonly lang: Lang
@@ -79,6 +79,7 @@ export class KivoBotPc {
       approvals: deps.approvals,
       runner: this.#runner,
       send: (frame: NodeFrame) => this.#client.send(frame),
+      tell: (why) => this.#notice(`kivobot.notDone.${why}`),
       onChange,
     })
     this.#client = new KivoBotNodeClient({
@@ -141,6 +142,12 @@ export class KivoBotPc {
 
   get taskRuns(): boolean {
     return this.offers.active !== undefined
+  }
+
+  /** The name of the folder in which the running task waits for the person. */
+  get waitingFolder(): string | undefined {
+    const { folder } = this.offers
+    return folder !== undefined && this.#runner.state === 'waiting_permission' ? baseName(folder) : undefined
   }
 
   #notice(key: MessageKey): void {

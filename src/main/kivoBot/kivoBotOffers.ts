@@ -15,7 +15,8 @@ export interface OfferSurroundings {
   pickFolder(owner: number): Promise<string | undefined>
   /** The real path of a folder in which a task may run. */
   checkFolder(path: string): Promise<string | undefined>
-  ensureTrust(owner: number, folder: string): Promise<boolean>
+  /** Has the person decide whether they trust the folder, unless they do already. */
+  ensureTrust(owner: number, folder: string): Promise<'trusted' | 'refused' | 'unanswered'>
   notify(): void
 }
 
@@ -23,16 +24,26 @@ export interface KivoBotOffersDeps extends OfferSurroundings {
   readonly approvals: Pick<ApprovalQueue, 'offer' | 'dropConn'>
   readonly runner: Pick<OfferRunner, 'busy' | 'run' | 'cancel'>
   send(frame: NodeFrame): boolean
+  /** Tells the person why a task that they launched, or were about to, is not done. */
+  tell(why: NotDone): void
   onChange(): void
 }
+
+/** Why a task is not done. It still waits for the person where the service is `offline` or another task keeps it `busy`. */
+export type NotDone = Exclude<FailureCode, 'cancelled' | 'not_trusted'> | 'expired' | 'offline'
 
 interface OfferEntry {
   readonly offer: NodeOffer
   cancelled: boolean
   /** Accepted by the person, until its end. */
   busy: boolean
-  presenting: boolean
 }
+
+/**
+ * What becomes of an offer that was presented: it is done with; it is presented again at once, because its question went
+ * without an answer; or it waits, for a window, the service or the end of another task.
+ */
+type Ending = 'over' | 'again' | 'later'
 
 type EndFrame = Extract<NodeFrame, { t: 'result' | 'failed' }>
 
@@ -49,6 +60,8 @@ interface ActiveTask {
 const WAITING_MAX = 3
 const GO_WAIT_MS = 15_000
 const FOLDER_LABEL_MAX = 128
+/** A page that was loaded anew takes away its question. It is asked again once that page is there. */
+const AGAIN_MS = 500
 
 /** The tasks that the service offers to this computer, on their way through the person's decision. */
 export class KivoBotOffers {
@@ -56,7 +69,8 @@ export class KivoBotOffers {
   readonly #entries = new Map<string, OfferEntry>()
   readonly #goes = new Map<string, (go: boolean) => void>()
   #active: ActiveTask | undefined
-  #opening = false
+  /** The offer that the person decides on. */
+  #onScreen: OfferEntry | undefined
   /** The end of a task, until the service has surely heard it. */
   #ending: { readonly frame: EndFrame; isSent: boolean } | undefined
 
@@ -94,6 +108,7 @@ export class KivoBotOffers {
   /** The link is there again. */
   onReady(): void {
     if (this.#ending) this.#ending.isSent = this.#deps.send(this.#ending.frame)
+    this.#openIfSeen()
   }
 
   /** The service answers, so it has what was sent before. */
@@ -106,8 +121,8 @@ export class KivoBotOffers {
     // The service does not know yet that it is done.
     if (this.#ending?.frame.offer_id === offerId) return
     // Nobody looked at them in time; they must not keep new ones away.
-    for (const [id, { offer: waiting, busy, presenting }] of this.#entries) {
-      if (busy || presenting || !this.#isExpired(waiting)) continue
+    for (const [id, entry] of this.#entries) {
+      if (entry.busy || entry === this.#onScreen || !this.#isExpired(entry.offer)) continue
       this.#entries.delete(id)
       this.#deps.onChange()
     }
@@ -117,10 +132,10 @@ export class KivoBotOffers {
       this.#fail(offerId, 'hash_mismatch')
       return
     }
-    this.#entries.set(offerId, { offer, cancelled: false, busy: false, presenting: false })
+    this.#entries.set(offerId, { offer, cancelled: false, busy: false })
     this.#deps.onChange()
     this.#deps.notify()
-    if (this.#deps.windowFocused()) void this.openNext()
+    this.#openIfSeen()
   }
 
   onGo(offerId: string): void {
@@ -134,7 +149,7 @@ export class KivoBotOffers {
     this.#deps.approvals.dropConn(`kivobot-offer:${offerId}`)
     this.#deps.runner.cancel(offerId)
     this.#goes.get(offerId)?.(false)
-    if (!entry.presenting && !entry.busy) this.#entries.delete(offerId)
+    if (entry !== this.#onScreen && !entry.busy) this.#entries.delete(offerId)
     this.#deps.onChange()
   }
 
@@ -160,45 +175,51 @@ export class KivoBotOffers {
     this.#deps.runner.cancel(task.offerId)
   }
 
+  #openIfSeen(): void {
+    if (this.#deps.windowFocused()) void this.openNext()
+  }
+
+  /** Presents the first offer that waits, also while a task runs. */
   async openNext(): Promise<void> {
-    const entry = [...this.#entries.values()].find((one) => !one.presenting && !one.busy && !one.cancelled)
-    if (this.#opening || !entry) return
+    const entry = [...this.#entries.values()].find((one) => !one.busy && !one.cancelled)
+    if (this.#onScreen || !entry) return
     const { offerId } = entry.offer
-    this.#opening = true
-    entry.presenting = true
-    let isOver = true
+    this.#onScreen = entry
+    let ending: Ending = 'over'
     try {
-      if (this.#deps.owner() === undefined) this.#deps.lifecycle.showMain()
-      const owner = this.#deps.owner()
-      if (owner === undefined) isOver = false
-      else await this.#present(entry, owner)
+      ending = await this.#present(entry)
     } catch (error) {
       log.warn('PC relié : une offre a échoué', error)
       this.#fail(offerId, 'error')
+      this.#deps.tell('error')
     }
-    entry.presenting = false
-    this.#opening = false
-    if (isOver || entry.cancelled) this.#entries.delete(offerId)
+    // The next offer may be on screen since this task began.
+    if (this.#onScreen === entry) this.#onScreen = undefined
+    entry.busy = false
+    if (ending === 'over' || entry.cancelled) this.#entries.delete(offerId)
     this.#deps.onChange()
-    if (isOver && this.count > 0 && this.#deps.windowFocused()) void this.openNext()
+    if (ending === 'over') this.#openIfSeen()
+    if (ending === 'again') setTimeout(() => this.#openIfSeen(), AGAIN_MS).unref()
   }
 
-  async #present(entry: OfferEntry, owner: number): Promise<void> {
+  async #present(entry: OfferEntry): Promise<Ending> {
     const { offer } = entry
     const { offerId } = offer
-    const { approvals, checkFolder, pickFolder } = this.#deps
+    const { approvals, checkFolder, lifecycle, pickFolder, send } = this.#deps
+    if (this.#deps.owner() === undefined) lifecycle.showMain()
+    const owner = this.#deps.owner()
+    if (owner === undefined) return 'later'
     for (let folder: string | undefined; ; ) {
-      if (entry.cancelled || this.#isExpired(offer)) return
+      if (entry.cancelled) return 'over'
+      if (this.#isExpired(offer)) return this.#expired()
       const answer = await approvals.offer({ owner, offerId, offer, folder })
-      if (entry.cancelled) return
+      if (entry.cancelled) return 'over'
+      if (answer === 'unanswered') return this.#isExpired(offer) ? this.#expired() : 'again'
       if (answer === 'refuse') {
-        this.#deps.send({ t: 'refused', offer_id: offerId })
-        return
+        send({ t: 'refused', offer_id: offerId })
+        return 'over'
       }
-      if (answer === 'launch' && folder !== undefined) {
-        await this.#launch(entry, owner, folder)
-        return
-      }
+      if (answer === 'launch' && folder !== undefined) return this.#launch(entry, owner, folder)
       if (answer === 'repick') folder = undefined
       if (answer !== 'pick') continue
       const chosen = await pickFolder(owner)
@@ -206,46 +227,82 @@ export class KivoBotOffers {
     }
   }
 
-  async #launch(entry: OfferEntry, owner: number, chosen: string): Promise<void> {
-    const { offer } = entry
-    const { offerId, account, prompt, workspaceId } = offer
-    const { checkFolder, ensureTrust, onChange, runner } = this.#deps
-    const sha256 = offerHash(offer)
-    if (sha256 !== offer.sha256) {
-      this.#fail(offerId, 'hash_mismatch')
-      return
-    }
-    if (this.#isExpired(offer)) return
-    const folder = await checkFolder(chosen)
-    if (entry.cancelled) return
-    const refusal = folder === undefined ? 'folder_missing' : runner.busy ? 'busy' : undefined
-    if (folder === undefined || refusal) {
-      this.#fail(offerId, refusal ?? 'folder_missing')
-      return
-    }
-    if (!(await ensureTrust(owner, folder))) {
-      if (!entry.cancelled) this.#fail(offerId, 'not_trusted')
-      return
-    }
-    if (entry.cancelled || this.#isExpired(offer)) return
+  #expired(): Ending {
+    this.#deps.tell('expired')
+    return 'over'
+  }
 
+  /** The person wanted the task, and it can't be done. */
+  #giveUp(offerId: string, code: Exclude<FailureCode, 'cancelled' | 'not_trusted'>): Ending {
+    this.#fail(offerId, code)
+    this.#deps.tell(code)
+    return 'over'
+  }
+
+  async #launch(entry: OfferEntry, owner: number, chosen: string): Promise<Ending> {
+    const { offer } = entry
+    const { offerId } = offer
+    const { checkFolder, ensureTrust, tell } = this.#deps
+    if (offerHash(offer) !== offer.sha256) return this.#giveUp(offerId, 'hash_mismatch')
+    // The computer may have slept over the end of its time.
+    if (this.#isExpired(offer)) return this.#expired()
+    const folder = await checkFolder(chosen)
+    if (entry.cancelled) return 'over'
+    if (folder === undefined) return this.#giveUp(offerId, 'folder_missing')
+    const trust = this.#isBusy ? undefined : await ensureTrust(owner, folder)
+    if (entry.cancelled) return 'over'
+    if (trust === 'refused') {
+      this.#fail(offerId, 'not_trusted')
+      return 'over'
+    }
+    if (this.#isExpired(offer)) return this.#expired()
+    if (trust === 'unanswered') return 'again'
+    if (this.#isBusy) {
+      // It is presented again when the other task has ended.
+      tell('busy')
+      return 'later'
+    }
+    return this.#perform(entry, owner, folder)
+  }
+
+  /** One task runs at a time; one that was taken back goes on until its agent has ended. */
+  get #isBusy(): boolean {
+    return this.#active !== undefined || this.#deps.runner.busy
+  }
+
+  async #perform(entry: OfferEntry, owner: number, folder: string): Promise<Ending> {
+    const { offer } = entry
+    const { offerId, account, prompt, sha256, workspaceId } = offer
+    const { onChange, runner, tell } = this.#deps
     entry.busy = true
     const task: ActiveTask = { offerId, folder, isStopped: false, isForgotten: false }
     this.#active = task
+    // The person can decide on the next one meanwhile.
+    this.#onScreen = undefined
     onChange()
     try {
       const label = baseName(folder, FOLDER_LABEL_MAX)
       const go = await this.#waitForGo({ t: 'accepted', offer_id: offerId, sha256, folder_label: label })
-      if (go === 'unsent' || entry.cancelled) return
-      if (go === 'no' || task.isStopped) {
-        this.#fail(offerId, task.isStopped ? 'cancelled' : 'error')
-        return
+      if (entry.cancelled) return 'over'
+      if (go === 'unsent') {
+        tell('offline')
+        return 'later'
       }
+      if (task.isStopped) {
+        this.#fail(offerId, 'cancelled')
+        return 'over'
+      }
+      if (go === 'no') return this.#giveUp(offerId, 'error')
       const askOnly = offerForcesAsk(offer)
       const outcome = await runner.run({ offerId, owner, folder, prompt, askOnly, workspaceId, account })
-      if (task.isForgotten) return
-      if (outcome.ok) this.#tellEnd({ t: 'result', offer_id: offerId, text: outcome.text, files: outcome.files })
-      else this.#tellEnd({ t: 'failed', offer_id: offerId, code: outcome.code })
+      if (task.isForgotten) return 'over'
+      if (outcome.ok) {
+        this.#tellEnd({ t: 'result', offer_id: offerId, text: outcome.text, files: outcome.files })
+        return 'over'
+      }
+      this.#tellEnd({ t: 'failed', offer_id: offerId, code: outcome.code })
+      if (outcome.code !== 'cancelled' && outcome.code !== 'not_trusted') tell(outcome.code)
+      return 'over'
     } finally {
       this.#active = undefined
     }

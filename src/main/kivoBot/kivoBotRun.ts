@@ -12,6 +12,7 @@ import type {
   readKivoVersion,
   spawnAgent,
 } from '../agent/kivoLauncher.ts'
+import type { AgentNotices } from '../agent/notices.ts'
 import type { ApprovalQueue } from '../approvals/approvalQueue.ts'
 import { killTree, onGone, signalRest } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
@@ -20,7 +21,7 @@ import { baseName, capResult, type FailureCode, type TaskState } from './nodeMes
 
 interface RunRequest {
   readonly offerId: string
-  /** The page whose window shows the agent's questions. */
+  /** The page in whose window the person accepted the task. */
   readonly owner: number
   readonly folder: string
   readonly prompt: string
@@ -41,6 +42,9 @@ export interface OfferRunnerDeps {
   readonly canPinFolder: typeof canPinFolder
   readonly spawnAgent: typeof spawnAgent
   readonly approvals: Pick<ApprovalQueue, 'permission' | 'dropConn'>
+  /** The page whose window can show a question now: the one in which the person accepted the task may be gone. */
+  askingPage(accepted: number): number
+  readonly notices: Pick<AgentNotices, 'permission' | 'permissionAnswered'>
   onProgress?(): void
 }
 
@@ -157,7 +161,9 @@ export class OfferRunner {
   }
 }
 
-type TaskRunDeps = Pick<OfferRunnerDeps, 'approvals'> & { onProgress(state: TaskState): void }
+type TaskRunDeps = Pick<OfferRunnerDeps, 'approvals' | 'askingPage' | 'notices'> & {
+  onProgress(state: TaskState): void
+}
 
 class StepFailed extends Error {
   readonly code: FailureCode
@@ -175,7 +181,8 @@ class TaskRun {
   readonly #connId: string
   readonly #deps: TaskRunDeps
   readonly #replies = new Map<string, (reply: JsonRecord) => void>()
-  readonly #files = new Set<string>()
+  /** The names of the files that it changes, each with the ids of the tool calls that do so. */
+  readonly #files = new Map<string, Set<unknown>>()
   #text = ''
   #lastId = 0
   #sessionId: string | undefined
@@ -242,7 +249,7 @@ class TaskRun {
     }, TIMEOUT_MS).unref()
     try {
       await this.#work()
-      return { ok: true, ...capResult(this.#text, [...this.#files]) }
+      return { ok: true, ...capResult(this.#text, [...this.#files.keys()]) }
     } catch (error) {
       if (!(error instanceof StepFailed)) throw error
       return { ok: false, code: this.#failure(error.code) }
@@ -307,37 +314,55 @@ class TaskRun {
 
   #onUpdate(update: unknown): void {
     if (!isRecord(update)) return
-    const { sessionUpdate, kind, locations } = update
+    const { sessionUpdate, kind, locations, status, toolCallId } = update
     if (sessionUpdate === 'agent_message_chunk') {
       const { type, text } = recordOf(update.content)
       if (type === 'text' && typeof text === 'string') this.#text += text.slice(0, KEEP_TEXT - this.#text.length)
     }
     const isCall = sessionUpdate === 'tool_call' || sessionUpdate === 'tool_call_update'
-    if (!isCall || typeof kind !== 'string' || !FILE_KINDS.includes(kind) || !Array.isArray(locations)) return
+    if (!isCall) return
+    if (status === 'failed') {
+      // The person refused it, for example.
+      for (const [name, calls] of this.#files) {
+        if (calls.delete(toolCallId) && calls.size === 0) this.#files.delete(name)
+      }
+      return
+    }
+    if (typeof kind !== 'string' || !FILE_KINDS.includes(kind) || !Array.isArray(locations)) return
     for (const location of locations) {
       const { path } = recordOf(location)
       const name = typeof path === 'string' ? baseName(path) : ''
-      if (name !== '' && this.#files.size < KEEP_FILES) this.#files.add(name)
+      const calls = this.#files.get(name)
+      if (calls) calls.add(toolCallId)
+      else if (name !== '' && this.#files.size < KEEP_FILES) this.#files.set(name, new Set([toolCallId]))
     }
   }
 
   #onPermission(id: string | number, params: unknown): void {
-    const { folder, owner } = this.#request
+    const { approvals, askingPage, notices, onProgress } = this.#deps
+    const { folder } = this.#request
     const answer = (outcome: object) => {
       this.#write({ jsonrpc: '2.0', id, result: { outcome } })
-      if (!this.#over && !this.#cancelled) this.#deps.onProgress('running')
+      if (!this.#over && !this.#cancelled) onProgress('running')
     }
-    if (this.#cancelled) {
-      answer({ outcome: 'cancelled' })
-      return
+    const ask = () => {
+      if (this.#over || this.#cancelled || this.#ended) {
+        answer({ outcome: 'cancelled' })
+        return
+      }
+      const owner = askingPage(this.#request.owner)
+      notices.permission(owner, { folder, folderId: '', sessionId: null, params })
+      approvals.permission(
+        { owner, connId: this.#connId, requestId: id, folder, params },
+        (optionId, offered) => {
+          if (offered.length > 0) notices.permissionAnswered(owner)
+          answer(offered.includes(optionId) ? { outcome: 'selected', optionId } : { outcome: 'cancelled' })
+        },
+        // The page was loaded anew or its window closed, which is no refusal. That page must be done with its questions first.
+        () => setImmediate(ask),
+      )
     }
-    this.#deps.onProgress('waiting_permission')
-    this.#deps.approvals.permission(
-      { owner, connId: this.#connId, requestId: id, folder, params },
-      (optionId, offered) =>
-        answer(offered.includes(optionId) ? { outcome: 'selected', optionId } : { outcome: 'cancelled' }),
-      // The page was loaded anew, say. Nobody else could answer the agent, which would wait for ever.
-      () => answer({ outcome: 'cancelled' }),
-    )
+    if (!this.#cancelled) onProgress('waiting_permission')
+    ask()
   }
 }

@@ -5,9 +5,10 @@ import { existsSync, mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { CHILD_OPTIONS } from '../core/killTree.ts'
 import { accountHash, offerHash } from './kivoBotKeys.ts'
-import { KivoBotOffers } from './kivoBotOffers.ts'
+import { KivoBotOffers, type KivoBotOffersDeps } from './kivoBotOffers.ts'
 import { OfferRunner } from './kivoBotRun.ts'
 import type { NodeFrame, NodeOffer } from './nodeMessages.ts'
 
@@ -29,11 +30,18 @@ function offerOf(prompt: string): NodeOffer {
   return { ...offer, account: accountHash('u_1'), sha256: offerHash(offer) }
 }
 
+type Answer = Awaited<ReturnType<KivoBotOffersDeps['approvals']['offer']>>
+
 /** The way of a task with the development agent; a person who launches all, and a service whose answers the test gives. */
 function desk(t: TestContext, ...words: string[]) {
   const folder = mkdtempSync(join(home, 'projet-'))
   const sent: NodeFrame[] = []
   const link = { isThere: true }
+  const person = { isFocused: true }
+  const told: string[] = []
+  /** What the person answers before they launch all. */
+  const answers: Answer[] = []
+  const presented: string[] = []
   const children: ChildProcessWithoutNullStreams[] = []
   /** The agent's questions that stand on the screen. */
   const questions = new Map<string, { allow(): void; withdraw(): void }>()
@@ -63,19 +71,28 @@ function desk(t: TestContext, ...words: string[]) {
       },
       dropConn: (connId) => questions.get(connId)?.withdraw(),
     },
+    askingPage: (accepted) => accepted,
+    notices: { permission: () => {}, permissionAnswered: () => {} },
   })
   t.after(() => runner.killNow())
   const offers = new KivoBotOffers({
     owner: () => 1,
     lifecycle: { showMain: () => {} },
-    windowFocused: () => true,
+    windowFocused: () => person.isFocused,
     pickFolder: async () => folder,
     checkFolder: async (path) => path,
-    ensureTrust: async () => true,
+    ensureTrust: async () => 'trusted',
     notify: () => {},
-    approvals: { offer: async (request) => (request.folder ? 'launch' : 'pick'), dropConn: () => {} },
+    approvals: {
+      offer: async ({ folder, offerId }) => {
+        presented.push(offerId)
+        return answers.shift() ?? (folder ? 'launch' : 'pick')
+      },
+      dropConn: () => {},
+    },
     runner,
     send: (frame) => link.isThere && sent.push(frame) > 0,
+    tell: (why) => told.push(why),
     onChange: () => {},
   })
   const last = () => sent.map((frame) => ('code' in frame ? `${frame.t} ${frame.code}` : frame.t)).at(-1)
@@ -84,8 +101,51 @@ function desk(t: TestContext, ...words: string[]) {
   const asked = () => soon(() => questions.size > 0)
   const over = () => soon(() => offers.active === undefined)
   const allow = () => [...questions.values()][0]?.allow()
-  return { folder, sent, link, children, questions, runner, offers, last, accepted, asked, allow, over }
+  return {
+    ...{ folder, sent, link, person, children, questions, runner, offers, told, answers, presented },
+    ...{ last, soon, accepted, asked, allow, over },
+  }
 }
+
+test('an offer that nobody answered, or that could not be accepted, goes on waiting', async (t) => {
+  const { accepted, answers, link, offers, presented, sent, soon, told } = desk(t)
+  const offer = offerOf('écris a.md a')
+  answers.push('unanswered')
+  link.isThere = false
+  offers.onOffer(offer)
+  await soon(() => told.length > 0)
+  assert.deepEqual([told, sent, offers.count, presented.length], [['offline'], [], 1, 3])
+  link.isThere = true
+  offers.onReady()
+  await accepted()
+  offers.stopActive()
+})
+
+test('the next offer can be opened while a task runs, and is not lost when it is launched too early', async (t) => {
+  const { accepted, allow, asked, offers, presented, sent, soon, told } = desk(t)
+  const [first, second] = [offerOf('écris a.md a'), offerOf('écris b.md b')]
+  offers.onOffer(first)
+  await accepted()
+  offers.onGo(first.offerId)
+  await asked()
+  offers.onOffer(second)
+  await soon(() => told.length > 0)
+  assert.deepEqual([told, presented.at(-1), offers.count], [['busy'], second.offerId, 1])
+  allow()
+  await soon(() => sent.length === 3)
+  assert.deepEqual(sent.at(-1), { ...sent[0], offer_id: second.offerId, sha256: second.sha256 })
+  offers.stopActive()
+})
+
+test('an offer that ran out before it was launched is told', async (t) => {
+  const { offers, person, presented, sent, told } = desk(t)
+  const offer = { ...offerOf('écris a.md a'), expiresAt: Date.now() / 1000 + 0.2 }
+  person.isFocused = false
+  offers.onOffer({ ...offer, sha256: offerHash(offer) })
+  await wait(250)
+  await offers.openNext()
+  assert.deepEqual([told, presented, sent, offers.count], [['expired'], [], [], 0])
+})
 
 test('a task that the person took back before the service let it begin never begins', async (t) => {
   const { accepted, children, folder, last, offers, over } = desk(t)

@@ -28,19 +28,26 @@ export function folderTrustOptions({ dataFolder }: AppContext): FolderTrustOptio
   }
 }
 
-/** Asks the person whether they trust a folder, unless they do already. Says whether it is trusted then. */
+/**
+ * Asks the person whether they trust a folder, unless they do already. Says whether it is trusted then. `unanswered` is
+ * called when it is not because the question ended without an answer.
+ */
 export function askTrust(
   { approvals, folderTrust }: Application,
   { owner, connId, folder }: { owner: number; connId: string; folder: string },
+  unanswered?: () => void,
 ): Promise<boolean> {
   return askTrustShown(folderTrust, folder, (shown) =>
-    approvals.trust({
-      owner,
-      connId,
-      folder: shown.folder,
-      outside: shown.outside,
-      blocked: shown.blocked,
-      broad: folderTrust.onlyItself(shown.folder),
-    }),
+    approvals.trust(
+      {
+        owner,
+        connId,
+        folder: shown.folder,
+        outside: shown.outside,
+        blocked: shown.blocked,
+        broad: folderTrust.onlyItself(shown.folder),
+      },
+      unanswered,
+    ),
   )
 }

@@ -4,11 +4,14 @@ import { net } from 'electron'
 
 import { t } from '../../shared/texts/messages.ts'
 import { canPinFolder, kivoCommand, readKivoStatus, readKivoVersion, spawnAgent } from '../agent/kivoLauncher.ts'
+import { AgentNotices } from '../agent/notices.ts'
 import type { Application } from '../application.ts'
 import type { KivoBotPcDeps } from '../kivoBot/kivoBot.ts'
 import { follow } from '../kivoBot/nodeSocket.ts'
 import { sitePost } from '../site/sitePost.ts'
 import { keychainVault } from '../system/keychain.ts'
+import type { MainWindow } from '../windows/mainWindow.ts'
+import { agentNoticesDeps } from './agentNotices.ts'
 import { askTrust } from './folderTrust.ts'
 
 /** The real path of a folder; nothing for a file, a whole disk or what is gone. */
@@ -20,6 +23,14 @@ async function checkFolder(path: string): Promise<string | undefined> {
   } catch {
     return undefined
   }
+}
+
+/** The window of that page, or another one that can ask the person instead. */
+function askingWindow({ lifecycle, windows }: Application, owner: number): MainWindow | undefined {
+  const others = [windows.current(), ...windows.all]
+  // A window that is closing has no page any more.
+  const other = others.find((window) => window?.siteContentsId !== undefined)
+  return windows.windowOf(owner) ?? other ?? lifecycle.mainWindow()
 }
 
 export function kivoBotDeps(application: Application): KivoBotPcDeps {
@@ -44,7 +55,14 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
           buttonLabel: t(lang, 'code.chooseFolderButton'),
         }),
       checkFolder,
-      ensureTrust: (owner, folder) => askTrust(application, { owner, connId: 'kivobot-offer', folder }),
+      ensureTrust: async (owner, folder) => {
+        let isAnswered = true
+        const isTrusted = await askTrust(application, { owner, connId: 'kivobot-offer', folder }, () => {
+          isAnswered = false
+        })
+        if (isTrusted) return 'trusted'
+        return isAnswered ? 'refused' : 'unanswered'
+      },
       notify: () => {
         notifications.notice({
           title: t(lang, 'kivobot.notice.title'),
@@ -62,6 +80,12 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
       readKivoStatus,
       canPinFolder,
       spawnAgent,
+      askingPage: (accepted) => askingWindow(application, accepted)?.siteContentsId ?? accepted,
+      notices: new AgentNotices({
+        ...agentNoticesDeps(application),
+        // The question stands in the window, whatever its page shows.
+        folderOpening: { openPlace: (owner) => askingWindow(application, owner)?.showAndFocus() },
+      }),
     },
     notice: (body) => {
       notifications.notice({ title: t(lang, 'kivobot.title'), body, always: true })

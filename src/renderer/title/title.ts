@@ -142,9 +142,11 @@ function draw(state: TitleState): void {
   const agent = kivoIndicator(state.kivo, {
     working: label('kivoWorking'),
     waiting: label('kivoWaiting'),
+    asking: label('kivoAsking'),
     folders: label('kivoFolders') || '{count}',
     placeWorking: label('kivoPlaceWorking') || '{folder}',
     placeWaiting: label('kivoPlaceWaiting') || '{folder}',
+    placeAsking: label('kivoPlaceAsking') || '{folder}',
     awake: label('kivoAwake'),
   })
   kivo.hidden = agent.state === ''

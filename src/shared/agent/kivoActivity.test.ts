@@ -5,9 +5,11 @@ import { type KivoPlace, kivoIndicator, sameActivity } from './kivoActivity.ts'
 const labels = {
   working: 'Kivo is working',
   waiting: 'Kivo is waiting',
+  asking: 'Kivo asks',
   folders: '{count} folders',
   placeWorking: '{folder}: working',
   placeWaiting: '{folder}: waiting',
+  placeAsking: '{folder}: asking',
   awake: 'Awake.',
 }
 const place = (name: string, state: KivoPlace['state']): KivoPlace => ({ name, state })
@@ -28,6 +30,14 @@ test('the strip tells where Kivo waits, or else where it works', () => {
     [
       { working: 3, waiting: 2, places },
       { state: 'waiting', text: 'Kivo is waiting · 2 folders', title: 'a: waiting\n$&: waiting\nc: working' },
+    ],
+    [
+      { working: 2, waiting: 1, places: [place('a', 'asking'), place('c', 'working')] },
+      { state: 'waiting', text: 'Kivo asks · a', title: 'a: asking\nc: working' },
+    ],
+    [
+      { working: 2, waiting: 2, places: [place('a', 'asking'), place('b', 'waiting')] },
+      { state: 'waiting', text: 'Kivo is waiting · 2 folders', title: 'a: asking\nb: waiting' },
     ],
   ] as const) {
     assert.deepEqual(kivoIndicator(activity, labels), shown)

@@ -11,17 +11,20 @@ export interface KivoActivity {
 
 export interface KivoPlace {
   name: string
-  state: 'waiting' | 'working'
+  /** It waits for a permission, or only has questions. */
+  state: 'waiting' | 'asking' | 'working'
 }
 
 interface KivoLabels {
   working: string
   waiting: string
+  asking: string
   /** With `{count}`. */
   folders: string
   /** With `{folder}`. */
   placeWorking: string
   placeWaiting: string
+  placeAsking: string
   awake: string
 }
 
@@ -42,14 +45,14 @@ export function kivoIndicator(activity: KivoActivity | null, labels: KivoLabels)
   const waiting = (activity?.waiting ?? 0) > 0
   if (!activity || (!waiting && !((activity.working ?? 0) > 0))) return { state: '', text: '', title: '' }
   const places = activity.places ?? []
-  const shown = waiting ? places.filter((place) => place.state === 'waiting') : places
+  const shown = waiting ? places.filter(({ state }) => state !== 'working') : places
   const where = shown.length > 1 ? labels.folders.replace('{count}', String(shown.length)) : shown[0]?.name
-  const head = waiting ? labels.waiting : labels.working
+  const asks = shown.length > 0 && shown.every(({ state }) => state === 'asking')
+  const head = waiting ? (asks ? labels.asking : labels.waiting) : labels.working
   const text = where ? `${head} · ${where}` : head
-  const lines = places.map(({ name, state }) =>
-    // A function, since a folder may be called `$&`.
-    (state === 'waiting' ? labels.placeWaiting : labels.placeWorking).replace('{folder}', () => name),
-  )
+  const ofPlace = { waiting: labels.placeWaiting, asking: labels.placeAsking, working: labels.placeWorking }
+  // A function, since a folder may be called `$&`.
+  const lines = places.map(({ name, state }) => ofPlace[state].replace('{folder}', () => name))
   if (activity.awake && labels.awake) lines.push(labels.awake)
   return { state: waiting ? 'waiting' : 'working', text, title: lines.join('\n') || text }
 }

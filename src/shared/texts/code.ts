@@ -18,6 +18,11 @@ export const codeTexts = {
     fr: 'La corbeille du système n’a pas pu être ouverte.',
     en: 'The system trash could not be opened.',
   },
+  'code.lostTitle': { fr: 'Kivo s’est arrêté · {folder}', en: 'Kivo stopped · {folder}' },
+  'code.lostBody': {
+    fr: 'Il n’a pas pu finir. Ouvrez Kivo Desktop pour reprendre.',
+    en: 'It could not finish. Open Kivo Desktop to go on.',
+  },
   'code.permissionTitle': {
     fr: 'Kivo attend votre autorisation · {folder}',
     en: 'Kivo is waiting for your permission · {folder}',

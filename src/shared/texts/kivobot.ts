@@ -50,6 +50,40 @@ export const kivobotTexts = {
     fr: 'Connectez-vous à Kivo AI dans cette fenêtre, ouvrez Kivo Bot, puis réessayez.',
     en: 'Sign in to Kivo AI in this window, open Kivo Bot, then try again.',
   },
+  'kivobot.notDone.kivo_cli_missing': {
+    fr: 'La tâche n’a pas pu être faite : Kivo CLI n’est pas installé sur ce PC, ou il est trop ancien.',
+    en: 'The task could not be done: Kivo CLI is not installed on this PC, or it is too old.',
+  },
+  'kivobot.notDone.needs_login': {
+    fr: 'La tâche n’a pas pu être faite : Kivo CLI n’est relié à aucun compte sur ce PC.',
+    en: 'The task could not be done: Kivo CLI is not linked to an account on this PC.',
+  },
+  'kivobot.notDone.wrong_account': {
+    fr: 'La tâche n’a pas pu être faite : Kivo CLI est relié à un autre compte sur ce PC.',
+    en: 'The task could not be done: Kivo CLI is linked to another account on this PC.',
+  },
+  'kivobot.notDone.folder_missing': {
+    fr: 'La tâche n’a pas pu être faite : le dossier choisi n’existe plus.',
+    en: 'The task could not be done: the chosen folder no longer exists.',
+  },
+  'kivobot.notDone.timeout': {
+    fr: 'La tâche a été arrêtée au bout de 30 minutes.',
+    en: 'The task was stopped after 30 minutes.',
+  },
+  'kivobot.notDone.hash_mismatch': { fr: 'La tâche n’a pas pu être faite.', en: 'The task could not be done.' },
+  'kivobot.notDone.error': { fr: 'La tâche n’a pas pu être faite.', en: 'The task could not be done.' },
+  'kivobot.notDone.expired': {
+    fr: 'La tâche proposée a expiré avant d’être lancée.',
+    en: 'The offered task expired before it was started.',
+  },
+  'kivobot.notDone.offline': {
+    fr: 'Kivo Bot n’est pas joignable pour le moment. La tâche reste à valider.',
+    en: 'Kivo Bot cannot be reached right now. The task is still to approve.',
+  },
+  'kivobot.notDone.busy': {
+    fr: 'Une autre tâche est en cours sur ce PC. Celle-ci reste à valider.',
+    en: 'Another task is running on this PC. This one is still to approve.',
+  },
   'kivobot.taskRunning': { fr: 'Tâche en cours sur ce PC', en: 'Task running on this PC' },
   'kivobot.taskStop': { fr: 'Arrêter la tâche', en: 'Stop the task' },
 } as const satisfies TextTable

@@ -76,6 +76,10 @@ export const menuTexts = {
   'tray.remoteWaiting': { fr: 'Session pilotable à distance', en: 'Session controllable remotely' },
   'tray.remoteAttached': { fr: 'Session pilotée à distance', en: 'Session controlled remotely' },
   'tray.remoteConfirming': { fr: 'Une page demande à piloter une session', en: 'A page asks to control a session' },
+  'tray.watched': {
+    fr: 'Une page de Kivo AI voit peut-être encore votre écran',
+    en: 'A Kivo AI page may still see your screen',
+  },
   'tray.remoteStop': { fr: 'Arrêter le pilotage à distance', en: 'Stop remote control' },
   'jump.pinned': { fr: 'Conversations épinglées', en: 'Pinned chats' },
   'jump.pinnedHidden': { fr: 'Conversation épinglée {n}', en: 'Pinned chat {n}' },
@@ -102,9 +106,11 @@ export const menuTexts = {
     en: 'Open Code on Kivo AI from the other device: the session is there, in the list of computers.',
   },
   'title.kivoWaiting': { fr: 'Kivo attend votre autorisation', en: 'Kivo is waiting for your permission' },
+  'title.kivoAsking': { fr: 'Kivo a une question', en: 'Kivo has a question' },
   'title.kivoFolders': { fr: '{count} dossiers', en: '{count} folders' },
   'title.kivoPlaceWorking': { fr: '{folder} : Kivo travaille', en: '{folder}: Kivo is working' },
   'title.kivoPlaceWaiting': { fr: '{folder} : attend votre autorisation', en: '{folder}: waiting for your permission' },
+  'title.kivoPlaceAsking': { fr: '{folder} : a une question', en: '{folder}: has a question' },
   'title.kivoAwake': {
     fr: 'L’ordinateur reste éveillé tant que Kivo travaille (30 minutes au plus quand Kivo vous attend).',
     en: 'The computer stays awake while Kivo works (30 minutes at most while Kivo waits for you).',
