@@ -19,7 +19,7 @@ async function say(kivo: Running, name: string): Promise<void> {
 }
 
 async function startLinked(t: TestContext, config = newFolder('config')) {
-  const started = await startKivo(t, { config, env: { KIVO_DEV_WITH: 'quick' } })
+  const started = await startKivo(t, { config, env: { KIVO_DEV_WITH: 'quick', KIVOAI_DESKTOP_TRAY: '1' } })
   const { kivo, site } = started
   await kivo.press('Se connecter')
   await kivo.press(field('Adresse e-mail'))
@@ -93,6 +93,10 @@ test('nothing runs unasked, after a lie, or once it was taken back', async (t) =
   await accept(kivo, dir)
   await say(kivo, 'Faire confiance à ce dossier')
   await soon('another refusal', () => tasks[1]?.state === 'failed wrong_account')
+  await soon('its reason', async () => {
+    const { notices } = await kivo.read()
+    return notices.some(({ title, body }) => title === 'Kivo Bot' && body.includes('relié à un autre compte'))
+  })
 
   const { id } = site.bot.offer('Reprise', 'écris a.md a')
   await kivo.find('Reprise')
@@ -117,6 +121,73 @@ test('nothing runs unasked, after a lie, or once it was taken back', async (t) =
   await kivo.choose('Kivo Bot', 'Arrêter la tâche')
   await soon('the end', () => tasks[4]?.state === 'failed cancelled')
   assert.ok(!existsSync(join(dir, 'a.md')))
+})
+
+test('a page that is loaded anew or closed refuses neither a task nor its steps', async (t) => {
+  const { kivo, site, tasks } = await startLinked(t)
+  let scripts = 0
+  site.intercept = ({ url }) => {
+    if (url?.endsWith('.js')) scripts += 1
+    return false
+  }
+  const reload = async () => {
+    const before = scripts
+    await kivo.key('Ctrl+R')
+    // The new page is there, and what stood over the old one is gone.
+    await soon('a new page', () => scripts > before)
+  }
+  const dir = project()
+  site.bot.offer('Une idée', 'écris idée.md Un')
+  await kivo.find(button('Choisir un dossier'))
+  await reload()
+  await accept(kivo, dir)
+  await kivo.find(button('Faire confiance à ce dossier'))
+  await reload()
+  await accept(kivo, dir)
+  await say(kivo, 'Faire confiance à ce dossier')
+  const asks = () => soon('the agent asks', () => tasks.at(-1)?.state === 'waiting_permission')
+  await asks()
+  await reload()
+  await say(kivo, 'Refuser')
+  await soon('the end', () => tasks[0]?.state === 'done')
+  assert.deepEqual(tasks[0]?.files, [], 'what was refused is not reported as changed')
+
+  await kivo.key('Ctrl+N')
+  await soon('another window in front', async () => (await kivo.read()).windows[1]?.focused === true)
+  site.bot.offer('Une autre', 'écris autre.md Deux')
+  await accept(kivo, dir)
+  await asks()
+  await kivo.frame('close')
+  await soon('one window', async () => (await kivo.read()).windows.length === 1)
+  await say(kivo, 'Autoriser une fois')
+  await soon('the other end', () => tasks[1]?.state === 'done')
+  assert.ok(existsSync(join(dir, 'autre.md')))
+})
+
+test('a task that waits for the person is told wherever they look, and ends with no quit unasked', async (t) => {
+  const { kivo, site, tasks } = await startLinked(t)
+  site.bot.offer('Plus tard', '/essai plus-tard')
+  await accept(kivo, project())
+  await say(kivo, 'Faire confiance à ce dossier')
+  await soon('it runs', () => tasks[0]?.state === 'running')
+  await kivo.frame('minimize')
+  const told = async () => {
+    const { notices } = await kivo.read()
+    return notices.filter(({ title }) => title === 'Kivo attend votre autorisation · boutique').length
+  }
+  await soon('a notice', async () => (await told()) === 1)
+  await kivo.notice('Kivo attend votre autorisation · boutique')
+  await kivo.find(button('Autoriser une fois'))
+  const before = await told()
+  await kivo.frame('close')
+  await soon('a notice of the same in place of a promise', async () => (await told()) > before)
+
+  await kivo.tray('click')
+  await kivo.key('Ctrl+Q')
+  await soon('a question', async () => (await kivo.read()).questions[0]?.message === 'Kivo travaille encore')
+  await kivo.answer('Annuler')
+  await say(kivo, 'Refuser')
+  await soon('the end', () => tasks[0]?.state === 'done')
 })
 
 test('without a keychain nothing is linked', async (t) => {

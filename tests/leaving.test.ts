@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { newFolder } from '../src/main/core/testFolder.ts'
 import { startKivo } from './kivo.ts'
+import { button, openProject, project } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
 const main = join(import.meta.dirname, 'leaving', 'main.ts')
@@ -114,4 +115,59 @@ test('with a tray the agent can finish out of sight, and the next start brings i
   await soon('one window', async () => !(await kivo.read()).windows.every((one) => one.visible))
   assert.equal(await kivo.system.launch(), 0)
   await kivo.find(FIELD)
+})
+
+test('a second window with an agent asks before it closes, and then tells what it waits for and how it ends', async (t) => {
+  const [first, second] = [project(), project()]
+  const env = { KIVO_DATA_DIR: join(first, '..', 'agent'), KIVOAI_DESKTOP_TRAY: '1' }
+  const kivo = await openProject(t, first, { env })
+  await kivo.find(FIELD)
+  await kivo.system.launch(`--open-folder=${second}`)
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.gone(button('Faire confiance à ce dossier'))
+  const say = async (text: string) => {
+    await soon('the agent is there', async () => (await kivo.find(FIELD)).enabled)
+    await kivo.press(FIELD)
+    await kivo.type(`${text}\n`)
+  }
+  const visible = async () => (await kivo.read()).windows.filter((window) => window.visible).length
+  const told = async (title: string) => (await kivo.read()).notices.filter((notice) => notice.title === title).length
+
+  await say('/essai plus-tard')
+  await kivo.find(button('Refuser'))
+  await kivo.frame('close')
+  await kivo.answer('Finir en arrière-plan')
+  await soon('what it waits for', async () => (await told('Kivo attend votre autorisation · boutique')) === 1)
+  assert.equal(await told('Kivo continue en arrière-plan'), 0)
+  assert.equal(await visible(), 1)
+  await kivo.tray('click')
+  await soon('both windows', async () => (await visible()) === 2)
+  await kivo.press(button('Refuser'))
+
+  await say('/essai silence')
+  await kivo.frame('minimize')
+  const agents = [...kivo.log.matchAll(/Kivo CLI démarré \S+ (\d+)/g)]
+  process.kill(Number(agents.at(-1)?.[1]), 'SIGKILL')
+  await soon('that it failed', async () => (await told('Kivo s’est arrêté · boutique')) === 1)
+})
+
+test('a second window whose session is shared asks before it closes', async (t) => {
+  const dir = project()
+  const env = { KIVO_DATA_DIR: join(dir, '..', 'agent'), KIVOAI_DESKTOP_TRAY: '1' }
+  const kivo = await openProject(t, dir, { env })
+  await kivo.find(FIELD)
+  await kivo.system.launch(`--open-folder=${project()}`)
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.gone(button('Faire confiance à ce dossier'))
+  await kivo.press('Dossier')
+  await kivo.press(button('Piloter depuis un autre appareil'))
+  await kivo.press(button('Piloter à distance'))
+  await kivo.press(button('Continuer sans masque'))
+  await kivo.find('Cette session est pilotable depuis un autre appareil')
+  await kivo.frame('close')
+  await soon('a question', async () => {
+    return (await kivo.read()).questions[0]?.message === 'Une session est pilotable depuis un autre appareil'
+  })
+  await kivo.answer('Annuler')
+  await kivo.find('Cette session est pilotable depuis un autre appareil')
 })

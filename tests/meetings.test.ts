@@ -44,7 +44,7 @@ test('the light shows wherever the person looks, until the page stops or is stop
   await kivo.find('Enregistrement en cours')
   await isLit(true)
   await kivo.key('Ctrl+N')
-  await soon('another window', async () => (await kivo.read()).windows.length === 2)
+  await soon('another window in front', async () => (await kivo.read()).windows[1]?.focused === true)
   await kivo.find('Enregistrement en cours')
   await kivo.frame('close')
   await soon('one window', async () => (await kivo.read()).windows.length === 1)
@@ -71,6 +71,35 @@ test('the light shows wherever the person looks, until the page stops or is stop
   }
   await kivo.press('Treize')
   await kivo.find('Demande refusée.')
+})
+
+test('a recording ends with no window, reload or quit unasked', async (t) => {
+  const intercept = ({ url }: IncomingMessage, response: ServerResponse): boolean => {
+    if (url === '/') response.setHeader('Content-Type', 'text/html').end(PAGE)
+    return url === '/'
+  }
+  const { kivo } = await startKivo(t, { intercept })
+  await kivo.find('Enregistrer')
+  await kivo.key('Ctrl+N')
+  await soon('another window in front', async () => (await kivo.read()).windows[1]?.focused === true)
+  await kivo.press('Enregistrer')
+  await kivo.find('Enregistrement en cours')
+  for (const [leave, yes] of [
+    [() => kivo.frame('close'), 'Fermer quand même'],
+    [() => kivo.key('Ctrl+R'), 'Recharger quand même'],
+    [() => kivo.key('Ctrl+Q'), 'Quitter quand même'],
+  ] as const) {
+    await leave()
+    await soon(yes, async () => {
+      const [question] = (await kivo.read()).questions
+      return question?.message === 'Une réunion est en cours d’enregistrement' && question.buttons[0] === yes
+    })
+    await kivo.answer('Annuler')
+  }
+  await kivo.find('Enregistrement en cours')
+  await kivo.frame('close')
+  await kivo.answer('Fermer quand même')
+  await kivo.gone('Enregistrement en cours')
 })
 
 test('a page hears the computer once, after the person’s yes, and the light stays until it is reloaded', async (t) => {

@@ -96,7 +96,7 @@ export function start(launched: Launched): Application {
   if (installed && process.platform === 'darwin') void adoptLoginPath(defaultShell().file)
 
   // Last, for what waited is handled at once.
-  handOver.showMain = () => application.lifecycle.showMain()
+  handOver.showMain = () => application.lifecycle.showAll()
   handOver.receiveLinks((link) => application.links.follow(link))
   handOver.receiveFolders((folder) => {
     application.folders.open(folder).catch((error) => log.warn('Explorateur : ouverture en échec', error))

@@ -26,6 +26,14 @@ export class Lifecycle {
     this.mainWindow()?.showAndFocus()
   }
 
+  /** Shows the main window, and each window that was closed while something went on in it. */
+  showAll(): void {
+    const main = this.mainWindow()
+    main?.showAndFocus()
+    if (!main) return
+    for (const window of this.#application.windows.all) if (window.closedAway) window.showAndFocus()
+  }
+
   /** From now on every window closes for good, without asking. */
   prepareQuit(): void {
     this.#quitting = true

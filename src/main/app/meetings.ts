@@ -39,6 +39,18 @@ export class Meetings {
     return this.#light.state
   }
 
+  /** Whether the page records now, which ends with it. */
+  records(page: number): boolean {
+    return this.#board.records(page)
+  }
+
+  /**
+   * Whether the person shared a screen or a window with the page. It may have ended that since: the platform does not tell.
+   */
+  mayStillSee(page: number | undefined): boolean {
+    return page !== undefined && this.#board.mayStillSee(page)
+  }
+
   overlay(window: Pick<MainWindow, 'win'>): boolean {
     return this.#light.overlay(window)
   }
@@ -74,9 +86,11 @@ export class Meetings {
     return true
   }
 
-  /** The person shows the page a screen, with the computer's sound. */
-  sharesSound(page: number): void {
+  /** The person shows the page a screen or a window, perhaps with the computer's sound. */
+  sharesScreen(page: number, withSound: boolean): void {
     if (!this.#application.pages.isSite(page)) return
+    this.#board.showScreen(page)
+    if (!withSound) return
     this.#refreshAfter(this.#board.grant(page))
     log.info('partage d’écran : son de l’ordinateur donné à la page')
   }

@@ -60,7 +60,7 @@ export class Menus {
       else if (!lifecycle.quitting) windows.open(path).showAndFocus()
     }
     return {
-      showMain: () => lifecycle.showMain(),
+      showMain: () => lifecycle.showAll(),
       newChat: () => open('/'),
       newWindow: () => folders.openWindow(),
       // On a Mac the keys of the quick window come from here too.

@@ -13,12 +13,28 @@ export class WindowWork {
 
   /** What would stop with the page of that window. */
   of({ siteContentsId: owner }: MainWindow): LeaveWork {
-    const { codeBridge, codePanels } = this.#application
+    const { codeBridge, codePanels, meetings } = this.#application
     if (owner === undefined) return NO_WORK
     return {
       kivo: codeBridge.activity.workingFor(owner),
       terminals: codePanels.liveTerminals(owner),
       unsaved: codePanels.unsavedFiles(owner),
+      records: meetings.records(owner),
+      shared: codeBridge.remote.remotesFor(owner).length > 0,
+    }
+  }
+
+  /**
+   * What would stop with the application whatever becomes of its windows: a task of Kivo Bot, text that was not saved in
+   * any folder, and a recording in the quick window.
+   */
+  ofApplication(): LeaveWork {
+    const { codePanels, kivoBotPc, meetings } = this.#application
+    return {
+      ...NO_WORK,
+      kivo: kivoBotPc.taskRuns ? 1 : 0,
+      unsaved: codePanels.unsavedFiles(),
+      records: meetings.light === 'recording',
     }
   }
 
@@ -30,7 +46,7 @@ export class WindowWork {
     if (!conn || !window) return true
     const kivo = codeBridge.activity.connBusy(conn.id) ? 1 : 0
     const terminals = codePanels.terminalsOf(conn.id)
-    return leave.confirmLeave('folder', window, { kivo, terminals, unsaved: [] })
+    return leave.confirmLeave('folder', window, { ...NO_WORK, kivo, terminals, shared: conn.remote !== null })
   }
 
   /** Lets a window finish unseen. */
@@ -44,19 +60,34 @@ export class WindowWork {
   #tellOfBackground(window: MainWindow): void {
     const { context, notifications } = this.#application
     const { lang } = context
+    const waiting = this.#waitingIn(window)
+    const body = process.platform === 'darwin' ? 'notify.backgroundBodyMac' : 'notify.backgroundBody'
     notifications.notice({
-      title: t(lang, 'notify.backgroundTitle'),
-      body: t(lang, process.platform === 'darwin' ? 'notify.backgroundBodyMac' : 'notify.backgroundBody'),
+      title: waiting ?? t(lang, 'notify.backgroundTitle'),
+      body: t(lang, waiting ? 'code.questionBody' : body),
       onClick: () => window.showAndFocus(),
     })
   }
 
+  /** What an agent waits for in that window already, as its notice is titled; nothing when none does. */
+  #waitingIn({ siteContentsId: owner }: MainWindow): string | undefined {
+    const { approvals, codeBridge, context, kivoBotPc } = this.#application
+    if (owner === undefined) return undefined
+    const { activity } = codeBridge
+    const place = activity.placesFor(owner).find(({ state }) => state !== 'working')
+    const title = place?.state === 'asking' ? 'code.questionTitle' : 'code.permissionTitle'
+    const folder = place?.name ?? (approvals.count(owner) > 0 ? kivoBotPc.waitingFolder : undefined)
+    return folder === undefined ? undefined : t(context.lang, title, { folder })
+  }
+
   /** The close button hid the window: the person learns, once or while something runs, that it is still there. */
   onHidden(window: MainWindow): void {
-    const { context, lifecycle, notifications } = this.#application
+    const { codeBridge, context, lifecycle, notifications } = this.#application
     const { lang, settings } = context
     window.site.setVisible(false)
-    if (this.of(window).kivo > 0 && settings.get().notifications) {
+    const works =
+      codeBridge.activity.workingFor(window.siteContentsId ?? 0) > 0 || this.#waitingIn(window) !== undefined
+    if (works && settings.get().notifications) {
       this.#tellOfBackground(window)
       return
     }

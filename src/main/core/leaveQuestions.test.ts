@@ -17,7 +17,7 @@ function window(work: Partial<LeaveWork> = {}, focused = true) {
 type Fake = ReturnType<typeof window>
 
 /** Questions that wait for `press`, or for `fail`. */
-function questions(windows: Fake[], canLiveInBackground = false) {
+function questions(windows: Fake[], canLiveInBackground = false, ofApplication: Partial<LeaveWork> = {}) {
   const shown: { window: Fake | undefined; question: NativeQuestion }[] = []
   const hidden: Fake[] = []
   const open: PromiseWithResolvers<number>[] = []
@@ -25,7 +25,8 @@ function questions(windows: Fake[], canLiveInBackground = false) {
     lang: 'fr',
     windows: () => windows,
     workOf: ({ work }) => work,
-    unsavedFiles: () => [],
+    ofApplication: () => ({ ...NO_WORK, ...ofApplication }),
+    endsApplication: (one) => windows.every((other) => other === one),
     installsOnQuit: () => false,
     canLiveInBackground: () => canLiveInBackground,
     toBackground: (one) => hidden.push(one),
@@ -87,6 +88,8 @@ test('closing lets the agent finish unseen where the application can be brought 
     [{ kivo: 1 }, true, ['Finir en arrière-plan', 'Fermer quand même', 'Annuler']],
     [{ kivo: 1 }, false, ['Fermer quand même', 'Annuler']],
     [{ terminals: 2 }, true, ['Fermer quand même', 'Annuler']],
+    [{ records: true }, true, ['Fermer quand même', 'Annuler']],
+    [{ shared: true }, true, ['Finir en arrière-plan', 'Fermer quand même', 'Annuler']],
   ] as const) {
     const one = window(work)
     const { leave, shown, hidden, press } = questions([one], background)
@@ -95,5 +98,21 @@ test('closing lets the agent finish unseen where the application can be brought 
     assert.equal(await answer, buttons.length === 2)
     assert.deepEqual(shown[0]?.question.buttons, buttons)
     assert.deepEqual(hidden, buttons.length === 3 ? [one] : [])
+  }
+})
+
+test('what belongs to no window is asked about where the application ends', async () => {
+  const [one, two] = [window(), window()]
+  for (const [windows, asksAtClose] of [
+    [[one, two], false],
+    [[one], true],
+  ] as const) {
+    const { leave, shown, press } = questions([...windows], false, { kivo: 1 })
+    assert.equal(leave.asksAtClose(one), asksAtClose)
+    const answers = [leave.confirmLeave('reload', one), leave.confirmLeave('close', one), leave.confirmLeave('quit')]
+    press(1)
+    press(1)
+    assert.deepEqual(await Promise.all(answers), [true, !asksAtClose, false])
+    assert.equal(shown.length, asksAtClose ? 2 : 1)
   }
 })

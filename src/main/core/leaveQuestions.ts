@@ -5,7 +5,6 @@ import {
   type LeaveWork,
   leaveQuestion,
   mayLose,
-  NO_WORK,
 } from '../../shared/core/leave.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
@@ -21,8 +20,10 @@ export interface LeaveQuestionsDeps<Window extends LeavingWindow> {
   readonly lang: Lang
   windows(): readonly Window[]
   workOf(window: Window): LeaveWork
-  /** Of every folder, also where its window is closed. */
-  unsavedFiles(): readonly string[]
+  /** What would stop with the application whatever becomes of its windows. */
+  ofApplication(): LeaveWork
+  /** It is the last window, and the application ends when it closes. */
+  endsApplication(window: Window): boolean
   /** A ready update is installed when the application quits, even if the person does not restart now. */
   installsOnQuit(): boolean
   /** The application can be brought back when no window is left to see. */
@@ -44,12 +45,23 @@ export class LeaveQuestions<Window extends LeavingWindow> {
     this.#deps = deps
   }
 
+  /** What would stop if the window closed for good. */
+  #atClose(window: Window): LeaveWork {
+    const { endsApplication, ofApplication, workOf } = this.#deps
+    return endsApplication(window) ? addWork(workOf(window), ofApplication()) : workOf(window)
+  }
+
+  /** Whether the window may close for good only after a question. */
+  asksAtClose(window: Window): boolean {
+    return mayLose(this.#atClose(window))
+  }
+
   /** Whether the action may go on. Without a window it concerns them all; `stops` is for one that ends less than the window's work. */
   async confirmLeave(action: LeaveAction, window?: Window, stops?: LeaveWork): Promise<boolean> {
-    const { lang, windows, workOf, installsOnQuit } = this.#deps
+    const { lang, windows, workOf, installsOnQuit, ofApplication } = this.#deps
     const targets = window ? [window] : windows()
-    const work = stops ?? targets.map(workOf).reduce(addWork, NO_WORK)
-    const question = leaveQuestion(lang, action, window ? work : { ...work, unsaved: this.#deps.unsavedFiles() }, {
+    const ofWindow = window && (stops ?? (action === 'close' ? this.#atClose(window) : workOf(window)))
+    const question = leaveQuestion(lang, action, ofWindow ?? targets.map(workOf).reduce(addWork, ofApplication()), {
       scope: window ? 'window' : 'app',
       installOnQuit: action === 'update' && installsOnQuit(),
     })
@@ -63,10 +75,11 @@ export class LeaveQuestions<Window extends LeavingWindow> {
 
   /** Whether the window may close for good. The person may also let it finish unseen. */
   async confirmClose(window: Window): Promise<boolean> {
-    const { lang, workOf, canLiveInBackground, toBackground } = this.#deps
-    const work = workOf(window)
+    const { lang, canLiveInBackground, toBackground } = this.#deps
+    const work = this.#atClose(window)
     const question = leaveQuestion(lang, 'close', work, { scope: 'window', installOnQuit: false })
-    if (!question || work.kivo === 0 || !canLiveInBackground()) return this.confirmLeave('close', window)
+    const canFinishUnseen = (work.kivo > 0 || work.shared) && canLiveInBackground()
+    if (!question || !canFinishUnseen) return this.confirmLeave('close', window)
     const pressed = await this.#ask(window, window, this.#closeQuestion(question))
     if (pressed === undefined) return false
     log.info('confirmation avant fermeture', [': en arrière-plan', ': acceptée'][pressed] ?? ': annulée')

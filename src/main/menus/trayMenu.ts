@@ -15,6 +15,8 @@ export interface TrayState {
   activity: string | null
   recording: RecordingLight | null
   remote: RemoteIndicator['state']
+  /** A page that the person does not have before them may still see a screen that they shared with it. */
+  watched: boolean
 }
 
 function recordingLine(lang: Lang, light: RecordingLight): string {
@@ -27,16 +29,21 @@ function remoteLine(lang: Lang, remote: RemoteIndicator['state']): string | unde
   return t(lang, remote === 'confirming' ? 'tray.remoteConfirming' : 'tray.remoteWaiting')
 }
 
-export function trayTooltip(lang: Lang, { badge, recording, activity, remote }: TrayState): string {
+export function trayTooltip(lang: Lang, { badge, recording, activity, remote, watched }: TrayState): string {
   const head = badge > 0 ? t(lang, 'tray.tooltipBadge', { count: badge }) : t(lang, 'tray.tooltip')
-  const parts = [head, recording ? recordingLine(lang, recording) : activity, remoteLine(lang, remote)]
+  const parts = [
+    head,
+    recording ? recordingLine(lang, recording) : activity,
+    remoteLine(lang, remote),
+    watched && t(lang, 'tray.watched'),
+  ]
   return parts.filter((part) => part).join(' · ')
 }
 
 /** `more` are the entries of other features, a group each. */
 export function trayMenu(context: MenuContext, state: TrayState, more: readonly (readonly Item[])[] = []): Item[] {
   const { actions, lang, updateReady } = context
-  const { recording, remote, activity } = state
+  const { recording, remote, activity, watched } = state
   const line = (label: string): Item => ({ label, enabled: false })
   const piloted = remoteLine(lang, remote)
   return grouped(
@@ -47,6 +54,7 @@ export function trayMenu(context: MenuContext, state: TrayState, more: readonly 
         ]
       : [],
     piloted ? [line(`● ${piloted}`), entry(context, 'tray.remoteStop', actions.stopRemote)] : [],
+    watched ? [line(`● ${t(lang, 'tray.watched')}`)] : [],
     activity ? [line(activity)] : [],
     [
       entry(context, 'tray.open', actions.showMain),

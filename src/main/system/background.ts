@@ -41,7 +41,7 @@ export interface BackgroundWorkDeps {
   showLine(line: string | null): void
   /** Whether any window of the application has the keyboard. */
   appFocused(): boolean
-  /** Whether an agent works or waits in some window. */
+  /** Whether an agent works or waits, or a meeting is recorded. */
   codeBusy(): boolean
   openPage(path: string): void
   announceUpdate(version: string): void

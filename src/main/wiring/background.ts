@@ -15,6 +15,8 @@ export function backgroundWorkDeps(application: Application): BackgroundWorkDeps
     showLine: (line) => application.tray.setActivity(line),
     appFocused: () => BaseWindow.getFocusedWindow() !== null,
     codeBusy: () =>
+      application.kivoBotPc.taskRuns ||
+      application.meetings.light === 'recording' ||
       windows.all.some(({ siteContentsId: owner }) => {
         return (
           owner !== undefined &&

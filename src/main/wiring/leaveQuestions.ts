@@ -8,7 +8,11 @@ export function leaveQuestionsDeps(application: Application): LeaveQuestionsDeps
     lang: context.lang,
     windows: () => windows.all,
     workOf: (window) => windowWork.of(window),
-    unsavedFiles: () => application.codePanels.unsavedFiles(),
+    ofApplication: () => windowWork.ofApplication(),
+    endsApplication: (window) =>
+      process.platform !== 'darwin' &&
+      !application.quickWindow.visible &&
+      windows.all.every((other) => other === window),
     installsOnQuit: () => application.updater.installsOnQuit,
     canLiveInBackground: () => process.platform === 'darwin' || application.tray.available === true,
     toBackground: (window) => windowWork.toBackground(window),

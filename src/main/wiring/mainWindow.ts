@@ -1,4 +1,3 @@
-import { mayLose } from '../../shared/core/leave.ts'
 import { appPath } from '../../shared/site/urls.ts'
 import type { Application } from '../application.ts'
 import { MainWindow } from '../windows/mainWindow.ts'
@@ -29,8 +28,12 @@ export function createMainWindow(application: Application, start: WindowStart): 
       !lifecycle.quitting &&
       windows.all.length <= 1 &&
       (isMac || (settings.get().closeToTray && application.tray.available)),
-    minimizeOnClose: () => !lifecycle.quitting && !isMac && application.meetings.light !== null,
-    beforeClose: () => !mayLose(windowWork.of(window)) || leave.confirmClose(window),
+    // A page that records, hears or sees must not vanish from the person's eyes.
+    minimizeOnClose: () =>
+      !lifecycle.quitting &&
+      !isMac &&
+      (application.meetings.light !== null || application.meetings.mayStillSee(window.siteContentsId)),
+    beforeClose: () => !leave.asksAtClose(window) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
     onHiddenByClose: () => windowWork.onHidden(window),
     onApprovalRearm: () => {

@@ -37,10 +37,14 @@ export class MeetingAudioGate {
   }
 }
 
-/** Which pages record, and which were given the computer's sound. Those keep it until they go: nobody can see them give it back. */
+/**
+ * Which pages record, and which were given the computer's sound or the picture of a screen. Those count until they go: the
+ * platform does not tell when a page gives it back.
+ */
 export class RecordingBoard {
   readonly #recording = new Set<number>()
   readonly #hearing = new Set<number>()
+  readonly #seeing = new Set<number>()
 
   get state(): RecordingLight | null {
     if (this.#recording.size > 0) return 'recording'
@@ -53,6 +57,19 @@ export class RecordingBoard {
 
   get senders(): number[] {
     return [...new Set([...this.#recording, ...this.#hearing])]
+  }
+
+  records(page: number): boolean {
+    return this.#recording.has(page)
+  }
+
+  /** The light does not tell of a shared screen. */
+  showScreen(page: number): void {
+    this.#seeing.add(page)
+  }
+
+  mayStillSee(page: number): boolean {
+    return this.#seeing.has(page)
   }
 
   /** These three tell whether the light changes. */
@@ -68,6 +85,7 @@ export class RecordingBoard {
     return this.#change(() => {
       this.#recording.delete(page)
       this.#hearing.delete(page)
+      this.#seeing.delete(page)
     })
   }
 

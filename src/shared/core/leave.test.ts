@@ -28,6 +28,20 @@ test('a question before leaving names what would stop', () => {
       'Des terminaux tournent encore dans l’outil de code',
       'Redémarrer pour la mise à jour arrête les terminaux de l’outil de code et ce qui y tourne. Les fichiers déjà modifiés restent tels quels. Sinon, la mise à jour s’installera à la fermeture de Kivo Desktop.',
     ],
+    [
+      'reload',
+      { ...NO_WORK, records: true, shared: true },
+      one,
+      'Une réunion est en cours d’enregistrement',
+      'L’enregistrement de la réunion s’arrêtera. La session ne pourra plus être pilotée depuis un autre appareil.',
+    ],
+    [
+      'quit',
+      { ...NO_WORK, shared: true, unsaved: ['a'] },
+      { scope: 'app', installOnQuit: false },
+      'Une session est pilotable depuis un autre appareil',
+      'La session ne pourra plus être pilotée depuis un autre appareil. Ce que vous avez écrit dans l’éditeur sans l’enregistrer sera perdu.',
+    ],
   ] as const) {
     const question = leaveQuestion('fr', action, work, options)
     assert.equal(plain(question?.message), message)

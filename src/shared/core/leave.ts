@@ -7,9 +7,13 @@ export interface LeaveWork {
   readonly terminals: number
   /** The files in the editor with text that was never saved. It outlives a page, but not the application. */
   readonly unsaved: readonly string[]
+  /** A page records a meeting. */
+  readonly records: boolean
+  /** A session can be steered from another device. */
+  readonly shared: boolean
 }
 
-export const NO_WORK: LeaveWork = { kivo: 0, terminals: 0, unsaved: [] }
+export const NO_WORK: LeaveWork = { kivo: 0, terminals: 0, unsaved: [], records: false, shared: false }
 
 export type LeaveAction = 'reload' | 'close' | 'quit' | 'update' | 'history' | 'folder'
 
@@ -20,12 +24,17 @@ export interface LeaveQuestion {
   readonly no: string
 }
 
-export const hasWork = ({ kivo, terminals }: LeaveWork): boolean => kivo > 0 || terminals > 0
+const runs = ({ kivo, terminals }: LeaveWork): boolean => kivo > 0 || terminals > 0
+
+/** Whether anything would stop with a page. */
+const hasWork = (work: LeaveWork): boolean => runs(work) || work.records || work.shared
 
 export const addWork = (a: LeaveWork, b: LeaveWork): LeaveWork => ({
   kivo: a.kivo + b.kivo,
   terminals: a.terminals + b.terminals,
   unsaved: [...new Set([...a.unsaved, ...b.unsaved])],
+  records: a.records || b.records,
+  shared: a.shared || b.shared,
 })
 
 /** Whether closing a window for good needs a question. */
@@ -45,6 +54,13 @@ function unsavedTitle(lang: Lang, paths: readonly string[]): string {
   return t(lang, 'leave.titleUnsaved', { name: path.slice(path.lastIndexOf('/') + 1) })
 }
 
+function titleOf(lang: Lang, work: LeaveWork, scope: 'window' | 'app'): string {
+  const { title } = running(work)
+  if (runs(work)) return t(lang, scope === 'app' ? `leave.appTitle${title}` : `leave.title${title}`)
+  if (work.records) return t(lang, 'leave.titleRecording')
+  return work.shared ? t(lang, 'leave.titleShared') : unsavedTitle(lang, work.unsaved)
+}
+
 /** What to ask before an action that stops work, or nothing when nothing runs. */
 export function leaveQuestion(
   lang: Lang,
@@ -54,16 +70,16 @@ export function leaveQuestion(
 ): LeaveQuestion | undefined {
   // A page that comes again gets the text back.
   const unsaved = action === 'reload' || action === 'history' ? [] : work.unsaved
-  const works = hasWork(work)
-  if (!works && unsaved.length === 0) return undefined
-  const { title, what } = running(work)
+  if (!hasWork(work) && unsaved.length === 0) return undefined
+  const { what } = running(work)
   const detail: string[] = []
-  if (works) detail.push(t(lang, `leave.${action}`, { what: t(lang, `leave.what${what}`) }), t(lang, 'leave.kept'))
+  if (runs(work)) detail.push(t(lang, `leave.${action}`, { what: t(lang, `leave.what${what}`) }), t(lang, 'leave.kept'))
+  if (work.records) detail.push(t(lang, 'leave.recording'))
+  if (work.shared) detail.push(t(lang, 'leave.shared'))
   if (unsaved.length > 0) detail.push(t(lang, 'leave.unsaved'))
   if (action === 'update' && options.installOnQuit) detail.push(t(lang, 'leave.updateLater'))
-  const titleOfWork = options.scope === 'app' ? (`leave.appTitle${title}` as const) : (`leave.title${title}` as const)
   return {
-    message: works ? t(lang, titleOfWork) : unsavedTitle(lang, unsaved),
+    message: titleOf(lang, work, options.scope),
     detail: detail.join(' '),
     yes: t(lang, `leave.${action}Yes`),
     no: t(lang, 'common.cancel'),

@@ -104,6 +104,19 @@ export const noticeTexts = {
     fr: 'Des terminaux tournent encore dans l’outil de code',
     en: 'Terminals are still running in the code tool',
   },
+  'leave.titleRecording': { fr: 'Une réunion est en cours d’enregistrement', en: 'A meeting is being recorded' },
+  'leave.recording': {
+    fr: 'L’enregistrement de la réunion s’arrêtera.',
+    en: 'The recording of the meeting will stop.',
+  },
+  'leave.titleShared': {
+    fr: 'Une session est pilotable depuis un autre appareil',
+    en: 'A session can be steered from another device',
+  },
+  'leave.shared': {
+    fr: 'La session ne pourra plus être pilotée depuis un autre appareil.',
+    en: 'The session can no longer be steered from another device.',
+  },
   'leave.titleUnsaved': { fr: '« {name} » n’est pas enregistré', en: '“{name}” is not saved' },
   'leave.titleUnsavedMany': { fr: '{n} fichiers ne sont pas enregistrés', en: '{n} files are not saved' },
   'leave.unsaved': {
