@@ -157,6 +157,25 @@ test('a file that another program holds for a moment is waited for', (t) => {
   assert.deepEqual([new SettingsStore(dir).get().badge, failures, warnings()], [false, -1, []])
 })
 
+test('a change is stored although another program holds the former file for a moment', (t) => {
+  const { dir, read, warnings } = place(t, '{}')
+  const rename = fs.renameSync
+  let refusals = 3
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    if (refusals-- > 0) throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
+    rename(from, to)
+  })
+  syncBuiltinESMExports()
+  t.after(() => {
+    t.mock.restoreAll()
+    syncBuiltinESMExports()
+  })
+  const store = new SettingsStore(dir)
+  store.set('badge', false)
+  store.flush()
+  assert.deepEqual([read().badge, warnings()], [false, []])
+})
+
 test('a file that stays held is not replaced, and read again later', (t) => {
   const { dir, file } = place(t)
   mkdirSync(file, { recursive: true })

@@ -8,8 +8,37 @@ interface WholeFileOptions {
   readonly mode?: number
   /** Where it is written first: a name of its own where several processes may write the file. */
   readonly beside?: string
-  /** Puts it in its place; for whoever must wait until another program lets go of the old one. */
+  /** Puts it in its place. Called again while another program holds the old file. */
   place?(from: string, to: string): void
+  /** How long to wait before each further try to put it in its place. */
+  readonly pausesMs?: readonly number[]
+}
+
+const REFUSALS = ['EPERM', 'EACCES', 'EBUSY']
+
+/** Whether the system refused to change a file: for good, or as long as another program has it open, as on Windows. */
+export function isRefusal(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && REFUSALS.includes(String(error.code))
+}
+
+function pause(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+}
+
+const PAUSES_MS = [10, 30, 60, 100, 200]
+
+/** Tries again after each pause while the system refuses: a virus scanner or a backup holds a file for a moment. */
+export function patiently(work: () => void, pausesMs: readonly number[] = PAUSES_MS): void {
+  for (const ms of pausesMs) {
+    try {
+      work()
+      return
+    } catch (error) {
+      if (!isRefusal(error)) throw error
+    }
+    pause(ms)
+  }
+  work()
 }
 
 /**
@@ -17,12 +46,12 @@ interface WholeFileOptions {
  * Without the flush a file system may keep the rename and lose the content.
  */
 export function writeWhole(file: string, data: string | Uint8Array, options: WholeFileOptions = {}): void {
-  const { mode, beside = `${file}.tmp`, place = renameSync } = options
+  const { mode, beside = `${file}.tmp`, place = renameSync, pausesMs } = options
   mkdirSync(dirname(file), { recursive: true })
   try {
     writeFileSync(beside, data, { flush: true, ...(mode === undefined ? {} : { mode }) })
     if (mode !== undefined && process.platform !== 'win32') chmodSync(beside, mode)
-    place(beside, file)
+    patiently(() => place(beside, file), pausesMs)
   } catch (error) {
     rmSync(beside, { force: true })
     throw error
@@ -85,7 +114,7 @@ export class StateFile {
         this.#unread = true
         if (error instanceof SyntaxError || steadyNow() >= end) return { error }
       }
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_AGAIN_MS)
+      pause(LOOK_AGAIN_MS)
     }
   }
 

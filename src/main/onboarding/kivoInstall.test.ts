@@ -242,7 +242,8 @@ test('Windows keeps its earlier agent while the new one cannot take its name', (
   install(home, release('1.0.0'), options)
   const next = release('1.1.0')
   const unwatch = watchFiles(t, (name, [from]) => {
-    if (name === 'renameSync' && String(from).includes('.new-')) throw new Error('EPERM')
+    if (name === 'renameSync' && String(from).includes('.new-'))
+      throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
   })
   const outcome = install(home, next, options)
   unwatch()
@@ -264,7 +265,7 @@ test('Windows gets its agent although a virus scanner holds every new program fo
   const unwatch = watchFiles(t, (name, [from]) => {
     const times = held.get(from) ?? 0
     held.set(from, times + 1)
-    if (name === 'renameSync' && times < 3) throw new Error('EPERM')
+    if (name === 'renameSync' && times < 3) throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
   })
   const outcome = install(home, release, { platform: 'win32', readVersion })
   unwatch()

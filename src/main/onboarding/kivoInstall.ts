@@ -18,7 +18,7 @@ import { messageOf } from '../../shared/core/messageOf.ts'
 import { windowsKivoFolder } from '../../shared/core/systemPaths.ts'
 import { childEnv } from '../core/childEnv.ts'
 import type { Environment } from '../core/findPrograms.ts'
-import { writeWhole } from '../core/wholeFile.ts'
+import { patiently, writeWhole } from '../core/wholeFile.ts'
 import {
   compareKivoVersions,
   parseManifest,
@@ -127,27 +127,15 @@ function attempt(work: () => void): void {
   } catch {}
 }
 
+/** A virus scanner takes its time for a new program, and Windows refuses to rename it meanwhile. */
 const PAUSES_MS = [100, 200, 400, 800]
-
-/** A virus scanner holds a new program for a moment, and Windows refuses to rename it meanwhile. */
-function patiently(work: () => void): void {
-  for (const pause of PAUSES_MS) {
-    try {
-      work()
-      return
-    } catch {
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause)
-    }
-  }
-  work()
-}
 
 /** Writes a file whole, also while two installations run. */
 export function writeAtomic(file: string, data: string | Uint8Array, mode?: number): void {
   writeWhole(file, data, {
     ...(mode !== undefined && { mode }),
     beside: `${file}.part-${process.pid}`,
-    place: (from, to) => patiently(() => renameSync(from, to)),
+    pausesMs: PAUSES_MS,
   })
 }
 
@@ -165,7 +153,7 @@ function activate(src: string, paths: KivoInstallPaths, platform: string, stamp:
   const copy = `${active}.new-${stamp}`
   copyFileSync(src, copy)
   try {
-    patiently(() => takePlace(copy, active, `${active}.old-${stamp}`))
+    patiently(() => takePlace(copy, active, `${active}.old-${stamp}`), PAUSES_MS)
   } catch (error) {
     attempt(() => rmSync(copy, { force: true }))
     throw error

@@ -50,8 +50,8 @@ test('only what the person saw is replaced, and files stay what they are', () =>
   assert.deepEqual(outcome, {
     files: 3,
     replaced: 4,
-    written: ['crlf.sh', 'utf16.txt', 'both.txt'],
-    skipped: ['lien.sh', 'latin.txt', 'half.txt', 'moved.txt', 'dehors', '.git/config', '../x'],
+    written: ['crlf.sh', 'lien.sh', 'utf16.txt', 'both.txt'],
+    skipped: ['latin.txt', 'half.txt', 'moved.txt', 'dehors', '.git/config', '../x'],
   })
   assert.equal(readFileSync(join(root, 'crlf.sh'), 'utf8'), 'aa$1 b\r\na aa$1\rfin')
   assert.equal(statSync(join(root, 'crlf.sh')).mode & 0o777, 0o755)
@@ -64,6 +64,33 @@ test('only what the person saw is replaced, and files stay what they are', () =>
   const asked = { query: '(\\w+)=(\\w+)', regex: true, replace: '$2=$1 $$' }
   replaceAll(root, asked, { 'a.txt': [at(1, 0, 'nom=valeur')] })
   assert.equal(readFileSync(join(root, 'a.txt'), 'utf8'), 'valeur=nom $')
+})
+
+test('a file that another program holds is waited for, and holds up no other', (t) => {
+  const root = newFolder('replace')
+  const names = ['busy.txt', 'held.txt', 'free.txt']
+  for (const name of names) writeFileSync(join(root, name), 'a')
+  const rename = fs.renameSync
+  let refusals = 0
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    const isRefused = to.endsWith('held.txt') || (to.endsWith('busy.txt') && refusals++ < 3)
+    if (isRefused) throw Object.assign(new Error('EPERM: operation not permitted'), { code: 'EPERM' })
+    rename(from, to)
+  })
+  syncBuiltinESMExports()
+  try {
+    const files = Object.fromEntries(names.map((name) => [name, [at(1, 0)]]))
+    assert.deepEqual(replaceAll(root, { query: 'a', replace: 'b' }, files), {
+      files: 2,
+      replaced: 2,
+      written: ['busy.txt', 'free.txt'],
+      skipped: ['held.txt'],
+    })
+    assert.deepEqual(readdirSync(root).sort(), [...names].sort())
+  } finally {
+    t.mock.restoreAll()
+    syncBuiltinESMExports()
+  }
 })
 
 test('what another program writes during a replacement stays', (t) => {

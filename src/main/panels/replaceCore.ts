@@ -10,7 +10,7 @@ import {
 } from '../../shared/panels/search.ts'
 import { decodeText, encodeText } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
-import { besideOf, writeWhole } from '../core/wholeFile.ts'
+import { besideOf, isRefusal, writeWhole } from '../core/wholeFile.ts'
 import { diskProbe } from './diskProbe.ts'
 
 const windows = process.platform === 'win32'
@@ -41,19 +41,22 @@ export function runReplace(
   files: readonly ReplaceFile[],
   id: string,
 ): ReplaceOutcome {
-  const written: string[] = []
-  const skipped: string[] = []
-  /** A file and a link to it are the same file: replaced twice, the second time would hit what the first one wrote. */
-  const done = new Set<string>()
-  let replaced = 0
-  for (const { path, targets } of files) {
-    const place = placeOf(root, path)
-    const count = place === undefined || done.has(place) ? 0 : replaceIn(place, query, matcher, targets, id)
-    if (place !== undefined && count > 0) done.add(place)
-    ;(count > 0 ? written : skipped).push(path)
-    replaced += count
+  // A file and a link to it are the same file: replaced twice, the second time would hit what the first one wrote.
+  const places = Map.groupBy(files, ({ path }) => placeOf(root, path))
+  const changed = new Set<ReplaceFile>()
+  const outcome = { files: 0, replaced: 0 }
+  for (const [place, same] of places) {
+    // The folders above it may lead elsewhere by now.
+    if (place === undefined || placeOf(root, same[0]?.path ?? '') !== place) continue
+    const targets = same.flatMap((file) => file.targets)
+    const count = replaceIn(place, query, matcher, targets, id)
+    if (count === 0) continue
+    outcome.files += 1
+    outcome.replaced += count
+    for (const file of same) changed.add(file)
   }
-  return { files: written.length, replaced, skipped, written }
+  const paths = (isChanged: boolean) => files.filter((file) => changed.has(file) === isChanged).map(({ path }) => path)
+  return { ...outcome, written: paths(true), skipped: paths(false) }
 }
 
 function replaceIn(
@@ -71,17 +74,23 @@ function replaceIn(
   const { text, count } = applyReplacements(decoded.text, matcher, query, targets)
   if (count === 0) return 0
   let isChanged = false
-  writeWhole(place, encodeText(text, decoded.encoding), {
-    mode: Number(info.mode & 0o7777n),
-    beside: besideOf(place, id),
-    place: (from, to) => {
-      // Kivo or another program may have written the file while its new content went to the disk.
-      const now = look()
-      isChanged = now?.ino !== info.ino || now.mtimeNs !== info.mtimeNs || now.size !== info.size
-      if (isChanged) rmSync(from)
-      else renameSync(from, to)
-    },
-  })
+  try {
+    writeWhole(place, encodeText(text, decoded.encoding), {
+      mode: Number(info.mode & 0o7777n),
+      beside: besideOf(place, id),
+      place: (from, to) => {
+        // Kivo or another program may have written the file while its new content went to the disk.
+        const now = look()
+        isChanged = now?.ino !== info.ino || now.mtimeNs !== info.mtimeNs || now.size !== info.size
+        if (isChanged) rmSync(from)
+        else renameSync(from, to)
+      },
+    })
+  } catch (error) {
+    // One file that another program holds stops no replacement in the others.
+    if (isRefusal(error)) return 0
+    throw error
+  }
   return isChanged ? 0 : count
 }
 

@@ -82,12 +82,18 @@ test('a view has one search at a time, which ends with its last word or with its
     { type: 'search-done', searchId: third, error: 'Expression régulière invalide.' },
   ])
 
+  const fourth = await search('killed by the system')
+  workers[3]?.end()
+  assert.deepEqual(of(page.events, 'search-done').slice(2), [
+    { type: 'search-done', searchId: fourth, error: 'La recherche s’est arrêtée.' },
+  ])
+
   const other = await open('search', connId('b'))
   await search('mine')
   await panels.call(other.id, { op: 'search', args: { query: { query: 'theirs' } } })
   panels.connEnded(connId('a'))
   assert.deepEqual(
-    workers.slice(3).map(({ killed }) => killed),
+    workers.slice(4).map(({ killed }) => killed),
     [true, false],
   )
 })
@@ -139,6 +145,11 @@ test('a replacement is asked, stays in the folder, and always has an outcome', a
     ok: false,
     message: 'Le remplacement a pris trop de temps\u00a0: il a été arrêté.',
   })
+  // Every file may take a slow disk its time.
+  const many = await replace(Array(100).fill('a.txt'))
+  t.mock.timers.tick(SEARCH_LIMITS.timeoutMs)
+  many.worker?.tell({ type: 'replaced', outcome })
+  assert.deepEqual(await many.reply, { ok: true, value: outcome })
   const stopped = await replace(['a.txt'])
   await panels.call(page.id, { op: 'cancelSearch' })
   stopped.worker?.end()

@@ -20,13 +20,17 @@ import { placeOf } from './replaceCore.ts'
 import type { Workspace } from './workspace.ts'
 
 const MAX_REPLACED_FILES = 5000
+/** A slow disk takes that long to store a file for good, and a file that another program holds is tried again for a while. */
+const REPLACE_MS_PER_FILE = 500
 /** A change on the disk counts as the person's for a while: the mark is renewed as long as files are written. */
 const MARK_MS = 1000
+
+const STOPPED = 'La recherche s’est arrêtée.'
 
 interface Running {
   readonly panelId: string
   readonly connId: string
-  stop(): void
+  stop(): unknown
 }
 
 /** Every search and replacement that runs: one for each view, each in a process of its own. */
@@ -54,7 +58,7 @@ export class Searches {
     for (const one of [...this.#running]) if (isMeant(one)) one.stop()
   }
 
-  #start(view: PanelView, job: object, timeLimit: () => void) {
+  #start(view: PanelView, job: object, timeLimit: () => void, timeoutMs = SEARCH_LIMITS.timeoutMs) {
     this.stopOf(view)
     let worker: WorkerProcess
     try {
@@ -62,16 +66,18 @@ export class Searches {
     } catch {
       throw new PanelError('La recherche n’a pas pu démarrer.')
     }
+    /** Answers whether it was still under way. */
     const end = () => {
       clearTimeout(timer)
-      this.#running.delete(running)
+      const wasRunning = this.#running.delete(running)
       worker.kill()
+      return wasRunning
     }
     const running: Running = { panelId: view.id, connId: view.connId, stop: end }
     const timer = setTimeout(() => {
       end()
       timeLimit()
-    }, SEARCH_LIMITS.timeoutMs)
+    }, timeoutMs)
     this.#running.add(running)
     worker.post({ ...job, netMounts: knownNetworkMounts() })
     return { worker, end }
@@ -96,7 +102,9 @@ export class Searches {
       end()
       finish(type === 'done' ? { stats } : { error: typeof error === 'string' ? error : 'La recherche a échoué.' })
     })
-    worker.onExit(end)
+    worker.onExit(() => {
+      if (end()) finish({ error: STOPPED })
+    })
     return { searchId }
   }
 
@@ -109,7 +117,8 @@ export class Searches {
     const id = randomBytes(4).toString('hex')
     const { promise, resolve, reject } = Promise.withResolvers<ReplaceOutcome>()
     const timedOut = () => reject(new PanelError('Le remplacement a pris trop de temps : il a été arrêté.'))
-    const { worker, end } = this.#start(view, { op: 'replace', root: folder, query, files, id }, timedOut)
+    const timeoutMs = Math.max(SEARCH_LIMITS.timeoutMs, files.length * REPLACE_MS_PER_FILE)
+    const { worker, end } = this.#start(view, { op: 'replace', root: folder, query, files, id }, timedOut, timeoutMs)
     worker.onMessage((message) => {
       const { type, outcome, message: error } = recordOf(message)
       if (type === 'replaced') resolve(recordOf(outcome) as unknown as ReplaceOutcome)
@@ -117,7 +126,7 @@ export class Searches {
       if (type === 'replaced' || type === 'error') end()
     })
     const exited = new Promise<void>((done) => worker.onExit(done))
-    void exited.then(() => reject(new PanelError('La recherche s’est arrêtée.'))).then(end)
+    void exited.then(() => reject(new PanelError(STOPPED))).then(end)
     const stopMarking = markOwn(ws, files, id)
     try {
       const outcome = await promise

@@ -67,7 +67,7 @@ class SearchPage {
   readonly #save = debounce(() => {
     panelBridge.call('setState', { state: this.#state }).catch(() => {})
   }, SAVE_MS)
-  readonly search = debounce(() => void this.#search(), SEARCH_MS)
+  readonly search = debounce((keepsExcluded?: boolean) => void this.#search(keepsExcluded), SEARCH_MS)
 
   constructor(kept: unknown, scope: string | undefined) {
     this.#state = restore(kept)
@@ -220,14 +220,14 @@ class SearchPage {
 
   // Searching
 
-  async #search(): Promise<void> {
+  async #search(keepsExcluded = false): Promise<void> {
     this.#save()
     this.#isPostponed = this.#replaces
     if (this.#isPostponed) return
     this.#files = []
     this.#summary = ''
     this.#error = ''
-    this.#excluded.clear()
+    if (!keepsExcluded) this.#excluded.clear()
     this.#searchId = ''
     const turn = ++this.#turn
     this.#searches = this.#state.query !== ''
@@ -399,8 +399,9 @@ class SearchPage {
     this.#replaces = false
     this.#draw()
     if (outcome === undefined || outcome === CANCELLED) {
-      // A replacement that began has ended the search that was still under way.
-      if (this.#isPostponed || (this.#searches && outcome === undefined)) this.search()
+      // One that failed may have changed some of the files.
+      if (outcome === undefined) this.search(!this.#isPostponed)
+      else if (this.#isPostponed) this.search()
       return
     }
     const { replaced, files: written, skipped } = outcome
