@@ -73,13 +73,20 @@ test('a pattern that runs wild ends with the next search, and nothing else notic
       .split('\n')
       .map((line) => line.trim().split(/\s+/))
     const own = processes.find((words) => words.includes(`--open-folder=${dir}`))?.[0]
-    return processes.filter(([, parent, ...args]) => parent === own && args.join(' ').includes('searchWorker')).length
+    const isSearch = ([, parent = '', ...args]: string[]) => parent === own && args.join(' ').includes('searchWorker')
+    return processes.filter(isSearch).map(([pid]) => Number(pid))
   }
-  await soon('a search that runs wild', () => workers() === 1)
+  await soon('a search that runs wild', () => workers().length === 1)
   await wait(1000)
-  assert.equal(workers(), 1)
+  assert.equal(workers().length, 1)
+  // The system ends a process that takes too much memory.
+  for (const pid of workers()) process.kill(pid, 'SIGKILL')
+  await kivo.find('La recherche s’est arrêtée.')
+  await kivo.press(button('Relancer la recherche'))
+  await soon('another one', () => workers().length === 1)
+  await kivo.press(QUERY)
   await kivo.key('Ctrl+A')
   await kivo.type('fin')
   await kivo.find('1 résultat dans 1 fichier')
-  await soon('no search left', () => workers() === 0)
+  await soon('no search left', () => workers().length === 0)
 })
