@@ -146,3 +146,20 @@ test('sessions are deleted only when the agent lists them for the folder and the
   assert.deepEqual(asked, [['/essai archiver'], ['/essai archiver']])
   assert.equal((await remove(sessionId)).error.message, 'Session inconnue dans ce dossier.')
 })
+
+test('an agent that does not read holds up a bounded part of what its page sends', async () => {
+  const page = await desk.open(1, folderId)
+  const pid = desk.pid(page)
+  assert.ok(pid)
+  process.kill(pid, 'SIGSTOP')
+  const text = 'x'.repeat(2_000_000)
+  const sent = Array.from({ length: 100 }, (_, id) => page.send({ id, method: 'x/y', params: { text } }))
+  const taken = sent.lastIndexOf(true) + 1
+  assert.ok(taken > 30 && taken < 40, `${taken}`)
+  assert.match((await page.answer(99)).error.message, /^Kivo CLI ne lit plus/)
+
+  process.kill(pid, 'SIGCONT')
+  await desk.until(() => page.send({ method: 'x/z' }), 'it reads again')
+  assert.ok(await page.passes({ id: 'next', method: 'x/y' }))
+  await desk.bridge.stop(1, page.id)
+})

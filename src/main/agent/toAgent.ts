@@ -26,6 +26,8 @@ import { sendMode } from './modes.ts'
 import { watchSessions } from './sessions.ts'
 
 const MAX_PROMPTS = 100
+/** What waits in this process for an agent that does not read, in bytes. */
+const MAX_UNREAD = 64 * 1024 * 1024
 
 /** These would delete a session and change its mode without a word to the person, whom the application asks for both. */
 const UNASKED_METHODS = ['session/delete', 'session/set_mode']
@@ -45,6 +47,8 @@ function weakensFolder(message: JsonRecord): boolean {
 /** The pages' messages to their agents. */
 export class ToAgent {
   readonly #agent: CodeBridge
+  /** The log has it that these do not read. */
+  readonly #stuck = new WeakSet<AgentConnection>()
 
   constructor(agent: CodeBridge) {
     this.#agent = agent
@@ -90,6 +94,12 @@ export class ToAgent {
   #sendCall(conn: AgentConnection, read: Read<'request' | 'notification'>): boolean {
     const { method } = read
     const id = requestId(read)
+    if ((conn.child.stdin?.writableLength ?? 0) > MAX_UNREAD) {
+      if (!this.#stuck.has(conn)) log.warn('onglet Code : Kivo CLI ne lit plus, messages refusés', conn.id.slice(0, 8))
+      this.#stuck.add(conn)
+      this.#agent.connections.refuse(conn, id, RPC.invalidRequest, 'Kivo CLI ne lit plus les messages : réessayez.')
+      return false
+    }
     if (isRemoteMethod(method)) {
       log.warn('onglet Code : pilotage à distance demandé par un message de la page, refusé')
       this.#agent.connections.refuse(conn, id, RPC.methodNotFound, 'Méthode inconnue.')

@@ -53,6 +53,7 @@ export const ENGLISH_REFUSALS = {
   'Message trop gros (2 Mo au plus).': 'Message too large (2 MB at most).',
   'Message trop gros (16 Mo au plus).': 'Message too large (16 MB at most).',
   'Message invalide.': 'Invalid message.',
+  'Kivo CLI ne lit plus les messages : réessayez.': 'Kivo CLI has stopped reading messages: try again.',
   'Bloc de message invalide.': 'Invalid message block.',
   'Image refusée : seules les images jointes au message sont acceptées.':
     'Image refused: only images attached to the message are accepted.',
