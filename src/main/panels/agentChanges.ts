@@ -1,6 +1,6 @@
 import { readdirSync, renameSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { setImmediate, setTimeout } from 'node:timers/promises'
 import type { JsonRecord } from '../../shared/core/json.ts'
 import { carryEdits } from '../../shared/panels/hunks.ts'
@@ -77,6 +77,14 @@ interface ConnChanges {
   readonly gone: Map<string, { readonly version: Recorded; readonly order: number }>
   /** Those that count as the agent's because of a call that was only announced. `order` is that of the announcement. */
   readonly guessed: Map<string, { readonly version: Earlier; readonly order: number | undefined }>
+  /** The agent's changes that others took away as a whole, as git does when the person puts their work aside. */
+  readonly aside: Map<string, Aside>
+}
+
+interface Aside {
+  readonly base: Uint8Array | null
+  /** With the agent's changes. */
+  readonly left: Uint8Array | null
 }
 
 const windows = process.platform === 'win32'
@@ -90,6 +98,8 @@ const MAX_SINCE = 5000
 const HEARD_WITHIN_MS = 500
 /** On a busy machine it can be later. Then the disk's own word on a file decides who changed it. */
 const HEARD_LATE_MS = 5000
+/** The clock counts whole milliseconds, the disk parts of them. */
+const CLOCK_STEP_MS = 1
 const MAX_BASELINE = 64 * 1024 * 1024
 
 const SHADOW_NAME = /^s2-[0-9a-f]{20}\.git$/
@@ -156,6 +166,7 @@ export class AgentChanges {
         touched: new Map(),
         gone: new Map(),
         guessed: new Map(),
+        aside: new Map(),
       }
       this.#conns.set(connId, conn)
     }
@@ -223,7 +234,8 @@ export class AgentChanges {
       if (at % 100 === 0) await setImmediate()
       const isTold = touched.has(path) || placesAround(path).some((place) => place !== '' && since.has(place))
       if (isTold || normalizeRel(path, windows) !== path) continue
-      if (calls.workedAt(this.#now() - changedAgo(folder, path))) untold.set(path, { snapshot, path })
+      const changedAt = this.#now() - changedAgo(folder, path) - CLOCK_STEP_MS
+      if (calls.workedAt(changedAt)) untold.set(path, { snapshot, path })
     }
     return untold
   }
@@ -304,7 +316,7 @@ export class AgentChanges {
       if (!isLate && !hasWaited) return isWorking
       const ago = changedAgo(conn.folder, path)
       // What lies in a folder that moved as a whole is as old as it was.
-      return hasWaited && ago > HEARD_LATE_MS ? isWorking : calls.workedAt(now - ago)
+      return hasWaited && ago > HEARD_LATE_MS ? isWorking : calls.workedAt(now - ago - CLOCK_STEP_MS)
     }
     const isUnclear = all && !isWorking
     if (all && (isWorking || isLate)) {
@@ -320,8 +332,9 @@ export class AgentChanges {
       ;(isAgents(path) ? agents : others).push(path)
     }
     this.#touch(conn, agents)
+    const isFollowed = (path: string) => conn.touched.has(path) || conn.aside.has(path)
     for (const path of others) {
-      if (conn.touched.has(path) || (tellsFiles && kindAt(conn.folder, path) === 'folder')) continue
+      if (isFollowed(path) || (tellsFiles && kindAt(conn.folder, path) === 'folder')) continue
       this.#learn(conn, path, UNKNOWN)
       // The agent may come to the file as soon as it goes on.
       if (calls.isWaiting) void this.#renew(conn)
@@ -330,7 +343,7 @@ export class AgentChanges {
       this.#learn(conn, '', UNKNOWN)
       void this.#renew(conn)
     }
-    return others.filter((path) => conn.touched.has(path))
+    return others.filter(isFollowed)
   }
 
   /** The agent changed these files, or is about to, when it names them. */
@@ -469,6 +482,23 @@ export class AgentChanges {
     return found
   }
 
+  /** Those of the files, gone by now, that a tool made for a moment in a repository inside the folder. */
+  async passing(connId: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
+    const conn = this.#conns.get(connId)
+    if (!conn) return new Set()
+    const inside = new Map<string, string[]>()
+    for (const path of paths) {
+      const repository = otherRepository(conn.folder, path)
+      if (repository) inside.set(repository, [...(inside.get(repository) ?? []), path.slice(repository.length + 1)])
+    }
+    const passing = new Set<string>()
+    for (const [repository, files] of inside) {
+      const held = new Set(await conn.repo.heldInside(repository, files))
+      for (const file of files) if (!held.has(file)) passing.add(`${repository}/${file}`)
+    }
+    return passing
+  }
+
   /** Whether the file could be run before the agent changed it. */
   async couldRun(connId: string, path: string): Promise<boolean> {
     const conn = this.#conns.get(connId)
@@ -490,7 +520,7 @@ export class AgentChanges {
       files.map(({ old }) => old),
     )
     if (!entries) return
-    const absent = files.filter(({ old }) => !entries.has(old) && !isInOtherRepository(folder, old))
+    const absent = files.filter(({ old }) => !entries.has(old) && !otherRepository(folder, old))
     const ignored = await repo.ignored(absent.map(({ old }) => old))
     for (const { path, old } of absent) if (!ignored.has(old)) found.set(path, null)
 
@@ -510,6 +540,7 @@ export class AgentChanges {
     const conn = this.#conns.get(connId)
     if (!conn) return
     this.#learn(conn, path, versionOf(conn, path, now))
+    conn.aside.delete(path)
     if (conn.touched.delete(path)) this.#deps.onChanged(connId)
   }
 
@@ -539,7 +570,7 @@ export class AgentChanges {
   ): Promise<void> {
     const conn = this.#conns.get(connId)
     if (!conn) return
-    const { since, touched } = conn
+    const { aside, since, touched } = conn
     for (const path of paths) {
       const last = since.get(path)
       // The agent may have come to the file since.
@@ -548,7 +579,8 @@ export class AgentChanges {
     }
     const isNews = (path: string) => {
       const [old, now] = [before.get(path), after.get(path)]
-      return touched.has(path) && (old === undefined || now === undefined || !isSame(old, now))
+      const isFollowed = touched.has(path) || aside.has(path)
+      return isFollowed && (old === undefined || now === undefined || !isSame(old, now))
     }
     for (let left = paths.filter(isNews); left.length > 0; ) {
       const known = new Map(left.map((path) => [path, touched.get(path)]))
@@ -558,13 +590,25 @@ export class AgentChanges {
       for (const path of left) {
         await setImmediate()
         const earlier = touched.get(path)
-        if (!earlier) continue
-        const now = after.get(path)
+        const [base, old, now] = [bases.get(path), before.get(path), after.get(path)]
         // Meanwhile the earlier version can have become another one.
-        if (earlier !== known.get(path)) again.push(path)
+        if (earlier !== known.get(path)) {
+          again.push(path)
+          continue
+        }
+        if (isBack(aside.get(path), old, now)) {
+          aside.delete(path)
+          if (!earlier) touched.set(path, versionOf(conn, path, old))
+          continue
+        }
+        if (!earlier) continue
         // Nothing of the agent's is left in a file that the person deleted.
-        else if (now === null) touched.delete(path)
-        else touched.set(path, versionOf(conn, path, carried(bases.get(path), before.get(path), now)))
+        const next = now === null ? null : carried(base, old, now)
+        const isGone = next !== undefined && now !== undefined && isSame(next, now)
+        if (isGone && base !== undefined && old !== undefined && !isSame(base, old))
+          aside.set(path, { base, left: old })
+        if (now === null) touched.delete(path)
+        else touched.set(path, versionOf(conn, path, next))
       }
       this.#deps.onChanged(conn.connId)
       left = again
@@ -675,6 +719,15 @@ function carried(base: Baseline, before: Baseline, after: Baseline): Baseline {
   return base === null && text.trim() === '' ? null : encodeText(text, old?.encoding ?? edited?.encoding ?? 'utf8')
 }
 
+/** Whether others brought back the agent's changes that they had taken away. */
+function isBack(aside: Aside | undefined, before: Baseline, after: Baseline): boolean {
+  if (!aside || before === undefined || after === undefined) return false
+  const { base, left } = aside
+  if (isSame(before, base)) return isSame(after, left)
+  const [now, was, then, next] = [before, base, left, after].map((bytes) => bytes && reviewText(bytes)?.text)
+  return now != null && was != null && then != null && next != null && carryEdits(now, was, then) === next
+}
+
 /** Those of the agent's files that changed on the disk until then, and after somebody last heard of them. */
 async function unheardChanges({ folder, snapshot, since, touched }: ConnChanges, until: number): Promise<string[]> {
   const unheard: string[] = []
@@ -744,8 +797,7 @@ function placeInFolder(folder: string, path: string): string {
   }
 }
 
-/** Whether a repository inside the folder holds the file: no snapshot takes in what lies there. */
-function isInOtherRepository(folder: string, path: string): boolean {
-  for (let dir = dirname(path); dir !== '.'; dir = dirname(dir)) if (isThere(join(folder, dir, '.git'))) return true
-  return false
+/** The repository inside the folder that the file lies in: no snapshot takes in what is there. */
+function otherRepository(folder: string, path: string): string | undefined {
+  return placesAround(path).find((place) => place !== path && place !== '' && isThere(join(folder, place, '.git')))
 }

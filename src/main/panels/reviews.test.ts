@@ -16,6 +16,7 @@ import {
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
 import type { ReviewedFile } from '../../shared/panels/events.ts'
 import type { ShownReview } from '../../shared/panels/operations.ts'
@@ -25,6 +26,10 @@ import { countReview, type ReviewItem } from './reviewCount.ts'
 
 const CONN = connId('a')
 const TEN = Array.from({ length: 10 }, (_, at) => `${at}\n`).join('')
+
+function git(folder: string, ...args: string[]): void {
+  execFileSync('git', ['-C', folder, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { stdio: 'pipe' })
+}
 
 /** Counts in this very process, unless it is told to die of it. */
 function counter(dies: () => boolean): WorkerProcess {
@@ -277,9 +282,76 @@ test('a change of thousands of files is listed as far as it goes', async () => {
   assert.ok(files.length > 190 && more > 1500, `${files.length} and ${more}`)
 })
 
+test('a file that a tool makes in an inner repository for a moment is no deleted one', async () => {
+  const p = await reviewed(
+    { 'module/a.txt': 'a', 'module/b.txt': 'b', 'module/staged.txt': 's' },
+    ['module/sedPBUBPS', 'module/a.txt', 'module/b.txt', 'module/staged.txt'],
+    (folder) => {
+      writeFileSync(join(folder, 'module/a.txt'), 'agent')
+      git(join(folder, 'module'), 'rm', '-q', 'b.txt')
+      rmSync(join(folder, 'module/staged.txt'))
+    },
+    (folder) => {
+      const module = join(folder, 'module')
+      git(module, 'init', '-q')
+      git(module, 'add', 'a.txt', 'b.txt')
+      git(module, 'commit', '-qm', 'a')
+      git(module, 'add', '.')
+    },
+  )
+  const unknown = { added: 0, removed: 0, unknown: true }
+  assert.deepEqual((await p.list())?.files, [
+    { path: 'module/a.txt', ...unknown },
+    { path: 'module/b.txt', ...unknown, deleted: true },
+    { path: 'module/staged.txt', ...unknown, deleted: true },
+  ])
+})
+
+test('what the person puts aside with git and takes back is the agent’s again', async () => {
+  const p = await reviewed(
+    { 'a.txt': TEN, 'gone.txt': 'gone\n' },
+    ['a.txt', 'gone.txt', 'new.txt'],
+    (folder) => {
+      writeFileSync(join(folder, 'a.txt'), TEN.replace('3\n', 'three\n'))
+      writeFileSync(join(folder, 'new.txt'), 'new\n')
+      rmSync(join(folder, 'gone.txt'))
+    },
+    (folder) => {
+      git(folder, 'init', '-q')
+      git(folder, 'add', '.')
+      git(folder, 'commit', '-qm', 'a')
+    },
+  )
+  const files: ReviewedFile[] = [
+    { path: 'a.txt', added: 1, removed: 1 },
+    { path: 'gone.txt', added: 0, removed: 1, deleted: true },
+    { path: 'new.txt', added: 1, removed: 0, created: true },
+  ]
+  const listed = () => (p.lists().at(-1)?.files ?? []).toSorted((one, other) => (one.path < other.path ? -1 : 1))
+  const lists = async (expected: readonly ReviewedFile[]) => {
+    for (const end = Date.now() + 20_000; !isDeepStrictEqual(listed(), expected); await wait(20)) {
+      if (Date.now() > end) assert.deepEqual(listed(), expected)
+    }
+  }
+  await lists(files)
+  p.panels.agentMessage(CONN, { id: 0, result: {} })
+  // Longer than a change may be heard late.
+  await wait(5500)
+  git(p.folder, 'stash', '-u')
+  await lists([])
+  appendFileSync(join(p.folder, 'a.txt'), 'mine\n')
+  git(p.folder, 'commit', '-qam', 'mine')
+  await wait(1000)
+  git(p.folder, 'stash', 'pop')
+  await lists(files)
+  for (const { path } of files) await p.ask('revert', { path })
+  assert.deepEqual(
+    [p.text('a.txt'), p.text('gone.txt'), existsSync(join(p.folder, 'new.txt'))],
+    [`${TEN}mine\n`, 'gone\n', false],
+  )
+})
+
 test('what the person does with the panels while the agent works is none of its changes', async () => {
-  const git = (folder: string, ...args: string[]) =>
-    execFileSync('git', ['-C', folder, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { stdio: 'pipe' })
   const words = 'word\n'.repeat(12)
   const p = await reviewed(
     { 'named.txt': TEN, 'words.txt': words, 'branch.txt': 'main\n' },

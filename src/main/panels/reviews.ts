@@ -307,6 +307,12 @@ export class Reviews {
     const none = new Map<string, Baseline>()
     const bases = await this.changes.baselines(connId, fits, (size) => shouldRead(size, budget)).catch(() => none)
 
+    const lost = files.filter(({ path, size }) => size === undefined && bases.get(path) === undefined)
+    const passing = await this.changes.passing(
+      connId,
+      lost.map(({ path }) => path),
+    )
+
     const items: ReviewItem[] = []
     const listed = await Promise.all(
       files.map(async ({ path, size }) => {
@@ -314,7 +320,7 @@ export class Reviews {
         const isGone = size === undefined
         const file = { path, added: 0, removed: 0 }
         const unknown = { ...file, ...(isGone && { deleted: true as const }), unknown: true as const }
-        if (base === undefined) return { file: unknown }
+        if (base === undefined) return { file: passing.has(path) ? null : unknown }
         const current = isGone ? null : ((await ws.bytesUpTo(path, Math.min(MAX_REVIEW_BYTES, size))) ?? null)
         if (current === 'too_big') return { file: unknown }
         const created = base === null && current !== null && { created: true as const }

@@ -340,6 +340,18 @@ export class ShadowRepo {
     return asList((await this.#git([...args, older, newer], LIST)).stdout)
   }
 
+  /** Those of the files that a repository inside the folder has, or had at its last commit; all when it can't tell. */
+  async heldInside(repository: string, files: readonly string[]): Promise<string[]> {
+    const held: string[] = []
+    for (const run of pathRuns(files)) {
+      const args = ['-C', repository, ...SHADOW_CONFIG, 'ls-files', '-z', '--with-tree=HEAD', '--', ...run]
+      const env = { ...shadowEnv(), GIT_LITERAL_PATHSPECS: '1' }
+      const { code, stdout } = await this.#git(args, { env, timeoutMs: READ_TIMEOUT_MS })
+      held.push(...(code === 0 ? asList(stdout) : run))
+    }
+    return held
+  }
+
   /** The contents of blobs, as many as are still there. */
   async contents(blobs: readonly { readonly blob: string; readonly size: number }[]): Promise<Map<string, Uint8Array>> {
     const found = new Map<string, Uint8Array>()
