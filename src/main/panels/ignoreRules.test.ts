@@ -127,4 +127,17 @@ test('no pattern of a prepared project keeps the process', () => {
   assert.ok(performance.now() - began < 10_000)
   put(folder, 'usual/.gitignore', '**/x/**/y\n')
   assert.equal(rules.ignored('usual/x/1/2/y', false), true)
+
+  const many = (pattern: (id: string) => string) =>
+    Array.from({ length: 60_000 }, (_, i) => pattern(i.toString(36))).join('\n')
+  put(folder, 'many/.gitignore', `*.log\n${many((id) => `*x${id}*y`)}`)
+  put(folder, 'turns/.gitignore', `*.log\n${many((id) => `*${id}z\n!*${id}z`)}`)
+  // No expression can be that long.
+  put(folder, 'long/.gitignore', `${'*a'.repeat(400_000)}\n*.log\n`)
+  const start = performance.now()
+  for (const dir of ['many', 'turns', 'long']) {
+    for (let name = 0; name < 30; name++) rules.ignored(`${dir}/${'ab1c'.repeat(50)}${name}`, false)
+    assert.equal(rules.ignored(`${dir}/day.log`, false), true, dir)
+  }
+  assert.ok(performance.now() - start < 5000)
 })

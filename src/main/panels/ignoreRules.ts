@@ -32,17 +32,20 @@ export function readIgnoreFile(file: string): IgnoreFile | undefined {
 }
 
 /**
- * How often a pattern may leap over any number of folders, how many patterns may do so more than once, and how far down a
- * path is looked at. The time that all this takes grows with each of these: a few lines of a project that somebody prepared
- * would keep the process for ever.
+ * How many patterns of a file count and how long they may be, how often a pattern may leap over any number of folders, how
+ * many patterns may do so more than once, and how far down a path is looked at. The time that all this takes grows with each
+ * of these: a few lines of a project that somebody prepared would keep the process for ever.
  */
+const MAX_PATTERNS = 2000
+const MAX_PATTERN_LENGTH = 1000
 const MAX_LEAPS = 3
 const MAX_LEAPING = 50
 const MAX_DEPTH = 40
 
 function affordable(lines: readonly string[]): string[] {
   let left = MAX_LEAPING
-  return lines.filter((line) => {
+  const usual = lines.filter((line) => line.length <= MAX_PATTERN_LENGTH).slice(0, MAX_PATTERNS)
+  return usual.filter((line) => {
     const leaps = line.split('**/').length - 1
     return leaps < 2 || (leaps <= MAX_LEAPS && left-- > 0)
   })

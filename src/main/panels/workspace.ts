@@ -27,6 +27,8 @@ export interface WorkspaceDeps extends GitPlaces, Trash {
 const windows = process.platform === 'win32'
 
 const MAX_ENTRIES = 5000
+/** For so long a listing keeps the process from its other work. */
+const SLICE_MS = 8
 const TRASH_UNAVAILABLE = 'La corbeille n’est pas disponible : rien n’a été supprimé.'
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
@@ -71,9 +73,13 @@ export class Workspace extends FolderPaths {
     const entries: DirEntry[] = []
     // Whatever a full listing leaves out, the way into the folders stays.
     found.sort((a, b) => placeOf(a) - placeOf(b))
-    for (const [index, entry] of found.entries()) {
-      // Thousands of names against hundreds of patterns take a while: the process goes on with its other work between.
-      if (index % 100 === 99) await setImmediate()
+    let began = performance.now()
+    for (const entry of found) {
+      // Thousands of names against thousands of patterns take a while.
+      if (performance.now() - began > SLICE_MS) {
+        await setImmediate()
+        began = performance.now()
+      }
       const { name } = entry
       const link = entry.isSymbolicLink()
       if (isAlwaysHidden(name) || normalizeRel(name, windows) !== name) continue
