@@ -70,3 +70,15 @@ test('the person learns that a closed window is still steered, and of no other t
   await looked()
   assert.equal(await told(), 1)
 })
+
+test('an update is announced only when nothing records a meeting', async (t) => {
+  const { kivo } = await startKivo(t, { main })
+  await kivo.find(FIELD)
+  await kivo.call('record', true)
+  await kivo.call('updateReady')
+  await kivo.call('pass', 10 * 60_000)
+  assert.equal(await noticesOf(kivo, 'Mise à jour prête'), 0)
+  await kivo.call('record', false)
+  await kivo.call('pass', 10 * 60_000)
+  assert.equal(await noticesOf(kivo, 'Mise à jour prête'), 1)
+})

@@ -23,6 +23,11 @@ export const steer = () => {
   }
 }
 
+export const updateReady = () => application.background.updateReady('9.0.0')
+export const record = (on: boolean) => {
+  application.meetings.setRecording(application.windows.current()?.siteContentsId ?? 0, on)
+}
+
 /** How often the application has asked whether its page is steered from elsewhere. */
 export const timesLooked = () => looks
 export const beginPicture = () => {

@@ -226,11 +226,6 @@ export class KivoBotPc {
     await this.unlink(owner()).catch(() => {})
   }
 
-  #openNext(): void {
-    this.#deps.offers.lifecycle.showMain()
-    void this.offers.openNext()
-  }
-
   #snooze(): void {
     const { origin, postJson } = this.#deps
     postJson(new URL(SNOOZE_PATH, origin).href, {}).catch((error) => {
@@ -261,7 +256,7 @@ export class KivoBotPc {
       unread > 0 && note(text('kivobot.unread', { n: unread })),
       { type: 'separator' },
       n > 0
-        ? { label: text('kivobot.pending', { n }), click: () => this.#openNext() }
+        ? { label: text('kivobot.pending', { n }), click: () => void this.offers.show() }
         : { label: text('kivobot.pendingNone'), click: openBot },
       { label: text('kivobot.write'), click: openBot },
       { label: text('kivobot.pauseWatch'), enabled: !paused, click: () => this.#snooze() },

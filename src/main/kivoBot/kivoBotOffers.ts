@@ -12,6 +12,8 @@ export interface OfferSurroundings {
   owner(): number | undefined
   readonly lifecycle: Pick<Lifecycle, 'showMain'>
   windowFocused(): boolean
+  /** Brings forward the window of that page. */
+  showWindow(owner: number): void
   pickFolder(owner: number): Promise<string | undefined>
   /** The real path of a folder in which a task may run. */
   checkFolder(path: string): Promise<string | undefined>
@@ -37,6 +39,8 @@ interface OfferEntry {
   cancelled: boolean
   /** Accepted by the person, until its end. */
   busy: boolean
+  /** The page in whose window it was presented last. */
+  owner?: number
 }
 
 /**
@@ -179,6 +183,14 @@ export class KivoBotOffers {
     if (this.#deps.windowFocused()) void this.openNext()
   }
 
+  /** For the person who wants to see what waits: the offer on screen may be in another window. */
+  async show(): Promise<void> {
+    const owner = this.#onScreen?.owner
+    if (owner === undefined) this.#deps.lifecycle.showMain()
+    else this.#deps.showWindow(owner)
+    await this.openNext()
+  }
+
   /** Presents the first offer that waits, also while a task runs. */
   async openNext(): Promise<void> {
     const entry = [...this.#entries.values()].find((one) => !one.busy && !one.cancelled)
@@ -209,6 +221,7 @@ export class KivoBotOffers {
     if (this.#deps.owner() === undefined) lifecycle.showMain()
     const owner = this.#deps.owner()
     if (owner === undefined) return 'later'
+    entry.owner = owner
     for (let folder: string | undefined; ; ) {
       if (entry.cancelled) return 'over'
       if (this.#isExpired(offer)) return this.#expired()

@@ -37,10 +37,10 @@ function desk(t: TestContext, ...words: string[]) {
   const folder = mkdtempSync(join(home, 'projet-'))
   const sent: NodeFrame[] = []
   const link = { isThere: true }
-  const person = { isFocused: true }
+  const person = { isFocused: true, sees: [] as number[] }
   const told: string[] = []
   /** What the person answers before they launch all. */
-  const answers: Answer[] = []
+  const answers: (Answer | Promise<Answer>)[] = []
   const presented: string[] = []
   const children: ChildProcessWithoutNullStreams[] = []
   /** The agent's questions that stand on the screen. */
@@ -78,6 +78,7 @@ function desk(t: TestContext, ...words: string[]) {
   const offers = new KivoBotOffers({
     owner: () => 1,
     lifecycle: { showMain: () => {} },
+    showWindow: (owner) => person.sees.push(owner),
     windowFocused: () => person.isFocused,
     pickFolder: async () => folder,
     checkFolder: async (path) => path,
@@ -135,6 +136,17 @@ test('the next offer can be opened while a task runs, and is not lost when it is
   await soon(() => sent.length === 3)
   assert.deepEqual(sent.at(-1), { ...sent[0], offer_id: second.offerId, sha256: second.sha256 })
   offers.stopActive()
+})
+
+test('the person who wants to see what waits is led to the window that asks already', async (t) => {
+  const { answers, offers, person, presented } = desk(t)
+  const answer = Promise.withResolvers<Answer>()
+  answers.push(answer.promise)
+  await offers.show()
+  offers.onOffer(offerOf('écris a.md a'))
+  await offers.show()
+  assert.deepEqual([person.sees, presented.length], [[1], 1])
+  answer.resolve('refuse')
 })
 
 test('an offer that ran out before it was launched is told', async (t) => {

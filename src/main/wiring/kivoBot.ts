@@ -36,6 +36,7 @@ function askingWindow({ lifecycle, windows }: Application, owner: number): MainW
 export function kivoBotDeps(application: Application): KivoBotPcDeps {
   const { approvals, context, lifecycle, notifications, platform, windows } = application
   const { appVersion, dataFolder, installed, lang, site, siteSession } = context
+  const showWindow = (owner: number) => askingWindow(application, owner)?.showAndFocus()
   return {
     lang,
     origin: site.origin,
@@ -49,6 +50,7 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
       owner: () => windows.current()?.siteContentsId,
       lifecycle,
       windowFocused: () => windows.current()?.focused === true,
+      showWindow,
       pickFolder: (owner) =>
         platform.chooseFolder(windows.windowOf(owner)?.win, {
           title: t(lang, 'code.chooseFolder'),
@@ -67,10 +69,7 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
         notifications.notice({
           title: t(lang, 'kivobot.notice.title'),
           body: t(lang, 'kivobot.notice.body'),
-          onClick: () => {
-            lifecycle.showMain()
-            void application.kivoBotPc.offers.openNext()
-          },
+          onClick: () => void application.kivoBotPc.offers.show(),
         })
       },
     },
@@ -84,7 +83,7 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
       notices: new AgentNotices({
         ...agentNoticesDeps(application),
         // The question stands in the window, whatever its page shows.
-        folderOpening: { openPlace: (owner) => askingWindow(application, owner)?.showAndFocus() },
+        folderOpening: { openPlace: showWindow },
       }),
     },
     notice: (body) => {
