@@ -547,6 +547,15 @@ test('what git refuses is told as git means it', async (t) => {
   })
 })
 
+test('a named pipe in place of an ignore file is told, not waited for', async () => {
+  const folder = repository({ 'shop/a.txt': 'a' })
+  for (const place of ['.gitignore', 'shop/.gitignore']) {
+    execFileSync('mkfifo', [join(folder, place)])
+    await assert.rejects(new GitService(join(folder, 'shop')).state(), { message: /gitignore.* tube nommé/ })
+    rmSync(join(folder, place))
+  }
+})
+
 test('more files than a command line holds are staged and unstaged in one go', async () => {
   const folder = repository()
   const name = (at: number) => `a folder with a rather long name/and a file in it number ${at}.txt`

@@ -111,6 +111,7 @@ const MAX_WORKTREE_FOLDERS = 49
 
 const NO_GIT = 'Git n’est pas installé sur cet ordinateur.'
 const NO_REPO = 'Ce dossier n’est pas un dépôt Git.'
+const NO_IGNORE_FILE = 'Git ne peut pas lire ce dossier : « .gitignore » y est un tube nommé, pas un fichier.'
 const TOO_LATE = 'Git n’a pas fini à temps et a été arrêté : recommencez dans un terminal.'
 const NO_FILE_CHOSEN = 'Aucun fichier choisi.'
 const DETACHED = 'Aucune branche : la tête est détachée.'
@@ -228,6 +229,11 @@ export class GitService {
   async changes() {
     const repo = await this.repo()
     if (!repo) return undefined
+    // Git would wait until something writes into the pipe.
+    for (const folder of new Set([repo.toplevel, this.#root])) {
+      const file = await lstat(join(folder, '.gitignore')).catch(() => undefined)
+      if (file?.isFIFO()) throw new PanelError(NO_IGNORE_FILE)
+    }
     const began = steadyNow()
     const output = await this.ok(gitArgs.status(this.#wasSlow), { timeoutMs: LONG_TIMEOUT_MS })
     this.#wasSlow = steadyNow() - began > SLOW_STATUS_MS
