@@ -158,6 +158,10 @@ export class GitService {
     this.#bin = bin
   }
 
+  get installed(): boolean {
+    return this.#bin() !== undefined
+  }
+
   git(): string {
     const file = this.#bin()
     if (file === undefined) throw new PanelError(NO_GIT)
@@ -215,7 +219,7 @@ export class GitService {
 
   /** Refused when there is a repository that git won't read: that is not the same as none. */
   async state(): Promise<GitState> {
-    if (this.#bin() === undefined) return { available: false }
+    if (!this.installed) return { available: false }
     if (!(await this.repo())) return { available: true, repo: null }
     const [changes, remotes, merging] = await Promise.all([this.changes(), this.remotes(), this.#isMerging()])
     return changes ? { available: true, ...changes, remotes, merging } : { available: true, repo: null }

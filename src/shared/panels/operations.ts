@@ -20,7 +20,8 @@ type Paths = { readonly paths: readonly string[] }
 
 /** An earlier version of a file. */
 export type EarlierVersion =
-  | { readonly available: false }
+  /** `needsGit`: only because Git is not installed. */
+  | { readonly available: false; readonly needsGit?: boolean }
   | { readonly available: true; readonly exists: boolean; readonly text: string; readonly binary: boolean }
 
 export type GitAnswer =
