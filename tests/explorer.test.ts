@@ -210,3 +210,16 @@ test('a file of a submodule has no earlier version, though Git is there', async 
   await kivo.press({ role: 'menuitem', name: 'Voir les changements de Kivo' })
   await kivo.find('La version d’avant Kivo n’est pas connue pour ce fichier. Utilisez /undo, ou Git.')
 })
+
+test('who opens the tree by keys sees where the keyboard is', async (t) => {
+  const kivo = await openProject(t, project(), { main: join(import.meta.dirname, 'panels/ring.ts') })
+  await kivo.press(button('Fichiers'))
+  await kivo.find(item('README.md'))
+  await kivo.press(button('Fichiers'))
+  await kivo.gone(item('README.md'))
+  await kivo.key('Enter')
+  await soon('a ring around the list', async () => (await kivo.call('ringed')) === 'list')
+  await settled()
+  await kivo.key('ArrowDown')
+  await soon('a ring around the first row', async () => (await kivo.call('ringed')) === 'src')
+})
