@@ -73,19 +73,22 @@ test('settings that another program holds at the start are in force as soon as t
   const config = newFolder('held')
   const file = join(config, 'Kivo Desktop (développement)', 'settings.json')
   mkdirSync(join(file, '..'))
-  writeFileSync(file, JSON.stringify({ quickShortcut: 'Alt+Shift+M', captureShortcut: null, autoUpdate: false }))
+  const place = { x: 60, y: 50, width: 1000, height: 700 }
+  const settings = { quickShortcut: 'Alt+Shift+M', captureShortcut: null, autoUpdate: false, window: place }
+  writeFileSync(file, JSON.stringify(settings))
   const { kivo } = await startKivo(t, { config, main: join(import.meta.dirname, 'launch', 'heldSettings.ts') })
   await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
   assert.equal(await kivo.call('takesUpdates'), true)
   await kivo.call('letGo')
   await soon('the settings are back', async () => Boolean(await kivo.call('hasSettings')))
   assert.equal(await kivo.call('takesUpdates'), false)
+  assert.deepEqual((await kivo.read()).windows[0]?.bounds, place)
   const works = (keys: string) => kivo.system.shortcut(keys)
   assert.deepEqual([await works('Alt+Space'), await works('Ctrl+Shift+Space')], [false, false])
   assert.equal(await works('Alt+Shift+M'), true)
   assert.equal(await kivo.quit(), 0)
-  const { quickShortcut, autoUpdate } = JSON.parse(readFileSync(file, 'utf8'))
-  assert.deepEqual([quickShortcut, autoUpdate], ['Alt+Shift+M', false])
+  const kept = JSON.parse(readFileSync(file, 'utf8'))
+  assert.deepEqual({ ...kept, ...settings, window: { ...place, maximized: false } }, kept)
 })
 
 test('a further launch brings the application to the front, or where its link leads', async (t) => {

@@ -160,6 +160,7 @@ export class SettingsFlow {
     autoUpdate: (on) => this.#application.updater.setEnabled(on),
     badge: () => this.#application.badge.refresh(),
     keepAwake: () => this.#application.keepAwake.refresh(),
+    window: () => this.#application.windows.all.find(({ isPrimary }) => isPrimary)?.goToPlace(),
   }
 
   /** Puts in force what could not be read at the start. */

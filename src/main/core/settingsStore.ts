@@ -104,6 +104,8 @@ export class SettingsStore {
   /** Takes back the settings that could not be read at the start, but for what was changed since. Gives the keys that differ. */
   #restore(content: unknown): SettingKey[] {
     const before = this.#settings
+    // Without the settings the window opened at a place that nobody chose.
+    this.#changed.delete('window')
     const changes = Object.fromEntries([...this.#changed].map((key) => [key, before[key]]))
     this.#settings = frozen({ ...sanitizeSettings(content), ...changes })
     log.info('réglages relus')

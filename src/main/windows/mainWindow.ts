@@ -187,6 +187,11 @@ export class MainWindow {
     this.#stack.takeKeyboard()
   }
 
+  /** Goes to its saved place. */
+  goToPlace(): void {
+    this.#frame.goToPlace()
+  }
+
   hide(): void {
     this.#frame.hide()
   }

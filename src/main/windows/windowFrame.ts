@@ -13,6 +13,8 @@ const STORE_BOUNDS_MS = 300
 
 const isMac = process.platform === 'darwin'
 
+const allWorkAreas = () => screen.getAllDisplays().map((display) => display.workArea)
+
 const captionButtons = (color: string, { text }: Palette) => ({ color, symbolColor: text, height: TITLE_BAR_HEIGHT })
 
 /** The frame of a main window: its place on the screen, how it shows, hides and closes. */
@@ -31,7 +33,7 @@ export class WindowFrame {
     this.#options = options
     this.primary = options.primary
     const saved = options.primary ? options.settings.get().window : null
-    const workAreas = screen.getAllDisplays().map((display) => display.workArea)
+    const workAreas = allWorkAreas()
     const { cascadeFrom } = options
     const { maximized, ...place } = placeWindow(cascadeFrom ? cascadedFrom(cascadeFrom, workAreas) : saved, workAreas)
     this.#startMaximized = maximized
@@ -129,6 +131,15 @@ export class WindowFrame {
     } catch {
       // Some systems draw no buttons over the content; there is nothing to colour then.
     }
+  }
+
+  /** Goes to the saved place, which the settings did not tell yet when the window opened. */
+  goToPlace(): void {
+    const { win } = this
+    if (win.isDestroyed()) return
+    const { maximized, ...place } = placeWindow(this.#options.settings.get().window, allWorkAreas())
+    win.setBounds(place)
+    if (maximized) win.maximize()
   }
 
   close(): void {
