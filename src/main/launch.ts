@@ -26,8 +26,8 @@ function makeDataFolder(folder: string): void {
   try {
     // It holds copies of files that may be the person's alone.
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    // The platform can't lock a folder in which it may not write, and takes that for another running instance. The rights
-    // alone don't tell it on every system.
+    // The platform can't lock a folder in which it may not write, and takes that for another running instance. Access rights
+    // don't tell it on every system.
     const trial = join(folder, 'write-test')
     writeFileSync(trial, '')
     rmSync(trial, { force: true })

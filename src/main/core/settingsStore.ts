@@ -36,7 +36,7 @@ export class SettingsStore {
   readonly #changed = new Set<SettingKey>()
   #settings: Settings
   #timer: NodeJS.Timeout | undefined
-  /** No save comes sooner: one that comes too soon would replace a file that another program still holds. */
+  /** The shortest time before a save. An early one would replace a file that another program still holds. */
   #pauseMs = 0
 
   constructor(dir: string) {

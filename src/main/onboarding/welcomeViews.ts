@@ -67,7 +67,7 @@ export const SUGGESTED = { clipboard: 'Alt+Shift+Space', dictate: 'Alt+Shift+D' 
 export const welcomeText = (lang: Lang, key: WelcomeKey, values: Values = {}): string =>
   wt(lang, key, { product: PRODUCT, ...values })
 
-/** The agent starts. One that can't even tell its version is of no use. */
+/** The status of an agent that starts. One that can't tell its version is of no use. */
 function kivoStarts(kivo: CodeStatus | null) {
   return kivo?.installed === true && 'version' in kivo ? kivo : undefined
 }

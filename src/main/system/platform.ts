@@ -56,7 +56,7 @@ export const platform = {
 
   /** Opens a file with the program that the person has for it. Gives why not, or "". */
   openPath: (path: string) => shell.openPath(path),
-  /** Opens a file that the person asked for, or has them told. */
+  /** Opens a file that the person asked for, and tells them when that fails. */
   async showFile(path: string): Promise<void> {
     const problem = await shell.openPath(path)
     if (problem === '') return

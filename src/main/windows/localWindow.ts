@@ -7,7 +7,7 @@ import { loadLocalPage, localPagePreferences } from './localView.ts'
 
 /** The page is drawn a moment after it has its state. */
 const SHOW_AFTER_MS = 40
-/** Of the screen's height, what the window's frame takes beside the content. */
+/** How much of the screen's height the window's frame takes. */
 const FRAME_HEIGHT = 40
 
 export interface LocalWindowOptions {
@@ -39,7 +39,7 @@ export interface LocalWindowOptions {
   onFocus?(): void
 }
 
-/** The size on a screen that may be smaller: that where the owner stands, or the pointer. */
+/** The size, reduced to what the screen has room for: the screen of the owner, or else of the pointer. */
 function fitting(size: LocalWindowOptions['size'], owner: Rectangle | undefined): LocalWindowOptions['size'] {
   const { workArea } = screen.getDisplayNearestPoint(owner ?? screen.getCursorScreenPoint())
   const most = { width: workArea.width, height: workArea.height - FRAME_HEIGHT }

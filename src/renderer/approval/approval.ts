@@ -107,7 +107,7 @@ function onPress(option: ApprovalOption, { isTrusted, detail, pointerType }: Poi
   if (verdict !== 'come first') return
   entryHint.hidden = false
   setText(entryHint, state.labels.portEnter)
-  // One stop before the button that Tab must now lead to.
+  // The keyboard goes to the stop before the button, so that Tab leads there.
   const stops = tabStops()
   const button = acceptingButton()
   if (button) stops.at(stops.indexOf(button) - 1)?.focus({ preventScroll: true })
