@@ -172,10 +172,12 @@ test('a commit message outlives all that comes between, and so does what is type
   await kivo.type('À finir demain')
   await kivo.key('Ctrl+Q')
   assert.equal(await kivo.ended, 0)
-  const again = await openProject(t, dir, { config, trust: 'kept' })
+  const again = await openProject(t, dir, { config, trust: 'kept', env: { KIVOAI_DESKTOP_LANG: 'en' } })
   await settled()
   await again.press(button('Git'))
-  await soon('the message', async () => (await again.find(MESSAGE)).value === 'À finir demain')
+  const message = { role: 'textbox', name: 'Commit message' }
+  await soon('the message', async () => (await again.find(message)).value === 'À finir demain')
+  await again.find(button('Branches: frais-de-port'))
 })
 
 test('nothing is staged, given up or committed that the person did not see', async (t) => {

@@ -2,6 +2,8 @@ import { makeElement } from './elements.ts'
 
 const INFO_MS = 3000
 const ERROR_MS = 6000
+/** A hook may say a lot, and people read some twenty characters a second. */
+const READ_MS = 50
 
 let shown: HTMLElement | undefined
 let timer: number | undefined
@@ -13,7 +15,8 @@ export function showToast(text: string, kind: 'info' | 'error' = 'info'): void {
   const toast = makeElement('div', { class: kind === 'error' ? 'toast error' : 'toast', role: 'status', text })
   shown = toast
   document.body.append(toast)
-  timer = window.setTimeout(() => toast.remove(), kind === 'error' ? ERROR_MS : INFO_MS)
+  const ms = Math.max(kind === 'error' ? ERROR_MS : INFO_MS, text.length * READ_MS)
+  timer = window.setTimeout(() => toast.remove(), ms)
 }
 
 /** What failed, without what the platform puts before a message on its way. */
