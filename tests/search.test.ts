@@ -17,6 +17,16 @@ async function openSearch(kivo: Running): Promise<void> {
   await kivo.press(QUERY)
 }
 
+/** The processes that search or replace in a folder. */
+function workers(dir: string): number[] {
+  const processes = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+  const own = processes.find((words) => words.includes(`--open-folder=${dir}`))?.[0]
+  const isSearch = ([, parent = '', ...args]: string[]) => parent === own && args.join(' ').includes('searchWorker')
+  return processes.filter(isSearch).map(([pid]) => Number(pid))
+}
+
 test('words are found as they are typed, and replaced where the person says so', async (t) => {
   const dir = project({
     'src/a.ts': 'const prix = 1\nlet prix2 = prix\n',
@@ -68,25 +78,39 @@ test('a pattern that runs wild ends with the next search, and nothing else notic
   await kivo.press(button('Expression régulière'))
   await kivo.press(QUERY)
   await kivo.type('(a+)+$')
-  const workers = () => {
-    const processes = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
-      .split('\n')
-      .map((line) => line.trim().split(/\s+/))
-    const own = processes.find((words) => words.includes(`--open-folder=${dir}`))?.[0]
-    const isSearch = ([, parent = '', ...args]: string[]) => parent === own && args.join(' ').includes('searchWorker')
-    return processes.filter(isSearch).map(([pid]) => Number(pid))
-  }
-  await soon('a search that runs wild', () => workers().length === 1)
+  await soon('a search that runs wild', () => workers(dir).length === 1)
   await wait(1000)
-  assert.equal(workers().length, 1)
+  assert.equal(workers(dir).length, 1)
   // The system ends a process that takes too much memory.
-  for (const pid of workers()) process.kill(pid, 'SIGKILL')
+  for (const pid of workers(dir)) process.kill(pid, 'SIGKILL')
   await kivo.find('La recherche s’est arrêtée.')
   await kivo.press(button('Relancer la recherche'))
-  await soon('another one', () => workers().length === 1)
+  await soon('another one', () => workers(dir).length === 1)
   await kivo.press(QUERY)
   await kivo.key('Ctrl+A')
   await kivo.type('fin')
   await kivo.find('1 résultat dans 1 fichier')
-  await soon('no search left', () => workers().length === 0)
+  await soon('no search left', () => workers(dir).length === 0)
+})
+
+test('after a replacement that ended half way the list shows what is left', async (t) => {
+  const dir = project({ 'a.txt': 'aaa\n', 'b.txt': 'aa\n' })
+  const kivo = await openProject(t, dir)
+  await openSearch(kivo)
+  await kivo.press(button('Expression régulière'))
+  await kivo.press(button('Remplacer'))
+  await kivo.press({ role: 'textbox', name: 'Remplacer par' })
+  await kivo.type('fait')
+  await kivo.press(QUERY)
+  await kivo.type('(a+)+$')
+  await kivo.press(button('Remplacer (2)'))
+  await settled()
+  // The pattern runs wild in the second file, as long as the process lives.
+  writeFileSync(join(dir, 'a.txt'), `${'a'.repeat(40)}!\n`)
+  await kivo.press(button('Remplacer'))
+  await soon('the first file', () => readFileSync(join(dir, 'b.txt'), 'utf8') === 'fait\n')
+  writeFileSync(join(dir, 'a.txt'), 'aaa\n')
+  for (const pid of workers(dir)) process.kill(pid, 'SIGKILL')
+  await kivo.find('La recherche s’est arrêtée.')
+  await kivo.find('1 résultat dans 1 fichier')
 })
