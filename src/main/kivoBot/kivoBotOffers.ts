@@ -188,11 +188,15 @@ export class KivoBotOffers {
     const owner = this.#onScreen?.owner
     if (owner === undefined) this.#deps.lifecycle.showMain()
     else this.#deps.showWindow(owner)
-    await this.openNext()
+    await this.#open()
   }
 
-  /** Presents the first offer that waits, also while a task runs. */
+  /** Presents the first offer that waits. While a task runs it could not be launched, and would only be in the way. */
   async openNext(): Promise<void> {
+    if (!this.#active) await this.#open()
+  }
+
+  async #open(): Promise<void> {
     const entry = [...this.#entries.values()].find((one) => !one.busy && !one.cancelled)
     if (this.#onScreen || !entry) return
     const { offerId } = entry.offer

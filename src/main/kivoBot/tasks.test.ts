@@ -122,7 +122,7 @@ test('an offer that nobody answered, or that could not be accepted, goes on wait
   offers.stopActive()
 })
 
-test('the next offer can be opened while a task runs, and is not lost when it is launched too early', async (t) => {
+test('the person can open the next offer while a task runs, and loses nothing by launching it too early', async (t) => {
   const { accepted, allow, asked, offers, presented, sent, soon, told } = desk(t)
   const [first, second] = [offerOf('écris a.md a'), offerOf('écris b.md b')]
   offers.onOffer(first)
@@ -130,7 +130,8 @@ test('the next offer can be opened while a task runs, and is not lost when it is
   offers.onGo(first.offerId)
   await asked()
   offers.onOffer(second)
-  await soon(() => told.length > 0)
+  assert.notEqual(presented.at(-1), second.offerId, 'it does not come by itself')
+  await offers.show()
   assert.deepEqual([told, presented.at(-1), offers.count], [['busy'], second.offerId, 1])
   allow()
   await soon(() => sent.length === 3)
