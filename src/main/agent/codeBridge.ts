@@ -138,12 +138,14 @@ export class CodeBridge {
   }
 
   /** The page was reloaded or is gone: what it started, chose and asked for ends with it. */
-  stopOwner(owner: number): void {
+  stopOwner(owner: number, hasCrashed = false): void {
     this.pages.leave(owner)
     this.grants.forgetPage(owner)
     this.waiting.dropPage(owner)
     for (const conn of this.connections.all) {
-      if (conn.owner === owner) void this.connections.end(conn, 'page_closed')
+      if (conn.owner !== owner) continue
+      if (hasCrashed) this.connections.tellLost(conn)
+      void this.connections.end(conn, 'page_closed')
     }
   }
 

@@ -33,7 +33,12 @@ test('an agent that fails says why, in a form for the person', async (t) => {
   const foreign = await desk.until(() => desk.pushed.find(({ payload }) => payload.connId === connId && payload.info))
   assert.equal(foreign.payload.info.reason, 'workspace_account')
   assert.match(foreign.payload.info.message, /^Le workspace autre-9 n’est pas l’un des vôtres\.$/)
-  assert.deepEqual([desk.bridge.busy, desk.calls.filter((name) => name === 'onConnEnd').length], [false, 3])
+  const told = (what: string) => desk.calls.filter((name) => name === what).length
+  assert.deepEqual(
+    [desk.bridge.busy, told('onConnEnd'), told('lost')],
+    [false, 3, 2],
+    'the last one had not begun to work',
+  )
 })
 
 test('an agent that cannot start is told as an end, and one that does not answer is not started', async (t) => {
@@ -117,6 +122,23 @@ test('a page that is reloaded takes its connections along, and only its own', as
   assert.ok(await pages[2].passes({ id: 1, method: 'x' }))
   desk.trust(waiting.dir)
   assert.deepEqual([dormant.exits, desk.bridge.connections.viewFolder(1, dormant.id)], [[], null])
+})
+
+test('the person is told of a turn that ends with a crashed page, and of none that they ended', async (t) => {
+  const desk = new Desk(puppet)
+  t.after(() => desk.close())
+  const { folderId } = desk.folder('shop')
+  for (const [hasCrashed, told] of [
+    [false, 0],
+    [true, 1],
+  ] as const) {
+    const page = await desk.open(1, folderId)
+    page.send({ id: 1, method: 'session/prompt', params: { sessionId: 's1', prompt: [] } })
+    desk.bridge.stopOwner(1, hasCrashed)
+    desk.bridge.stopOwner(1, hasCrashed)
+    await page.exit()
+    assert.equal(desk.calls.filter((name) => name === 'lost').length, told)
+  }
 })
 
 test('what a page asked for before it was reloaded starts nothing and chooses nothing', async (t) => {

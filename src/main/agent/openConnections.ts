@@ -101,6 +101,14 @@ export class OpenConnections {
     return exited.promise.finally(() => clearTimeout(limit))
   }
 
+  /** Tells the person of a turn that ends unfinished, unless the agent was asked to end. */
+  tellLost({ folder, owner, prompts, reason }: AgentConnection): void {
+    const { deps, folders } = this.#agent
+    const [sessionId] = prompts.values()
+    if (reason !== null || sessionId === undefined) return
+    deps.notices.lost(owner, { folder, folderId: folders.folderId(folder), sessionId })
+  }
+
   /** Puts away a connection whose process has ended, once, and tells the page. */
   ended(conn: AgentConnection, how: ProcessEnd): void {
     if (conn.done) return
@@ -128,10 +136,7 @@ export class OpenConnections {
     const { skipped } = conn.decoder
     const lost = skipped > 0 ? [skipped, 'lignes ignorées'] : []
     log.info('onglet Code : Kivo CLI arrêté', id.slice(0, 8), info.code, info.reason, ...login, ...lost)
-    const [sessionId] = conn.prompts.values()
-    if (conn.reason === null && sessionId !== undefined) {
-      deps.notices.lost(owner, { folder: conn.folder, folderId: this.#agent.folders.folderId(conn.folder), sessionId })
-    }
+    this.tellLost(conn)
     deps.onConnEnd(id, !WANTED_ENDS.includes(info.reason))
     deps.send(owner, CODE_IPC.exit, { connId: id, info })
     conn.exited.resolve()

@@ -106,7 +106,7 @@ export class WindowWork {
     approvals.dropOwner(owner)
     previews.closeOwner(owner)
     codePanels.closeOwner(owner, hasCrashed)
-    codeBridge.stopOwner(owner)
+    codeBridge.stopOwner(owner, hasCrashed)
     background.forget(owner)
     meetings.pageGone(owner)
   }
