@@ -21,8 +21,11 @@ export function isRefusal(error: unknown): boolean {
   return error instanceof Error && 'code' in error && REFUSALS.includes(String(error.code))
 }
 
+/** Blocks this thread. Where the platform lets no main thread do so, the next try comes at once. */
 function pause(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+  try {
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+  } catch {}
 }
 
 const PAUSES_MS = [10, 30, 60, 100, 200]
