@@ -100,12 +100,13 @@ export function gitEnv(source: Environment = process.env): NodeJS.ProcessEnv {
 const REPO_MS = 10_000
 const PROBE_TIMEOUT_MS = 10_000
 const READ_TIMEOUT_MS = 15_000
+const STATUS_TIMEOUT_MS = 5 * 60_000
 /**
  * For every command that reads or writes many files, runs hooks or uses the network. A switch that is stopped half way
  * leaves files of one branch in another.
  */
 const LONG_TIMEOUT_MS = 60 * 60_000
-/** After a status that took longer, git may store what it found out. */
+/** After a status that took longer, git refreshes its index. */
 const SLOW_STATUS_MS = 1000
 const MAX_WORKTREE_FOLDERS = 49
 
@@ -151,7 +152,8 @@ export class GitService {
   readonly #bin: () => string | undefined
   #repo: { answer: Promise<GitRepo | undefined>; at: number } | undefined
   /** In a copied folder git reads every file at each status, until it may store that they are unchanged. */
-  #wasSlow = true
+  #isStale = true
+  #refresh: Promise<unknown> | undefined
 
   constructor(root: string, bin: () => string | undefined = findGit) {
     this.#root = root
@@ -238,11 +240,22 @@ export class GitService {
       const file = await lstat(join(folder, '.gitignore')).catch(() => undefined)
       if (file?.isFIFO()) throw new PanelError(NO_IGNORE_FILE)
     }
+    const refreshes = this.#isStale
+    if (refreshes) await this.#refreshIndex()
     const began = steadyNow()
-    const output = await this.ok(gitArgs.status(this.#wasSlow), { timeoutMs: LONG_TIMEOUT_MS })
-    this.#wasSlow = steadyNow() - began > SLOW_STATUS_MS
-    const { branch, entries } = parseStatus(output)
+    const { branch, entries } = parseStatus(await this.ok(gitArgs.status(), { timeoutMs: STATUS_TIMEOUT_MS }))
+    // Where even a fresh index is slow, every second status does without.
+    if (!refreshes) this.#isStale = steadyNow() - began > SLOW_STATUS_MS
     return { repo, branch, groups: groupChanges(entries, repo.prefix) }
+  }
+
+  /** Once for all views that look at the same time. */
+  #refreshIndex(): Promise<unknown> {
+    this.#refresh ??= this.run(gitArgs.refresh(), { timeoutMs: LONG_TIMEOUT_MS }).finally(() => {
+      this.#isStale = false
+      this.#refresh = undefined
+    })
+    return this.#refresh
   }
 
   async #inRepo(): Promise<Extract<GitState, { repo: GitRepo }>> {
@@ -420,8 +433,8 @@ export class GitService {
 
   /** On leaving a detached HEAD, git gives up commits that are on no branch, and says so in a warning only. */
   async #refuseLosingCommits(): Promise<void> {
-    const { head, oid } = (await this.#inRepo()).branch
-    if (head !== null || oid === null || (await this.ok(gitArgs.holdingHead())) !== '') return
+    if ((await this.#read(gitArgs.headBranch())) !== '') return
+    if ((await this.ok(gitArgs.holdingHead(), { timeoutMs: LONG_TIMEOUT_MS })) !== '') return
     // During a rebase git itself refuses, and a branch can't be created either.
     const folders = lines(await this.ok(gitArgs.rebaseFolders()))
     if ((await Promise.all(folders.map((folder) => isTaken(resolve(this.#root, folder))))).includes(true)) return

@@ -115,12 +115,22 @@ function mergeOptionsOf(branch: string): string {
 /** The arguments of every git command that the git view runs. Paths are relative to the open folder. */
 export const gitArgs = {
   revParse: () => readOnly('rev-parse', '--is-inside-work-tree', '--show-toplevel', '--show-prefix'),
-  /** With `keeps`, git stores which files it found unchanged, so that the next status needn't read them again. */
-  status: (keeps = false) =>
-    (keeps ? writing : readOnly)(
+  status: () =>
+    readOnly(
       ...['status', '--porcelain=v2', '--branch', '-z', '--untracked-files=all', '--ignore-submodules=dirty'],
       ...['--', '.'],
     ),
+  /**
+   * Has git store which files it found unchanged. It locks the index only after it has read the files, and without a look
+   * at untracked files it lets go of it at once.
+   */
+  refresh: () =>
+    writing(
+      ...['status', '--porcelain', '--no-renames', '--untracked-files=no', '--ignore-submodules=all'],
+      ...['--', '.'],
+    ),
+  /** Prints nothing when HEAD is detached. */
+  headBranch: () => readOnly('symbolic-ref', '--quiet', 'HEAD'),
   mergeHead: () => readOnly('rev-parse', '--quiet', '--verify', 'MERGE_HEAD'),
   /** What the next commit would take, in the whole repository. A file that moved has its new name only. */
   stagedNames: () =>
