@@ -2,7 +2,8 @@ type Environment = Readonly<Record<string, string | undefined>>
 
 /** Where Kivo CLI lies on Windows. */
 export function windowsKivoFolder({ LOCALAPPDATA }: Environment, home: string): string {
-  return `${LOCALAPPDATA || `${home}\\AppData\\Local`}\\Kivo`
+  const local = LOCALAPPDATA || `${home}\\AppData\\Local`
+  return `${local.replace(/\\$/, '')}\\Kivo`
 }
 
 /** The full path of a program of the Windows system folder, so that nothing in PATH can take its place. */
