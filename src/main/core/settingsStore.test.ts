@@ -160,9 +160,13 @@ test('a file that another program holds for a moment is waited for', (t) => {
 test('a change is stored although another program holds the former file for a moment', (t) => {
   const { dir, read, warnings } = place(t, '{}')
   const rename = fs.renameSync
-  let refusals = 3
+  const heldUntil = performance.now() + 50
+  // Electron may let its main thread do no such thing.
+  t.mock.method(Atomics, 'wait', () => {
+    throw new TypeError('Atomics.wait cannot be called in this context')
+  })
   t.mock.method(fs, 'renameSync', (from: string, to: string) => {
-    if (refusals-- > 0) throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
+    if (performance.now() < heldUntil) throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
     rename(from, to)
   })
   syncBuiltinESMExports()

@@ -21,11 +21,14 @@ export function isRefusal(error: unknown): boolean {
   return error instanceof Error && 'code' in error && REFUSALS.includes(String(error.code))
 }
 
-/** Blocks this thread. Where the platform lets no main thread do so, the next try comes at once. */
+/** Blocks this thread, busily where the platform lets no main thread sleep. */
 function pause(ms: number): void {
+  const end = steadyNow() + ms
   try {
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
-  } catch {}
+  } catch {
+    while (steadyNow() < end);
+  }
 }
 
 const PAUSES_MS = [10, 30, 60, 100, 200]
