@@ -118,6 +118,22 @@ test('a preview shows the pages of a sub-folder, and comes back from a page that
   await kivo.find('Marche')
 })
 
+test('a page that writes in its console without end keeps nothing else waiting', async (t) => {
+  const write = "for (;;) console.error('encore')"
+  const dir = project({ 'index.html': `<meta charset="utf-8"><button onclick="${write}">Noter</button>` })
+  const kivo = await openProject(t, dir)
+  await kivo.press(button('Aperçu'))
+  await show(kivo, 'index.html')
+  await kivo.press(button('Noter'))
+  await kivo.find('encore')
+  await wait(2000)
+  await kivo.press(button('Fermer l’aperçu'))
+  await kivo.gone('Noter')
+  await kivo.press(MESSAGE)
+  await kivo.type('Bonjour')
+  assert.equal((await kivo.find(MESSAGE)).value, 'Bonjour')
+})
+
 test('a page in a preview reaches its own server and nothing else of this computer', async (t) => {
   const other = await bystander(t)
   const browser = systemBrowser()

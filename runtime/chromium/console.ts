@@ -9,9 +9,13 @@ export interface ConsoleLine {
 }
 
 interface Place {
+  functionName?: string
   url?: string
   lineNumber?: number
 }
+
+/** Each line of a page comes through it (`../page/console.ts`). */
+const OWN_FUNCTION = 'runtimeConsole'
 
 const LEVELS: Record<string, ConsoleLine['level']> = {
   warning: 'warning',
@@ -32,7 +36,12 @@ export function written(params: {
   stackTrace?: { callFrames: Place[] }
 }): ConsoleLine {
   const text = params.args.map(({ value, description }) => description ?? String(value)).join(' ')
-  return line(params.type, text, params.stackTrace?.callFrames[0])
+  const frames = params.stackTrace?.callFrames
+  return line(
+    params.type,
+    text,
+    frames?.find(({ functionName }) => functionName !== OWN_FUNCTION),
+  )
 }
 
 /** An error that no script caught. */

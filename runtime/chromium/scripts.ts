@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { attendFrame } from '../page/attend.ts'
 import { type BridgeConfig, prepareBridge, type ToPage } from '../page/bridge.ts'
 import { makeCodec } from '../page/codec.ts'
+import { limitConsole } from '../page/console.ts'
 import { makeCrossing } from '../page/crossing.ts'
 import { preparePage } from '../page/document.ts'
 import { keepPermissions } from '../page/permissions.ts'
@@ -48,6 +49,7 @@ export function installScripts(tell: (method: string, params: object) => void, s
   const install = (source: string, world?: string) =>
     tell('Page.addScriptToEvaluateOnNewDocument', { source, ...(world && { worldName: world }) })
 
+  install(`(${limitConsole})()`)
   tell('Runtime.addBinding', { name: TO_MAIN, executionContextName: BRIDGE_WORLD })
   install(`(${preparePage})('${SECRET}', ${makeCrossing}, ${keepPresence}, ${keepPermissions}, ${keepSharing})`)
   const parts = `(${makeCodec})(), ${makeCrossing}, ${attendFrame}`
