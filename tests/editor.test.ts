@@ -33,6 +33,8 @@ async function edit(t: TestContext, files: Record<string, string | Uint8Array>, 
 async function goTo(kivo: Running, line: number): Promise<void> {
   await kivo.key('Ctrl+G')
   await kivo.type(`${line}\n`)
+  // As long as its box can be seen, the next Enter may still be for it.
+  await kivo.gone('Atteindre la ligne')
   await kivo.find(`Ligne ${line}, col. 1`)
 }
 
