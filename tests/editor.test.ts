@@ -111,7 +111,7 @@ test('what changes on the disk comes together with what the person writes, or as
   await kivo.find(button('Enregistrer quand même'))
   assert.equal(text('a.txt'), theirs)
   await kivo.press(button('Comparer'))
-  await kivo.find('À gauche : le fichier sur le disque ; à droite : votre version.')
+  await kivo.find('Avant : le fichier sur le disque · Après : votre version.')
   await kivo.press(button('Ouvrir le fichier'))
   await kivo.press(button('Enregistrer quand même'))
   await soon('mine', () => text('a.txt').includes('mien ligne 5'))
