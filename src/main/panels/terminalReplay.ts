@@ -2,8 +2,9 @@
 const MAX_REPLAY = 256 * 1024
 
 /** A mode that a program switches on or off, the kind of keypad, or a terminal that starts anew. */
-const MODE = /\x1b(?:\[\?([\d;]+)([hl])|([=>])|(c))/g
-const CUT_SEQUENCE = /\x1b(?:\[[?\d;]*)?$/
+const MODE = /\x1b(?:\[\?((?:\d{1,4};?){1,16})([hl])|([=>])|(c))/g
+/** The beginning of a sequence whose rest stands in the next piece of output. */
+const CUT_SEQUENCE = /\x1b(?:\[[?\d;]{0,50})?$/
 const FULL_SCREEN = ['1049', '1047', '47']
 
 /** The latest output of a terminal, for views that are built anew. */
@@ -21,9 +22,9 @@ export class TerminalReplay {
   }
 
   #dropOldest(): void {
-    const [oldest = '', next = ''] = this.#chunks.splice(0, 2)
+    const oldest = this.#chunks.shift() ?? ''
     const [cut = ''] = CUT_SEQUENCE.exec(oldest) ?? []
-    this.#chunks.unshift(cut + next)
+    if (cut !== '') this.#chunks[0] = cut + (this.#chunks[0] ?? '')
     this.#length -= oldest.length - cut.length
     this.#isWhole = false
     noteModes(this.#modes, oldest)
@@ -46,7 +47,7 @@ function noteModes(modes: Map<string, string>, output: string): void {
   for (const [sequence, numbers, state, keypad, reset] of output.matchAll(MODE)) {
     if (reset) modes.clear()
     if (keypad) modes.set('keypad', sequence)
-    for (const number of numbers?.split(';') ?? []) {
+    for (const number of numbers?.match(/\d+/g) ?? []) {
       modes.set(FULL_SCREEN.includes(number) ? 'screen' : number, `\x1b[?${number}${state}`)
     }
   }
