@@ -292,6 +292,6 @@ test('what a hook or the server wrote is not taken for git’s own words', () =>
   ] as const) {
     assert.equal(pushRefusal({ code, stdout, stderr }), message)
   }
-  const long = commitRefusal({ code: 1, stdout: '', stderr: `${'x'.repeat(400)}\nthe reason` })
-  assert.match(long, /… ?x+ · the reason$/)
+  const long = commitRefusal({ code: 1, stdout: '', stderr: `first\n${'x'.repeat(400)}\nthe reason\n1 failed` })
+  assert.equal(long, `${hook} : … · the reason · 1 failed`)
 })

@@ -521,12 +521,20 @@ export function gitErrorMessage(written = ''): string {
   return line ? `Git : ${line.replace(/^(?:fatal|error): /i, '').slice(0, MAX_GIT_LINE)}` : 'Git a échoué.'
 }
 
-/** A refusal with the end of what the script or the server wrote: that is where the reason stands. */
+/** A refusal with the last lines that the script or the server wrote: that is where the reason stands. */
 function refusedBy(who: string, words: string): string {
-  const lines = stripAnsi(words).split(/[\r\n]+/)
-  const said = lines.flatMap((line) => line.trim() || []).join(' · ')
-  const reason = said.length > MAX_GIT_LINE ? `…${said.slice(-MAX_GIT_LINE)}` : said
-  return `${who} a refusé l’opération${reason === '' ? '.' : ` : ${reason}`}`
+  const [last, ...others] = stripAnsi(words)
+    .split(/[\r\n]+/)
+    .flatMap((line) => line.trim() || [])
+    .reverse()
+  if (last === undefined) return `${who} a refusé l’opération.`
+  let reason = last.slice(0, MAX_GIT_LINE)
+  for (const line of others) {
+    const isTooLong = line.length + reason.length > MAX_GIT_LINE
+    reason = `${isTooLong ? '…' : line} · ${reason}`
+    if (isTooLong) break
+  }
+  return `${who} a refusé l’opération : ${reason}`
 }
 
 const HOOK = 'Un script du dépôt (hook)'
