@@ -144,7 +144,8 @@ test('a second window with an agent asks before it closes, and then tells what i
   await soon('both windows', async () => (await visible()) === 2)
   await kivo.press(button('Refuser'))
 
-  await say('/essai silence')
+  await say('Une question')
+  await kivo.find('Kivo a une question · boutique')
   await kivo.frame('minimize')
   const agents = [...kivo.log.matchAll(/Kivo CLI démarré \S+ (\d+)/g)]
   process.kill(Number(agents.at(-1)?.[1]), 'SIGKILL')
