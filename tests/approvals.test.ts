@@ -279,7 +279,9 @@ test('further requests leave the one in sight alone, and refusals do not pile up
   await kivo.gone('Demande refusée')
   await permission({ title: 'Encore' }, { options: [] })
   await kivo.find('Encore')
+  // The agent has ended, and the person has not read why it was refused.
   await ask('withdraw', 'c1')
+  await kivo.press('Fermer')
   await kivo.gone('Demande refusée')
 })
 
