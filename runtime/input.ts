@@ -5,7 +5,8 @@ import { copies, copyAll, openClipboard, readAll } from './clipboard.ts'
 import type { DeskInput, Modifiers, Rect } from './desk/model.ts'
 import { deskChanged, servePages } from './desk-host.ts'
 import { raise } from './events.ts'
-import { keyNumber } from './keys.ts'
+import { globalShortcut, pressGlobalShortcut } from './global-shortcut.ts'
+import { acceleratorOf, keyNumber } from './keys.ts'
 import { offerFiles } from './paste.ts'
 import { pointer } from './system.ts'
 import { type WebContents, webContents } from './web-contents.ts'
@@ -24,7 +25,7 @@ interface Hit {
   y: number
 }
 
-/** A press waits so long for a busy page to learn of the keyboard, or to say whether a window can be dragged there. */
+/** Input waits so long for a busy page to learn of the keyboard, or to say whether a window can be dragged there. */
 const ANSWER_MS = 250
 /** Whoever waits for an input waits no longer than that for a page that does not answer. */
 const HANDLED_MS = 2000
@@ -135,7 +136,7 @@ async function mouse(input: Mouse): Promise<unknown> {
     contents.focus()
     const { zoom } = contents.page.look
     if (input.button === 'right') contents.menuPress = { x: Math.round(x * zoom), y: Math.round(y * zoom) }
-    await Promise.race([contents.page.focusTold, sleep(ANSWER_MS, undefined, { ref: false })])
+    await tellFocus(contents)
     held = { contents }
   }
   const [type, told] = MOUSE[input.input]
@@ -175,12 +176,31 @@ function wheel(input: Wheel): unknown {
   return { handled: contents.page.ask('Input.dispatchMouseEvent', params) }
 }
 
+/** The last news of the keyboard that input has waited for. */
+let waitedFor: Promise<unknown> | undefined
+
+/** Waits until the page knows that it has the keyboard. A page that is busy for long delays one input only. */
+async function tellFocus({ page: { focusTold } }: WebContents): Promise<void> {
+  if (waitedFor === focusTold) return
+  waitedFor = focusTold
+  await Promise.race([focusTold, sleep(ANSWER_MS, undefined, { ref: false })])
+}
+
 /** The page that has the keyboard of the focused window. */
 function focusedPage(): WebContents | undefined {
   return webContents.getAllWebContents().find((contents) => contents.isFocused())
 }
 
-function key(input: Key): unknown {
+/** A global shortcut reaches no page, whichever window has the keyboard. A key that is held down counts once. */
+function isShortcut(input: Key): boolean {
+  const accelerator = acceleratorOf(input)
+  return input.repeat ? globalShortcut.isRegistered(accelerator) : pressGlobalShortcut(accelerator)
+}
+
+async function key(input: Key): Promise<unknown> {
+  if (input.input === 'key-down' && isShortcut(input)) return undefined
+  const before = focusedPage()
+  if (before) await tellFocus(before)
   const contents = focusedPage()
   if (!contents) return undefined
   const { key: name, code, text, repeat, shift, control, alt, meta } = input

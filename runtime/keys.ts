@@ -1,3 +1,5 @@
+import type { Modifiers } from './desk/model.ts'
+
 /** The numbers under which Windows knows keys; pages read them as `keyCode`. */
 const NUMBERS: Record<string, number> = {
   Backspace: 8,
@@ -53,4 +55,20 @@ export function keyNumber(key: string, code: string): number {
   const digit = /^(?:Digit|Numpad)(\d)$/.exec(code)?.[1]
   if (digit) return (code.startsWith('Numpad') ? 96 : 48) + Number(digit)
   return NUMBERS[code] ?? NUMBERS[key] ?? 0
+}
+
+/** A combination as global shortcuts are written. The keys that are held may turn a character into another one. */
+export function acceleratorOf({
+  key,
+  code,
+  control,
+  alt,
+  shift,
+  meta,
+}: Modifiers & { key: string; code: string }): string {
+  const held = [control && 'Ctrl', alt && 'Alt', shift && 'Shift', meta && 'Super'].filter(Boolean)
+  const isLetter = /^[a-z]$/i.test(key)
+  const name =
+    !isLetter && /^(Key|Digit|Space$)/.test(code) ? code.replace(/^Key|^Digit/, '') : key.replace('Arrow', '')
+  return [...held, name].join('+')
 }

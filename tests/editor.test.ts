@@ -231,6 +231,26 @@ test('a key does in the text what it says, and no line of a file stops the edito
   await soon('as it was typed', () => /^prix\nsuite$/m.test(text('notes.md')))
 })
 
+test('in the search box keys correct the search and lead on, and the file stays as it is', async (t) => {
+  const { kivo, text } = await edit(t, {})
+  const box = (name: string) => ({ role: 'textbox', name })
+  await kivo.press('ligne 1')
+  await kivo.key('Ctrl+F')
+  await kivo.type('ligne 77')
+  await kivo.key('Backspace')
+  await soon('the corrected word', async () => (await kivo.find(box('Rechercher'))).value === 'ligne 7')
+  await kivo.find('1 sur 1')
+  await kivo.key('Ctrl+H')
+  await kivo.find(box('Remplacer'))
+  await kivo.key('Tab')
+  await soon('the next control', async () => !(await kivo.find(box('Rechercher'))).focused)
+  await kivo.press('ligne 9')
+  await kivo.type('x')
+  await kivo.key('Ctrl+S')
+  await soon('a saved letter', () => text('a.txt').includes('x'))
+  assert.equal(text('a.txt').replace('x', ''), TEN)
+})
+
 test('unsaved text outlives its editor, and nothing ends it without a question', async (t) => {
   const { kivo, text, write } = await edit(t, {})
   await kivo.press('ligne 1')

@@ -5,7 +5,6 @@
 export function keepPresence(): (focused: boolean) => void {
   const { FocusEvent } = globalThis
   let focused = false
-  let ours = false
   /** The element that was last told that it has the keyboard. */
   let told: EventTarget | null = null
   let stops = false
@@ -20,7 +19,8 @@ export function keepPresence(): (focused: boolean) => void {
 
   /** The browser also tells elements when it shows or hides a page: only what changes something on the desk may pass. */
   function hear(event: Event): void {
-    if (ours) return
+    // The page's own events, and those below.
+    if (!event.isTrusted) return
     const { target, type } = event
     if (target === window) stops = true
     else if (type === 'focus') {
@@ -38,11 +38,13 @@ export function keepPresence(): (focused: boolean) => void {
   return (on) => {
     if (on === focused) return
     focused = on
-    ours = true
     if (on) {
-      const { activeElement, body } = document
-      told = activeElement !== body && !(activeElement instanceof HTMLIFrameElement) ? activeElement : null
+      // The page may give the keyboard to another element now. The browser itself tells that one.
       dispatchEvent(new FocusEvent('focus'))
+      const { activeElement, body } = document
+      const element = activeElement !== body && !(activeElement instanceof HTMLIFrameElement) ? activeElement : null
+      if (element === told) return
+      told = element
     }
     told?.dispatchEvent(new FocusEvent(on ? 'focus' : 'blur'))
     told?.dispatchEvent(new FocusEvent(on ? 'focusin' : 'focusout', { bubbles: true }))
@@ -50,6 +52,5 @@ export function keepPresence(): (focused: boolean) => void {
       told = null
       dispatchEvent(new FocusEvent('blur'))
     }
-    ours = false
   }
 }
