@@ -15,6 +15,8 @@ const families = new Set<DeskFamily>()
 const listeners = new Set<() => void>()
 let pages: DeskPages | undefined
 let announced = false
+/** The pages of the desk that the person has used, the last one last. */
+const openers = new Set<(address: string) => void>()
 
 /** Puts a family on the desk, for as long as the process runs. */
 export function addToDesk(family: DeskFamily): void {
@@ -35,6 +37,13 @@ export function deskChanged(): void {
 /** Whether anybody sees the desk now. */
 export function isWatched(): boolean {
   return listeners.size > 0
+}
+
+/** Opens an address in the browser that shows the desk. Nothing happens where the person has none open. */
+export function openBeside(address: string): boolean {
+  const open = [...openers].at(-1)
+  open?.(address)
+  return open !== undefined
 }
 
 /** Called once by the owner of the pages. */
@@ -65,6 +74,11 @@ export const deskHost: DeskHost = {
   onChange(listener) {
     listeners.add(listener)
     return () => listeners.delete(listener)
+  },
+  onOpen(listener) {
+    openers.delete(listener)
+    openers.add(listener)
+    return () => openers.delete(listener)
   },
   watch: (contents, listener) => servedPages().watch(contents, listener),
   onCopy: (listener) => servedPages().onCopy(listener),

@@ -74,7 +74,7 @@ async function showMessageBox(first: BaseWindow | MessageBoxOptions | undefined,
 }
 
 /** The system's own words, in the person's language. */
-function word(french: string, english: string): string {
+export function word(french: string, english: string): string {
   return systemLanguages()[0]?.startsWith('fr') ? french : english
 }
 

@@ -2,6 +2,8 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Shell } from 'electron'
+import { openBeside } from './desk-host.ts'
+import { hasDisplay } from './system.ts'
 import { trashItem } from './trash.ts'
 
 /** Some systems keep the program that opens something running: after that time it has not failed. */
@@ -25,7 +27,10 @@ function open(target: string): Promise<void> {
 
 export const shell = {
   trashItem,
-  openExternal: (url: string) => open(url),
+  async openExternal(url: string): Promise<void> {
+    // Without a display the person's browser is the one that shows the desk.
+    if (hasDisplay() || !openBeside(url)) await open(url)
+  },
   async openPath(path: string): Promise<string> {
     if (!existsSync(path)) return 'Failed to open path'
     return open(path).then(

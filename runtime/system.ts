@@ -78,6 +78,11 @@ export function isPackaged(): boolean {
   return process.env.ELECTRON_FORCE_IS_PACKAGED === 'true'
 }
 
+/** Whether programs can show windows of their own. */
+export function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+}
+
 /** The folder in which the programs of the person keep their settings. */
 export function configFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')

@@ -17,7 +17,7 @@ import { netErrorNumber } from './net-errors.ts'
 import type { MenuPlace } from './page/attend.ts'
 import type { FromPage } from './page/bridge.ts'
 import { copyImage, download } from './page-images.ts'
-import { answerScript, chooseFiles } from './page-questions.ts'
+import { chooseFiles, ScriptDialogs } from './page-questions.ts'
 import { decidePermission } from './permissions.ts'
 import { ownSchemes } from './protocol.ts'
 import { type Session, session } from './session.ts'
@@ -77,8 +77,7 @@ export class WebContents extends EventEmitter {
   readonly navigationHistory: NavigationHistory
   /** Where the person last pressed for a menu, in the view. */
   menuPress: { x: number; y: number } | undefined
-  /** Its scripts ask the person nothing. */
-  readonly #silent: boolean
+  readonly #dialogs: ScriptDialogs
   /** It takes the keyboard from the other pages of its window whenever it comes to another address. */
   readonly #focusesOnNavigation: boolean
   #zoomLevel = 0
@@ -98,7 +97,7 @@ export class WebContents extends EventEmitter {
       preferences.session ??
       (preferences.partition === undefined ? session.defaultSession : session.fromPartition(preferences.partition))
     const bridge = preferences.preload ? readFileSync(preferences.preload, 'utf8') : undefined
-    this.#silent = preferences.disableDialogs === true
+    this.#dialogs = new ScriptDialogs(this, preferences)
     this.#focusesOnNavigation = preferences.focusOnNavigation !== false
     this.page = new Page(this.#owner(), {
       context: this.session.context,
@@ -213,7 +212,7 @@ export class WebContents extends EventEmitter {
         return leaves
       },
       choosesFiles: (several) => chooseFiles(this, several),
-      asks: async (type, message) => !this.#silent && answerScript(this, type, message),
+      asks: (type, message) => this.#dialogs.answer(type, message),
       opens: (url, frameName, features) => {
         const answer = this.#openHandler?.({ url, frameName, features, disposition: 'foreground-tab' })
         if (answer?.action === 'allow') throw new Error('The runtime opens no windows on behalf of pages')

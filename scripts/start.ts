@@ -10,17 +10,13 @@ import { join, resolve } from 'node:path'
 import { devEnvironment } from '../dev/environment.ts'
 import { type DevSite, startSite } from '../dev/site/server.ts'
 import { Running } from '../runtime/control.ts'
-import { systemLanguages } from '../runtime/system.ts'
+import { hasDisplay, systemLanguages } from '../runtime/system.ts'
 import { build } from './build.ts'
 import { electronProgram, sandboxArgs } from './electronProgram.ts'
 
 const root = join(import.meta.dirname, '..')
 /** The browser keeps a person's conversations by the site's address, so it should be the same each time. */
 const SITE_PORT = 5173
-
-function hasDisplay(): boolean {
-  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
-}
 
 function exitOf(child: ChildProcess): Promise<number> {
   return new Promise((settle) => {

@@ -188,6 +188,8 @@ export interface DeskHost {
   /** Called with what somebody copies in the application. */
   onCopy(listener: (copied: Copied) => void): () => void
   act(act: DeskAct): void
+  /** The person acts here: addresses that leave the application open beside this page, until another one is used. */
+  onOpen(listener: (address: string) => void): () => void
   /** Resolves once the page has been handed the input; inputs keep their order. */
   input(input: DeskInput): Promise<void>
   /** Runs in the page's isolated world, for tests that look for something: the result is plain data. */

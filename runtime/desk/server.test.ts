@@ -40,6 +40,7 @@ const sizes: DeskAct[] = []
 const inputs: DeskInput[] = []
 const listeners = new Set<() => void>()
 let watchers = 0
+let open: (address: string) => void = () => assert.fail('The person did nothing yet')
 
 const host: DeskHost = {
   state: () => state,
@@ -59,6 +60,10 @@ const host: DeskHost = {
     }
   },
   onCopy: () => () => undefined,
+  onOpen(listener) {
+    open = listener
+    return () => undefined
+  },
   act: (act) => (act.act === 'screen' ? sizes : acts).push(act),
   input: async (input) => {
     inputs.push(input)
@@ -335,6 +340,41 @@ test('a dropped file is stored under its own name, whatever that name tries', as
   const path = await evaluate<string>(post)
   assert.match(path, /\/kivo-dropped-\w+\/\w+\/notes\.txt$/)
   assert.equal(readFileSync(path, 'utf8'), 'été')
+})
+
+test('an address that leaves the application opens beside the page in which the person acts', async () => {
+  const before = inputs.length
+  await mouse('mousePressed', 150, 142)
+  await mouse('mouseReleased', 150, 142)
+  await until(() => inputs.length > before)
+  open(`${desk.address}desk.css`)
+  const targets = () => browser.ask<{ targetInfos: { url: string; targetId: string }[] }>('Target.getTargets')
+  const opened = async () => (await targets()).targetInfos.find(({ url }) => url.endsWith('desk.css'))
+  await until(async () => (await opened()) !== undefined)
+  await browser.ask('Target.closeTarget', { targetId: (await opened())?.targetId })
+})
+
+test('a notice goes after a while, but not from under the pointer', async () => {
+  const heard = () => acts.filter(({ act }) => act === 'notice')
+  state.notices = [{ id: 4, title: 'Terminé', body: 'boutique', actions: [] }]
+  for (const listener of listeners) listener()
+  const middle = `(() => {
+    const box = document.querySelector('.notice')?.getBoundingClientRect()
+    return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+  })()`
+  await until(async () => (await evaluate(middle)) !== null && (await evaluate(middle)) !== undefined)
+  const { x, y } = await evaluate<{ x: number; y: number }>(middle)
+  // The time passes at once.
+  const end = `document.querySelector('.notice').getAnimations().map((animation) => animation.finish()).length`
+  await mouse('mouseMoved', x, y)
+  await until(async () => (await evaluate(end)) === 0)
+  assert.deepEqual(heard(), [])
+  await mouse('mouseMoved', 20, 10)
+  await until(async () => (await evaluate(end)) === 1)
+  await until(() => heard().length > 0)
+  assert.deepEqual(heard(), [{ act: 'notice', notice: 4, action: 'close' }])
+  state.notices = []
+  for (const listener of listeners) listener()
 })
 
 test('pictures flow only while a page looks, and nobody gets in without the token', async () => {

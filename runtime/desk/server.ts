@@ -122,6 +122,15 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
   }
 }
 
+/** A page that merely shows the desk also tells of these. */
+const UNASKED = ['colours', 'screen', 'point', 'move', 'leave']
+
+/** Whether the person did something in the page. */
+function isByHand(message: FromPage): boolean {
+  if ('act' in message) return !UNASKED.includes(message.act.act)
+  return 'input' in message && !UNASKED.includes(message.input.input)
+}
+
 /** Serves one open page: the state after every change, and pictures of what is to be seen as fast as the page draws them. */
 function attend(host: DeskHost, live: WebSocket): void {
   interface Watched {
@@ -168,12 +177,16 @@ function attend(host: DeskHost, live: WebSocket): void {
     for (const contents of seen) if (!watched.has(contents)) watch(contents)
   }
 
+  const open = (address: string) => live.send(JSON.stringify({ open: address }))
+  let leave = () => {}
+
   const stop = host.onChange(update)
   const forget = host.onCopy((copied) => {
     if (live.readyState === live.OPEN) live.send(JSON.stringify({ copied }))
   })
   live.on('message', (data) => {
     const message = JSON.parse(String(data)) as FromPage
+    if (isByHand(message)) leave = host.onOpen(open)
     if ('act' in message) host.act(message.act)
     else if ('input' in message) {
       if (!isShut(host.state(), message.input)) host.input(message.input).catch(() => undefined)
@@ -190,6 +203,7 @@ function attend(host: DeskHost, live: WebSocket): void {
   live.on('close', () => {
     stop()
     forget()
+    leave()
     for (const view of watched.values()) view.stop()
   })
   update()

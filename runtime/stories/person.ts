@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { loadImage } from '@napi-rs/canvas'
-import { app, BaseWindow, clipboard, screen, WebContentsView } from 'electron'
+import { app, BaseWindow, clipboard, globalShortcut, screen, WebContentsView } from 'electron'
 import type { DeskInput } from '../desk/model.ts'
 import { deskHost } from '../desk-host.ts'
 import { serve, tell } from './site.ts'
@@ -51,7 +51,7 @@ const PAGE = `<style>body { margin: 0 } header { height: 40px; app-region: drag 
 async function story(): Promise<void> {
   const site = await serve({ '/': PAGE })
   const window = new BaseWindow({ x: 100, y: 100, width: 600, height: 400, frame: false })
-  const webPreferences = { focusOnNavigation: false }
+  const webPreferences = { focusOnNavigation: false, safeDialogs: true }
   const [below, above] = [new WebContentsView({ webPreferences }), new WebContentsView({ webPreferences })]
   for (const view of [below, above]) window.contentView.addChildView(view)
   below.setBounds({ x: 0, y: 0, width: 600, height: 400 })
@@ -94,6 +94,14 @@ async function story(): Promise<void> {
     'keyUp',
     'keyDown q',
   ])
+
+  // A global shortcut reaches the application alone, and once however long it is held.
+  let called = 0
+  globalShortcut.register('CommandOrControl+Shift+Space', () => called++)
+  const stroke = { key: ' ', code: 'Space', ...none, control: true, shift: true }
+  for (const repeat of [false, true]) await deskHost.input({ input: 'key-down', repeat, ...stroke })
+  await type('k', { alt: true })
+  assert.deepEqual([called, await told(1)], [1, ['keydownk']])
 
   // What was copied elsewhere is pasted here, the same thing twice as well, and can be read until the next copy.
   const copied = { 'text/plain': btoa('copied'), 'x-kde-passwordManagerHint': btoa('secret') }
@@ -197,6 +205,11 @@ async function story(): Promise<void> {
     field.onchange = () => log.push(field.files[0].name)
     field.click()`
   assert.deepEqual(await told(1), [false])
+  // From the second question on the person can refuse all others, and a page that asks for ever leaves them in peace.
+  await page.executeJavaScript(`setTimeout(() => log.push(confirm('Sure?'), confirm('Really?')))`)
+  while (!deskHost.state().questions[0]?.checkbox) await sleep(10)
+  await answer('message', { button: 0, checked: true })
+  assert.deepEqual(await told(2), [true, false])
   await page.executeJavaScript(`(() => { ${choose} })()`, true)
   await answer('open', { button: 1, paths: [join(import.meta.dirname, 'site.ts')] })
   assert.deepEqual(await told(1), ['site.ts'])

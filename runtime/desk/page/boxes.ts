@@ -102,6 +102,8 @@ function drawNotice(notice: DeskNotice, send: Send): HTMLElement {
   element.addEventListener('click', (event) => {
     if (!(event.target as Element).closest('button')) act('click')
   })
+  // A page that is only opened for a picture closes nothing.
+  if (location.hash !== '#picture') element.addEventListener('animationend', () => act('close'))
   return element
 }
 

@@ -3,7 +3,7 @@ import { type FromPage, PANEL_HEIGHT } from '../wire.ts'
 import { drawBoxes } from './boxes.ts'
 import { copyHere } from './clipboard.ts'
 import { byId, make, put, redraw } from './elements.ts'
-import { brought, upload } from './files.ts'
+import { brought, say, upload } from './files.ts'
 import { passKeys } from './keys.ts'
 import { Windows } from './windows.ts'
 import { words } from './words.ts'
@@ -55,6 +55,18 @@ function tellSize(): void {
   }, STILL_MS)
 }
 
+/** Opens an address in a tab of its own. Some browsers allow that only for a click on a link. */
+function openBeside(address: string): void {
+  const opened = window.open(address, '_blank')
+  if (opened) {
+    opened.opener = null
+    return
+  }
+  const link = make('a', '', address)
+  Object.assign(link, { href: address, target: '_blank', rel: 'noopener noreferrer' })
+  say(words.open, link)
+}
+
 function drawDisplays({ displays }: DeskState): void {
   redraw(byId('displays'), displays, () =>
     displays.map(({ x, y, width, height }) => {
@@ -72,9 +84,13 @@ Object.assign(globalThis, { deskIsDrawn: () => drawn && windows.complete })
 
 socket.addEventListener('message', async ({ data }: MessageEvent<string | ArrayBuffer>) => {
   if (typeof data === 'string') {
-    const message = JSON.parse(data) as DeskState | { copied: Copied }
+    const message = JSON.parse(data) as DeskState | { copied: Copied } | { open: string }
     if ('copied' in message) {
       if (!isPicture) copyHere(message.copied)
+      return
+    }
+    if ('open' in message) {
+      openBeside(message.open)
       return
     }
     const state = message

@@ -21,8 +21,8 @@ export function brought(transfer: DataTransfer | null): Brought[] {
 let silence: ReturnType<typeof setTimeout> | undefined
 
 /** A sentence in the panel, for a while. */
-export function say(text: string): void {
-  byId('said').textContent = text
+export function say(...text: (string | Node)[]): void {
+  byId('said').replaceChildren(...text)
   clearTimeout(silence)
   silence = setTimeout(() => say(''), SAID_MS)
 }

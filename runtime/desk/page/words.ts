@@ -1,6 +1,7 @@
 /** What the desk itself says, in the language of the person's system. */
 const ENGLISH = {
   ended: 'The application has ended.',
+  open: 'Open in a new tab: ',
   up: 'Folder above',
   path: 'Path',
   reading: 'Reading…',
@@ -23,6 +24,7 @@ const ENGLISH = {
 
 const FRENCH: typeof ENGLISH = {
   ended: 'L’application est fermée.',
+  open: 'Ouvrir dans un nouvel onglet : ',
   up: 'Dossier parent',
   path: 'Chemin',
   reading: 'Lecture…',
