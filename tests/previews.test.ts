@@ -63,6 +63,8 @@ test('a page is seen beside the conversation while it is being built', async (t)
 
   await kivo.press({ role: 'link', name: 'Aide' })
   await kivo.find('Appelez-nous')
+  // The window has the conversation too.
+  await kivo.key('Ctrl+W')
   await kivo.press({ role: 'link', name: 'Autre serveur' })
   await soon('the other server opens in the browser', () => browser.opened().includes('http://localhost:1/'))
   await kivo.press(button('Précédent'))

@@ -49,13 +49,17 @@ export class WindowKeys {
     return isTaken ? () => this.inMainWindow(window, action) : undefined
   }
 
-  /** A preview has the keyboard: what concerns a page is meant for the one that it shows. */
-  inPreview(window: MainWindow, contents: Contents, action: KeyAction): void {
+  /**
+   * A preview has the keyboard: what concerns a page is meant for the one that it shows. That page also gets Ctrl+W, which
+   * would close the window with the message that the person is writing.
+   */
+  inPreview(window: MainWindow, contents: Contents, action: KeyAction): (() => void) | undefined {
     const history = contents.navigationHistory
-    if (action === 'reload' || action === 'reload-hard') contents.reloadIgnoringCache()
-    else if (action === 'back') history.canGoBack() && history.goBack()
-    else if (action === 'forward') history.canGoForward() && history.goForward()
-    else this.inMainWindow(window, action)
+    if (action === 'close-window') return undefined
+    if (action === 'reload' || action === 'reload-hard') return () => contents.reloadIgnoringCache()
+    if (action === 'back') return () => history.canGoBack() && history.goBack()
+    if (action === 'forward') return () => history.canGoForward() && history.goForward()
+    return () => this.inMainWindow(window, action)
   }
 
   /** The quick window keeps few keys for itself; its page has the others. */

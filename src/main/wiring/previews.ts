@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { type Event, type Input, webContents } from 'electron'
+import { type Event, type Input, type WebContents, webContents } from 'electron'
 
 import { opensInBrowser } from '../../shared/documents/files.ts'
 import { PREVIEW_IPC } from '../../shared/previews/channels.ts'
@@ -101,8 +101,8 @@ function previewWindow(
     createPage: (listeners) => {
       const page = createPreviewView(host, { session: previewSession(), devtools }, listeners)
       gestures.attach(page.contents)
-      const act = (action: KeyAction) => () => windowKeys.inPreview(window, page.contents, action)
-      takeKeys(page.contents, { devtools, actionFor: (_, action) => act(action) })
+      const actionFor = (contents: WebContents, action: KeyAction) => windowKeys.inPreview(window, contents, action)
+      takeKeys(page.contents, { devtools, actionFor })
       page.contents.once('destroyed', () => pages.forget(page.id))
       return page
     },
