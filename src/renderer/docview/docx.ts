@@ -9,7 +9,11 @@ const TITLE = /^title$/i
 const CELL_GAP = ' · '
 /** What is not part of the text now: its second form for old programs, and what it was before a change that is kept. */
 const PASSED_OVER: ReadonlySet<string> = new Set(['mc:Fallback', 'w:del', 'w:moveFrom', 'w:pPrChange', 'w:tcPrChange'])
-const PICTURES: ReadonlySet<string> = new Set(['pic:pic', 'c:chart', 'dgm:relIds', 'v:imagedata'])
+/** What is not shown, but belongs to what the document says. */
+const LEFT_OUT: ReadonlySet<string> = new Set([
+  ...['pic:pic', 'c:chart', 'dgm:relIds', 'v:imagedata'],
+  ...['w:footnoteReference', 'w:endnoteReference'],
+])
 /** In the place of an equation, or of a letter that only its own font can show. */
 const UNKNOWN = '\ufffd'
 
@@ -55,7 +59,7 @@ class BodyReader implements XmlHandler {
   open(name: string, attributes: Attributes): void {
     if (PASSED_OVER.has(name)) this.#passedOver++
     if (this.#passedOver > 0) return
-    if (PICTURES.has(name)) this.hasMore = true
+    if (LEFT_OUT.has(name)) this.hasMore = true
     if (name === 'w:p') this.#paragraphs.push({ text: '', style: '', isItem: false, level: 0 })
     else if (name === 'w:t') this.#textDepth++
     else if (name === 'w:tabs') this.#inTabStops = true

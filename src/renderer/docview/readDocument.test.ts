@@ -91,6 +91,8 @@ test('a Word document tells that it has more than text', () => {
   for (const [body, ...blocks] of [
     ['<w:p><w:r><w:drawing><pic:pic/></w:drawing></w:r></w:p>'],
     [`<w:p>${run('E = ')}<m:oMath><m:r><m:t>10</m:t></m:r></m:oMath></w:p>`, paragraph('E = \ufffd')],
+    [`<w:p>${run('Prix')}<w:r><w:footnoteReference w:id="2"/></w:r></w:p>`, paragraph('Prix')],
+    [`<w:p>${run('Prix')}<w:r><w:endnoteReference w:id="2"/></w:r></w:p>`, paragraph('Prix')],
     [`<w:p>${run('5 ')}<w:r><w:sym w:font="Symbol" w:char="F06D"/></w:r>${run('g')}</w:p>`, paragraph('5 \ufffdg')],
   ] as const) {
     assert.deepEqual(docx(body), { kind: 'blocks', blocks, truncated: false, hasMore: true }, body)
@@ -202,6 +204,8 @@ test('a workbook shows its cells where they stand and as they are stored', () =>
     // Some programs give each element a prefix.
     ['<x:row r="1"><x:c r="A1"><x:v>1</x:v></x:c></x:row>', [['1']], false],
     ['<c r="A1"><v>1</v></c><c r="A9"><v> </v></c>', [['1']], false],
+    // Cells that have only a colour.
+    ['<c r="A1" s="1"><v>1</v></c><c r="B1" s="1"/><c r="XFD1" s="1"/><c r="A9000" s="1"/>', [['1']], false],
     ['<c r="BH1"><v>1</v></c>', [[...Array(59).fill(''), '1']], false],
     ['<c r="A1"><v>1</v></c><c r="BI5"><v>1</v></c><c r="A2001"><v>1</v></c>', [['1']], true],
     // Places that are none.
@@ -229,6 +233,19 @@ test('a formula that nobody has worked out yet is shown itself', () => {
     ['fullCalcOnLoad="1"', '=SUM(A1)'],
   ] as const) {
     assert.deepEqual(xlsx([formulas], workbook(settings))[0]?.rows, [['=B2*(1+C2)', sum, '7', '', '0']])
+  }
+})
+
+test('each cell of a shared formula shows it as it holds there', () => {
+  const shared = (cell: string, formula = '') => `<c r="${cell}"><f t="shared" si="0">${formula}</f></c>`
+  for (const [formula, below, beside] of [
+    ['B2*$AC$10+B$1', 'B3*$AC$10+B$1', 'C2*$AC$10+C$1'],
+    ['LOG10(AZ9)&amp;"B2"', 'LOG10(AZ10)&"B2"', 'LOG10(BA9)&"B2"'],
+    ["SUM('B2'!B:B,3:3)", "SUM('B2'!B:B,4:4)", "SUM('B2'!C:C,3:3)"],
+    ['XFD1+A1048576', 'XFD2+#REF!', '#REF!+B1048576'],
+  ] as const) {
+    const rows = xlsx([shared('A1', formula) + shared('B1') + shared('A2')])[0]?.rows
+    assert.deepEqual([rows?.[1]?.[0], rows?.[0]?.[1]], [`=${below}`, `=${beside}`])
   }
 })
 

@@ -1,4 +1,5 @@
 import { type Budget, readParts } from './archive.ts'
+import { columnAt, moveFormula } from './formula.ts'
 import { cut, DOC_LIMITS, type DocModel, type DocSheet, padRows } from './model.ts'
 import { type Attributes, walkXml, type XmlHandler } from './xml.ts'
 
@@ -17,8 +18,7 @@ const plain = (name: string) => name.slice(name.indexOf(':') + 1)
 /** The column of a cell such as `B7`, from 0; −1 when it has none. */
 export function columnOf(reference: string): number {
   const letters = REFERENCE.exec(reference)?.[1]?.toUpperCase()
-  if (!letters) return -1
-  return [...letters].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1
+  return letters ? columnAt(letters) : -1
 }
 
 /** The end of a long reference is enough: from each of a million digits the rest would be read to the end. */
@@ -129,6 +129,10 @@ interface Cell {
   value: string
   inline: string
   formula: string
+  /** The formula that it shares with other cells. Only the first of them has its text. */
+  shared: string | undefined
+  /** It has a format and nothing else. */
+  isBare: boolean
 }
 
 class SheetReader implements XmlHandler {
@@ -137,6 +141,7 @@ class SheetReader implements XmlHandler {
   readonly #bools: Bools
   readonly #uncalculated: boolean
   readonly #grid: string[][] = []
+  readonly #sharedFormulas = new Map<string, Cell>()
   /** The last row, counted from 0, and whether its cells have a place: its number may be nonsense. */
   #row = -1
   #placed = true
@@ -154,12 +159,16 @@ class SheetReader implements XmlHandler {
 
   open(name: string, attributes: Attributes): void {
     const element = plain(name)
+    if (this.#cell) this.#cell.isBare = false
     if (element === 'row') this.#openRow(attributes.get('r'))
     else if (element === 'c') this.#openCell(attributes)
     else if (element === 'v') this.#inValue = true
     else if (element === 'is') this.#inInline = true
     else if (element === 't') this.#inText = true
-    else if (element === 'f') this.#inFormula = true
+    else if (element === 'f') {
+      this.#inFormula = true
+      if (this.#cell && attributes.get('t') === 'shared') this.#cell.shared = attributes.get('si')
+    }
   }
 
   #openRow(number: string | undefined): void {
@@ -178,6 +187,8 @@ class SheetReader implements XmlHandler {
       value: '',
       inline: '',
       formula: '',
+      shared: undefined,
+      isBare: reference !== undefined && !attributes.has('t'),
     }
   }
 
@@ -200,7 +211,9 @@ class SheetReader implements XmlHandler {
   #closeCell(): void {
     const cell = this.#cell
     this.#cell = undefined
-    if (!cell || cell.row < 0 || cell.column < 0) return
+    // A line may be coloured to its very end.
+    if (!cell || cell.isBare || cell.row < 0 || cell.column < 0) return
+    this.#shareFormula(cell)
     if (cell.row >= DOC_LIMITS.rows || cell.column >= DOC_LIMITS.cols) {
       this.truncated = true
       return
@@ -209,6 +222,16 @@ class SheetReader implements XmlHandler {
     const row = this.#grid[cell.row] ?? []
     while (row.length <= cell.column) row.push('')
     row[cell.column] = cut(this.#textOf(cell), DOC_LIMITS.cell)
+  }
+
+  #shareFormula(cell: Cell): void {
+    if (cell.shared === undefined) return
+    const first = this.#sharedFormulas.get(cell.shared)
+    if (cell.formula !== '') this.#sharedFormulas.set(cell.shared, cell)
+    else if (first) {
+      const formula = first.formula.slice(0, DOC_LIMITS.cell)
+      cell.formula = moveFormula(formula, cell.row - first.row, cell.column - first.column)
+    }
   }
 
   #textOf({ type, value, inline, formula }: Cell): string {

@@ -16,8 +16,8 @@ export const documentTexts = {
   },
   'doc.empty': { fr: 'Ce document est vide.', en: 'This document is empty.' },
   'doc.textOnly': {
-    fr: 'Cet aperçu montre seulement le texte : ouvrez le document pour voir aussi ses images et ses équations.',
-    en: 'This preview shows the text only: open the document to see its pictures and equations too.',
+    fr: 'Cet aperçu montre seulement le texte : ouvrez le document pour voir aussi ses images, ses notes et ses équations.',
+    en: 'This preview shows the text only: open the document to see its pictures, notes and equations too.',
   },
   'doc.sheet': { fr: 'Feuille {n}', en: 'Sheet {n}' },
   'doc.kind.pdf': { fr: 'Document PDF', en: 'PDF document' },
