@@ -130,7 +130,8 @@ test('a PDF is shown, and nothing that it wants to do happens', async (t) => {
   await kivo.press(button('Afficher dans le dossier'))
   await soon('the folder opens', () => browser.opened().length > 0)
   assert.deepEqual(browser.opened(), [dir])
-  await kivo.press(button('Fermer'))
+  await kivo.press({ role: '' })
+  await kivo.key('Escape')
   await kivo.gone(heading('facture.pdf'))
 })
 

@@ -96,6 +96,10 @@ export function openDocWindow(options: DocWindowOptions) {
   win.contentView.addChildView(bar)
   const pdf = options.pdf && createPdfView(options, options.pdf)
   if (pdf) win.contentView.addChildView(pdf)
+  // The browser's own viewer has the keyboard there. The bar's page closes the window itself.
+  pdf?.webContents.on('before-input-event', (_event, { type, key, isAutoRepeat }) => {
+    if (type === 'keyDown' && key === 'Escape' && !isAutoRepeat) win.close()
+  })
 
   const layOut = () => {
     const [width = 0, height = 0] = win.getContentSize()
