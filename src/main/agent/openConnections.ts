@@ -12,7 +12,7 @@ export const NOT_STARTED = 'Kivo CLI n’a pas pu démarrer.' satisfies RefusalT
 /** The time an agent has to save the conversation after its input closed. */
 const STOP_GRACE_MS = 3000
 
-/** Any other agent failed, or gave up. */
+/** An agent that ends for any other reason has failed. */
 const WANTED_ENDS: readonly CodeExitInfo['reason'][] = ['stopped', 'page_closed', 'app_quit']
 
 /** What became of the process: an exit code, null for a signal, or the error that kept it from starting. */

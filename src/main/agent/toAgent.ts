@@ -47,7 +47,7 @@ function weakensFolder(message: JsonRecord): boolean {
 /** The pages' messages to their agents. */
 export class ToAgent {
   readonly #agent: CodeBridge
-  /** The log has it that these do not read. */
+  /** The connections whose agent was logged as no longer reading. */
   readonly #stuck = new WeakSet<AgentConnection>()
 
   constructor(agent: CodeBridge) {

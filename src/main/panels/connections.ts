@@ -74,7 +74,7 @@ export class PanelConnections {
     this.#terminals.move(left.connId, connId)
     this.#reviews.changes.move(left.connId, connId)
     this.#end(left)
-    // Changes on the disk that are still being looked at for it count for the new one.
+    // Changes on the disk that are still being read for it count for the new connection.
     left.connId = connId
   }
 

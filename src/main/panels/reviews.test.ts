@@ -20,7 +20,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
 import type { ReviewedFile } from '../../shared/panels/events.ts'
 import type { ShownReview } from '../../shared/panels/operations.ts'
-import { connId, OWNER, replacer, snapshotsCount, testPanels } from './fixture.ts'
+import { AREA, connId, OWNER, replacer, snapshotsCount, testPanels } from './fixture.ts'
 import type { WorkerProcess } from './host.ts'
 import { countReview, type ReviewItem } from './reviewCount.ts'
 
@@ -398,4 +398,27 @@ test('the list comes with the first panel, also when that is a terminal', async 
   panels.newTerminal(OWNER, connId('b'))
   await wait(1200)
   assert.deepEqual([listsOf(connId('a')), listsOf(connId('b'))], [1, 1])
+})
+
+test('what an agent changed before it crashed is told from what the person writes until the next one starts', async () => {
+  const p = await reviewed({ 'a.txt': TEN }, ['a.txt'], (folder) => {
+    writeFileSync(join(folder, 'a.txt'), TEN.replace('2', 'two'))
+  })
+  p.panels.connEnded(CONN, true)
+  await wait(2000)
+  writeFileSync(join(p.folder, 'a.txt'), TEN.replace('2', 'two').replace('5', 'five'))
+  await wait(1000)
+  // The disk has not told of this yet.
+  writeFileSync(join(p.folder, 'a.txt'), TEN.replace('2', 'two').replace('5', 'five').replace('8', 'eight'))
+  p.panels.sessionStarted(connId('b'))
+  const { page } = p.mount('editor', AREA, connId('b'))
+  await wait(1000)
+  await p.panels.call(page.id, { op: 'ready' })
+  const { stamp, hunks } = (await p.ask('reviewHunks', { path: 'a.txt' }, page)) as Extract<
+    ShownReview,
+    { available: true }
+  >
+  assert.equal(hunks.length, 1)
+  await p.ask('revertHunk', { path: 'a.txt', id: hunks[0]?.id, stamp }, page)
+  assert.equal(p.text('a.txt'), TEN.replace('5', 'five').replace('8', 'eight'))
 })

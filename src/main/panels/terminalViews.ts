@@ -153,7 +153,7 @@ export class PanelTerminals {
 
   /** Gives the shells of a connection without views to another one. */
   move(from: string, to: string): void {
-    // No view is left for which one of them would have to wait.
+    // A shell may still wait for a view that is gone.
     for (const { id } of this.#terminals.list(from)) this.#settle(from, id)
     this.#terminals.move(from, to)
   }

@@ -20,7 +20,7 @@ interface TerminalsDeps {
 }
 
 const BATCH_MS = 8
-/** A program notices within that time that its screen has another size, even on a busy machine. */
+/** Even on a busy machine, a program notices within this time that its screen has another size. */
 const RESIZED_MS = 300
 const MAX_INPUT = 1024 * 1024
 
