@@ -611,6 +611,18 @@ test('a hook can refuse a commit or hang, and the repository stays usable', asyn
   await assert.rejects(service.push(), refusal(`${refused}a promise was rejected`))
 })
 
+test('a hook that fails after a switch or in a new worktree undoes neither', async () => {
+  const folder = repository()
+  const service = new GitService(folder)
+  hook(folder, 'post-checkout', 'echo "git-lfs is missing"; exit 2')
+  const failed = refusal('La branche a changé, mais un script du dépôt (hook) a échoué : git-lfs is missing')
+  await assert.rejects(service.createBranch('other'), failed)
+  await assert.rejects(service.switchTo('main'), failed)
+  assert.equal(git(folder, 'branch', '--show-current'), 'main')
+  const { worktree } = await service.addWorktree('beside')
+  assert.equal(readFileSync(join(worktree, 'a.txt'), 'utf8'), 'a\n')
+})
+
 test('what is slow is let finish', async (t) => {
   const folder = repository({ 'a.txt': 'a', '.gitattributes': '*.psd filter=slow\n' })
   const service = new GitService(folder)

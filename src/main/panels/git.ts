@@ -22,6 +22,7 @@ import {
   pathRuns,
   pushRefusal,
   stagedPaths,
+  switchFailure,
   toldFiles,
   validBranch,
   WOULD_OVERWRITE,
@@ -428,7 +429,12 @@ export class GitService {
   async switchTo(name: unknown): Promise<void> {
     const branch = checkedBranch(name)
     await this.#refuseLosingCommits()
-    await this.ok(gitArgs.switchTo(branch), { timeoutMs: LONG_TIMEOUT_MS })
+    await this.#switch(gitArgs.switchTo(branch))
+  }
+
+  async #switch(args: readonly string[]): Promise<void> {
+    const { code, stderr, late } = await this.run(args, { timeoutMs: LONG_TIMEOUT_MS })
+    if (code !== 0) throw new PanelError(late ? TOO_LATE : switchFailure(stderr))
   }
 
   /** On leaving a detached HEAD, git gives up commits that are on no branch, and says so in a warning only. */
@@ -444,7 +450,7 @@ export class GitService {
   /** Creates the branch where HEAD is, switches to it, and answers the name it got. */
   async createBranch(name: unknown): Promise<string> {
     const branch = checkedBranch(name)
-    await this.ok(gitArgs.create(branch), { timeoutMs: LONG_TIMEOUT_MS })
+    await this.#switch(gitArgs.create(branch))
     return branch
   }
 
@@ -464,7 +470,11 @@ export class GitService {
       throw new PanelError('Faites un premier commit avant de créer un worktree.')
     }
     const worktree = await freeFolder(resolve(repo.toplevel), branch)
-    await this.ok(gitArgs.worktreeAdd(branch, worktree), { timeoutMs: LONG_TIMEOUT_MS })
+    const args = gitArgs.worktreeAdd(branch, worktree)
+    const { code, stdout, stderr, late } = await this.run(args, { timeoutMs: LONG_TIMEOUT_MS })
+    // After this line only a hook can fail, and the worktree stays.
+    const isMade = code === 0 || /^HEAD is now at /m.test(stdout.toString())
+    if (!isMade) throw new PanelError(late ? TOO_LATE : gitErrorMessage(stderr))
     const folder = join(worktree, ...repo.prefix.split('/'))
     return { worktree, folder: (await isTaken(folder)) ? folder : worktree, branch }
   }

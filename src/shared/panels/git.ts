@@ -521,23 +521,23 @@ export function gitErrorMessage(written = ''): string {
   return line ? `Git : ${line.replace(/^(?:fatal|error): /i, '').slice(0, MAX_GIT_LINE)}` : 'Git a échoué.'
 }
 
-/** A refusal with the last lines that the script or the server wrote: that is where the reason stands. */
-function refusedBy(who: string, words: string): string {
+/** What happened, with the last lines that the script or the server wrote: that is where the reason stands. */
+function withReason(what: string, words: string): string {
   const [last, ...others] = stripAnsi(words)
     .split(/[\r\n]+/)
     .flatMap((line) => line.trim() || [])
     .reverse()
-  if (last === undefined) return `${who} a refusé l’opération.`
+  if (last === undefined) return `${what}.`
   let reason = last.slice(0, MAX_GIT_LINE)
   for (const line of others) {
     const isTooLong = line.length + reason.length > MAX_GIT_LINE
     reason = `${isTooLong ? '…' : line} · ${reason}`
     if (isTooLong) break
   }
-  return `${who} a refusé l’opération : ${reason}`
+  return `${what} : ${reason}`
 }
 
-const HOOK = 'Un script du dépôt (hook)'
+const HOOK_REFUSED = 'Un script du dépôt (hook) a refusé l’opération'
 
 interface GitFailure {
   readonly code: number | null
@@ -550,7 +550,7 @@ export function commitRefusal({ code, stdout, stderr }: GitFailure): string {
   // That there is nothing to commit is not an error to git: it says so at the end of its ordinary output.
   if (code === 1 && stdout.trim() !== '') return gitErrorMessage(stdout.trim().split('\n').at(-1))
   const isOwn = code !== 1 || /^(?:Aborting commit|error: Error building trees)/m.test(stderr)
-  if (!isOwn) return refusedBy(HOOK, stderr)
+  if (!isOwn) return withReason(HOOK_REFUSED, stderr)
   // Hooks that agreed may have written much before git failed by itself.
   const start = stderr.search(/^(?:fatal: |error: |(?:Author|Committer) identity unknown|Aborting commit)/m)
   return gitErrorMessage(stderr.slice(Math.max(0, start)))
@@ -563,8 +563,17 @@ export function pushRefusal({ code, stdout, stderr }: GitFailure): string {
   if (line !== undefined) {
     const words = [...stderr.matchAll(SERVER_LINE)].map(([, said]) => said).join('\n')
     const isHook = reason.includes('hook')
-    return refusedBy(isHook ? HOOK : 'Le dépôt distant', words.trim() === '' && !isHook ? reason : words)
+    if (isHook) return withReason(HOOK_REFUSED, words)
+    return withReason('Le dépôt distant a refusé l’opération', words.trim() === '' ? reason : words)
   }
   const isOwn = code !== 1 || /^(?:fatal: |error: src refspec )/m.test(stderr)
-  return isOwn ? gitErrorMessage(stderr) : refusedBy(HOOK, `${stdout}\n${stderr.replace(PUSH_FAILED, '')}`)
+  return isOwn ? gitErrorMessage(stderr) : withReason(HOOK_REFUSED, `${stdout}\n${stderr.replace(PUSH_FAILED, '')}`)
+}
+
+/** Why a switch ended with an error. The hook that runs after it can't undo it. */
+export function switchFailure(stderr: string): string {
+  const hook = /^Switched to .*$/m.exec(stderr)
+  if (!hook) return gitErrorMessage(stderr)
+  const words = stderr.slice(hook.index + hook[0].length)
+  return withReason('La branche a changé, mais un script du dépôt (hook) a échoué', words)
 }
