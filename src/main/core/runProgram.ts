@@ -7,6 +7,8 @@ interface ProgramOptions {
   cwd?: string | undefined
   env?: NodeJS.ProcessEnv | undefined
   timeoutMs: number
+  /** The time counts from its last output, for a program that tells how far it is. */
+  untilSilent?: boolean | undefined
   /** How much it may write to each of its two streams before it is ended. */
   maxBytes: number
   /** Written to its standard input, which is closed in any case. */
@@ -31,7 +33,15 @@ const DRAIN_MS = 500
 export async function runProgram(
   file: string,
   args: readonly string[],
-  { cwd, env = withoutAppImage(process.env), timeoutMs, maxBytes, input, kill = killTree }: ProgramOptions,
+  {
+    cwd,
+    env = withoutAppImage(process.env),
+    timeoutMs,
+    untilSilent = false,
+    maxBytes,
+    input,
+    kill = killTree,
+  }: ProgramOptions,
 ): Promise<ProgramResult> {
   const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
   const { promise: ended, resolve: end } = Promise.withResolvers<number | null>()
@@ -49,15 +59,20 @@ export async function runProgram(
       if (!stopped) kill(child)
       stopped = true
     }
-    limit = setTimeout(() => {
-      error ??= 'délai dépassé'
-      stop()
-    }, timeoutMs)
+    const startLimit = () => {
+      clearTimeout(limit)
+      limit = setTimeout(() => {
+        error ??= 'délai dépassé'
+        stop()
+      }, timeoutMs)
+    }
+    startLimit()
     for (const name of ['stdout', 'stderr'] as const) {
       let room = maxBytes
       child[name].on('data', (chunk: Buffer) => {
         output[name].push(chunk.subarray(0, Math.max(0, room)))
         room -= chunk.length
+        if (untilSilent) startLimit()
         if (room < 0) stop()
       })
     }

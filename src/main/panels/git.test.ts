@@ -18,7 +18,7 @@ import { homedir, tmpdir } from 'node:os'
 import { dirname, join, win32 } from 'node:path'
 import { after, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
-import type { GitState } from '../../shared/panels/git.ts'
+import { type GitState, gitArgs } from '../../shared/panels/git.ts'
 import { findGit, locateGit } from '../core/git.ts'
 import { GitService, gitEnv, runGit } from './git.ts'
 
@@ -648,6 +648,19 @@ test('what is slow is let finish', async (t) => {
   }
   assert.deepEqual((await read(service)).groups, { staged: [], unstaged: [], conflicts: [] })
   assert.equal(git(folder, 'log', '-1', '--format=%s', 'large'), 'Slow')
+})
+
+test('a slow server is waited for as long as it tells something', async () => {
+  const { mine, server, service } = team()
+  const ssh = (script: string) => git(mine, 'config', 'core.sshCommand', `sh -c '${script}' --`)
+  git(mine, 'remote', 'set-url', 'origin', `ssh://server${server}`)
+  git(mine, 'config', 'ssh.variant', 'simple')
+  ssh('for n in $(seq 25); do echo still there >&2; sleep 0.1; done; exec sh -c "$2"')
+  const limit = { timeoutMs: 2000, untilSilent: true }
+  assert.deepEqual((await service.run(gitArgs.fetch(), limit)).code, 0)
+  ssh('sleep 20')
+  const { code, late } = await service.run(gitArgs.fetch(), limit)
+  assert.deepEqual([code, late], [null, true])
 })
 
 test('the files of a copied project are read once, not at every look', async () => {

@@ -42,6 +42,8 @@ export interface GitRunOptions {
   /** `gitEnv()` when absent. */
   env?: NodeJS.ProcessEnv
   timeoutMs?: number
+  /** The time counts from git's last output. */
+  untilSilent?: boolean
   /** How many bytes it may write to each of its streams. */
   maxBuffer?: number
   /** Written to its standard input. */
@@ -64,13 +66,21 @@ const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
 export async function runGit(
   executable: string,
   args: readonly string[],
-  { cwd, env = gitEnv(), timeoutMs = DEFAULT_TIMEOUT_MS, maxBuffer = MAX_OUTPUT_BYTES, input }: GitRunOptions = {},
+  {
+    cwd,
+    env = gitEnv(),
+    timeoutMs = DEFAULT_TIMEOUT_MS,
+    untilSilent,
+    maxBuffer = MAX_OUTPUT_BYTES,
+    input,
+  }: GitRunOptions = {},
 ): Promise<GitRunResult> {
   const began = steadyNow()
   const { code, stdout, stderr } = await runProgram(executable, args, {
     cwd,
     env,
     timeoutMs,
+    untilSilent,
     maxBytes: maxBuffer,
     input,
   })
@@ -107,6 +117,8 @@ const STATUS_TIMEOUT_MS = 5 * 60_000
  * leaves files of one branch in another.
  */
 const LONG_TIMEOUT_MS = 60 * 60_000
+/** A server that is still there tells how far it is, however slow the line. */
+const SERVER_LIMIT = { timeoutMs: 10 * 60_000, untilSilent: true }
 /** After a status that took longer, git refreshes its index. */
 const SLOW_STATUS_MS = 1000
 const MAX_WORKTREE_FOLDERS = 49
@@ -419,11 +431,11 @@ export class GitService {
     // By itself git overwrites files that it ignores, such as an `.env`.
     const options = `${(await this.#read(gitArgs.mergeOptions(head))).trim()} --no-overwrite-ignore`
     const env = { ...gitEnv(), [MERGE_OPTIONS]: options }
-    await this.ok(gitArgs.pull(head, options), { env, timeoutMs: LONG_TIMEOUT_MS })
+    await this.ok(gitArgs.pull(head, options), { env, ...SERVER_LIMIT })
   }
 
   async fetch(): Promise<void> {
-    await this.ok(gitArgs.fetch(), { timeoutMs: LONG_TIMEOUT_MS })
+    await this.ok(gitArgs.fetch(), SERVER_LIMIT)
   }
 
   async switchTo(name: unknown): Promise<void> {

@@ -179,9 +179,9 @@ export const gitArgs = {
     const option = branch.includes('=')
       ? [`--config-env=${setting}=${MERGE_OPTIONS}`]
       : ['-c', `${setting}=${mergeOptions}`]
-    return writing(...option, 'pull', '--ff-only')
+    return writing(...option, 'pull', '--ff-only', '--progress')
   },
-  fetch: () => writing('fetch', '--prune'),
+  fetch: () => writing('fetch', '--prune', '--progress'),
   /** Where git keeps the state of a rebase, relative to the open folder. */
   rebaseFolders: () => readOnly('rev-parse', '--git-path', 'rebase-merge', '--git-path', 'rebase-apply'),
   /** A branch or tag that contains the current commit, if there is one. */
