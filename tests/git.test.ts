@@ -41,8 +41,11 @@ test('from a folder without history to a pushed branch, by clicks alone', async 
   await kivo.key('Ctrl+Enter')
   await kivo.find('Commit créé.')
   await kivo.find(button('outils/, Nouveau'))
-  await kivo.press(button('Tout indexer'))
-  await kivo.find('Ce dossier est un dépôt à part')
+  for (const all of ['Tout indexer', 'Tout abandonner…']) {
+    await kivo.press(button(all))
+    await kivo.find('Ce dossier est un dépôt à part')
+    await settled()
+  }
   rmSync(inner, { recursive: true })
   await kivo.find('Aucun changement.')
   assert.equal(git(dir, 'log', '--name-only', '--format=%an %s').trim(), 'Marie Met les fichiers à jour\n\nprix.ts')

@@ -526,7 +526,7 @@ class GitPage {
     const changes = chosen.filter(({ submodule }) => !submodule)
     const [first] = changes
     if (!first) {
-      if (chosen.length > 0) showToast(t('git.submodule'))
+      showToast(t('git.submodule'))
       return
     }
     const name = baseName(first.path.replace(/\/$/, ''))

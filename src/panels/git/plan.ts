@@ -11,9 +11,12 @@ export interface CommitPlan {
 /** Whether it is a repository of its own inside this one, which is a folder to everybody but git. */
 export const isOwnRepository = ({ path, submodule }: GitChange) => submodule === true || path.endsWith('/')
 
-/** What "all" takes. Of a repository that lies inside this one, git keeps the commit's number and none of the files. */
-export function allChanges(unstaged: readonly GitChange[]): string[] {
-  return unstaged.filter(({ path }) => !path.endsWith('/')).map(({ path }) => path)
+/**
+ * What "all" means. Of a repository that lies inside this one, git would keep the commit's number and none of the files, and
+ * the trash would take it whole, with its history.
+ */
+export function allChanges(unstaged: readonly GitChange[]): GitChange[] {
+  return unstaged.filter(({ path }) => !path.endsWith('/'))
 }
 
 /** A merge wants its commit even when it was settled without taking anything. */
@@ -23,7 +26,7 @@ export function commitPlan({ staged, unstaged, conflicts }: GitChanges, merging 
   if (all.length === 0) {
     return { kind: merging && conflicts.length === 0 ? 'staged' : 'none', n: 0, stagePaths: [] }
   }
-  return { kind: 'all', n: all.length, stagePaths: all }
+  return { kind: 'all', n: all.length, stagePaths: all.map(({ path }) => path) }
 }
 
 /** Whether git would refuse a branch of that name; an empty one is none yet. */

@@ -101,8 +101,8 @@ function drawSection(row: Extract<GitRow, { kind: 'section' }>, actions: RowActi
     staged: () => buttons(['minus', t('git.unstageAll'), () => actions.unstage(paths())]),
     unstaged: () =>
       buttons(
-        ['undo', t('git.discardAll'), () => actions.discard(changes())],
-        ['plus', t('git.stageAll'), () => actions.stage(allChanges(changes()))],
+        ['undo', t('git.discardAll'), () => actions.discard(allChanges(changes()))],
+        ['plus', t('git.stageAll'), () => actions.stage(allChanges(changes()).map(({ path }) => path))],
       ),
   }
   return makeElement(
