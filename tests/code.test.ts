@@ -104,6 +104,20 @@ test('from a folder to a result: the agent works where the person lets it', asyn
   assert.deepEqual(agents(kivo), [false, false])
 })
 
+test('signing in ends no agent, and leads back to it', async (t) => {
+  const { kivo } = await startKivo(t, { args: [`--open-folder=${project()}`], env: { KIVO_DEV_WITH: 'quick' } })
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await kivo.press(MESSAGE)
+  await kivo.type('lis liste.ts\n')
+  await kivo.find('Il commence ainsi')
+  await kivo.press({ role: 'link', name: 'Se connecter' })
+  await kivo.press({ role: 'textbox', name: 'Adresse e-mail' })
+  await kivo.type('marie@example.com\n')
+  await kivo.find(button('marie@example.com'))
+  await kivo.find('Il commence ainsi')
+  assert.deepEqual(agents(kivo), [true])
+})
+
 test('a folder from outside opens where it disturbs no agent, and what can’t be opened is told', async (t) => {
   const [dir, other] = [project(), project('blog')]
   const { kivo } = await startKivo(t, { args: [`--open-folder=${dir}`], env: { KIVO_DEV_WITH: 'quick' } })

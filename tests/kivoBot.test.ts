@@ -33,11 +33,11 @@ async function startLinked(t: TestContext, config = newFolder('config')) {
   await kivo.find(code)
   await say(kivo, 'Fermer')
   // What this line pushes down would not be where it is pressed.
-  await kivo.find('· pending')
+  await kivo.find('· attend le code')
   await kivo.press(field('Code de liaison'))
   await kivo.type(code)
   await kivo.press(button('Valider le code'))
-  await kivo.find('· active')
+  await kivo.find('· relié')
   return { ...started, config, tasks: site.bot.tasks }
 }
 
@@ -93,6 +93,7 @@ test('nothing runs unasked, after a lie, or once it was taken back', async (t) =
   await accept(kivo, dir)
   await say(kivo, 'Faire confiance à ce dossier')
   await soon('another refusal', () => tasks[1]?.state === 'failed wrong_account')
+  await kivo.find('Un autre compte · pas terminée : Kivo CLI est relié à un autre compte')
   await soon('its reason', async () => {
     const { notices } = await kivo.read()
     return notices.some(({ title, body }) => title === 'Kivo Bot' && body.includes('relié à un autre compte'))

@@ -12,9 +12,8 @@ const QUERY = { role: 'textbox', name: 'Rechercher' }
 
 async function openSearch(kivo: Running): Promise<void> {
   await kivo.press(button('Chercher'))
-  await kivo.find(QUERY)
+  await soon('the keyboard in the field', async () => (await kivo.find(QUERY)).focused)
   await settled()
-  await kivo.press(QUERY)
 }
 
 /** The processes that search or replace in a folder. */

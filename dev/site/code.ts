@@ -25,6 +25,9 @@ interface Conversation {
 
 const open = new Map<string, Conversation>()
 
+/** Agents or terminals run in this page, and would end with it. */
+export const isAtWork = () => open.size > 0
+
 export function codePage(site: Site): HTMLElement {
   const agents = desktopApp()?.code
   if (!agents) return browserPage(site)

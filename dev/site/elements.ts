@@ -4,6 +4,8 @@ import type { Text } from './texts.ts'
 export interface Site {
   t(key: Text): string
   go(path: string): void
+  /** Somebody has signed in or out. */
+  readAccount(): Promise<void>
   /** The choices that hold for the whole site, such as its language. */
   choice(name: 'language' | 'theme'): string
   choose(name: 'language' | 'theme', value: string): void

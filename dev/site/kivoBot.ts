@@ -1,6 +1,7 @@
 import { desktopApp } from './bridge.ts'
 import { button, h, type Site, sayBeside } from './elements.ts'
 import type { Task } from './taskServer.ts'
+import { isText } from './texts.ts'
 
 const LOOK_MS = 1000
 
@@ -11,6 +12,19 @@ interface State {
 
 async function post(path: string, body: object = {}): Promise<boolean> {
   return (await fetch(`/api/bot/${path}`, { method: 'POST', body: JSON.stringify(body) })).ok
+}
+
+/** What the service says with a code, in the person's language. */
+function inWords(site: Site, kind: 'computer' | 'task' | 'failure', code: string): string {
+  const key = `${kind}.${code}`
+  return isText(key) ? site.t(key) : code
+}
+
+function lineOf(site: Site, { title, state, text, files = [] }: Task): string {
+  const [code = '', failure] = state.split(' ')
+  const more = failure ? inWords(site, 'failure', failure) : text
+  const named = files.length > 0 ? ` (${files.join(', ')})` : ''
+  return `${title} · ${inWords(site, 'task', code)}${more ? `${site.t('colon')} ${more}` : ''}${named}`
 }
 
 /** The bot's page: the computer is linked here, and gets its tasks from here. */
@@ -47,14 +61,10 @@ export function kivoBotPage(site: Site): HTMLElement {
   }
   const show = (state: State) => {
     const lines = state.computers.map(({ name, status, online }) =>
-      h('li', {}, `${name} · ${status}${online ? '' : ` · ${site.t('offline')}`}`),
+      h('li', {}, `${name} · ${inWords(site, 'computer', status)}${online ? '' : ` · ${site.t('offline')}`}`),
     )
     computers.replaceChildren(...lines)
-    const shown = state.tasks.map((task) => {
-      const files = task.files?.length ? ` (${task.files.join(', ')})` : ''
-      return h('li', {}, `${task.title} · ${task.state}${task.text ? ` : ${task.text}` : ''}${files}`)
-    })
-    tasks.replaceChildren(...shown)
+    tasks.replaceChildren(...state.tasks.map((task) => h('li', {}, lineOf(site, task))))
   }
   setTimeout(look)
   return page

@@ -1,4 +1,5 @@
 import { type Chat, chatOf, say } from './chats.ts'
+import { isAtWork } from './code.ts'
 import { Composer } from './composer.ts'
 import { h, type Site } from './elements.ts'
 import type { Text } from './texts.ts'
@@ -77,8 +78,12 @@ export function signInPage(site: Site): HTMLElement {
   form.addEventListener('submit', async (event) => {
     event.preventDefault()
     await fetch('/api/session', { method: 'POST', body: email.value })
-    // The whole site depends on who is signed in.
-    location.assign('/')
+    // The whole site depends on who is signed in, but a new page would end what runs in this one.
+    if (!isAtWork()) location.assign('/')
+    else {
+      await site.readAccount()
+      history.back()
+    }
   })
   return h('main', { className: 'start' }, form)
 }

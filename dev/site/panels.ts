@@ -182,7 +182,8 @@ export class Panels {
       return
     }
     this.open(kind)
-    if (byKeyboard) this.#enter(kind)
+    // Nobody searches without typing.
+    if (byKeyboard || kind === 'search') this.#enter(kind)
   }
 
   /** Who works with the keyboard goes on in the panel. The application moves it under nobody who still types. */

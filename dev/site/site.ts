@@ -30,6 +30,7 @@ const site: Site = {
     else history.pushState(null, '', path)
     draw()
   },
+  readAccount,
   choice: (name) => (name === 'language' ? language() : (localStorage.getItem('theme') ?? 'system')),
   choose(name, value) {
     localStorage.setItem(name, value)

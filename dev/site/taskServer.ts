@@ -18,6 +18,7 @@ interface Computer {
 export interface Task {
   id: string
   title: string
+  /** One word; after `failed` comes the reason. */
   state: string
   text?: string
   files?: string[]
