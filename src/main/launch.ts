@@ -10,6 +10,7 @@ import { pickLang } from '../shared/texts/language.ts'
 import { t } from '../shared/texts/messages.ts'
 import { HandOver, instanceData, type Launched, readWishes, startsUnsandboxed, userDataFolder } from './core/launch.ts'
 import { log } from './core/log.ts'
+import { patiently } from './core/wholeFile.ts'
 import { registerShellScheme } from './system/shellPages.ts'
 
 /** The application can't keep anything in its data folder. */
@@ -26,13 +27,24 @@ function makeDataFolder(folder: string): void {
   try {
     // It holds copies of files that may be the person's alone.
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    // The platform can't lock a folder in which it may not write, and takes that for another running instance. Access rights
-    // don't tell it on every system.
-    const trial = join(folder, 'write-test')
-    writeFileSync(trial, '')
-    rmSync(trial, { force: true })
+    tryToWrite(folder)
   } catch (error) {
     throw new DataFolderError(folder, error)
+  }
+}
+
+/**
+ * Throws where no file can be made, which access rights don't tell on every system. The platform could not lock the folder
+ * either, and would take that for another running instance.
+ */
+function tryToWrite(folder: string): void {
+  // Windows keeps the name of a deleted file as long as another program reads it, so each process has a name of its own.
+  const trial = join(folder, `write-test-${process.pid}`)
+  patiently(() => writeFileSync(trial, ''))
+  try {
+    rmSync(trial)
+  } catch (error) {
+    log.warn('fichier d’essai non supprimé', error)
   }
 }
 
