@@ -63,9 +63,9 @@ export class AgentCalls {
     return this.#endedAt
   }
 
-  /** When the agent last went on after it had waited; infinite while it waits. */
+  /** When the agent last went on after it had waited, by the disk's clock; infinite while it waits. */
   get waitedUntil(): number {
-    return this.#waited.until
+    return this.#waited.until - DISK_CLOCK_MS
   }
 
   fromPage(message: JsonRecord, now: number): AgentNews {
@@ -102,8 +102,7 @@ export class AgentCalls {
 
   /** Whether what changed at that time did while the agent's tools worked. */
   workedAt(at: number): boolean {
-    const { from, until } = this.#waited
-    if (at > from && at < until - DISK_CLOCK_MS) return false
+    if (at > this.#waited.from && at < this.waitedUntil) return false
     return (this.isInTurn || at <= this.#endedAt) && (this.#open.size > 0 || at - this.#lastToolAt <= TOOL_GRACE_MS)
   }
 

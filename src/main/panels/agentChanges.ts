@@ -53,6 +53,13 @@ interface Since {
   readonly at: number
 }
 
+interface Gone {
+  readonly version: Recorded
+  readonly order: number
+  /** What was known by then: a snapshot that counts from now on knows nothing of what is gone. */
+  readonly since: ReadonlyMap<string, Since>
+}
+
 interface ConnChanges {
   connId: string
   readonly folder: string
@@ -74,7 +81,7 @@ interface ConnChanges {
   /** In the order in which the agent came to them. */
   readonly touched: Map<string, Earlier>
   /** Those of them that are gone and may have been folders. */
-  readonly gone: Map<string, { readonly version: Recorded; readonly order: number }>
+  readonly gone: Map<string, Gone>
   /** Those that count as the agent's because of a call that was only announced. `order` is that of the announcement. */
   readonly guessed: Map<string, { readonly version: Earlier; readonly order: number | undefined }>
   /** The agent's changes that others took away as a whole, as git does when the person puts their work aside. */
@@ -315,8 +322,11 @@ export class AgentChanges {
     const isAgents = (path: string) => {
       if (!isLate && !hasWaited) return isWorking
       const ago = changedAgo(conn.folder, path)
+      if (!hasWaited || ago <= HEARD_LATE_MS) {
+        if (calls.workedAt(now - ago - CLOCK_STEP_MS)) return true
+      }
       // What lies in a folder that moved as a whole is as old as it was.
-      return hasWaited && ago > HEARD_LATE_MS ? isWorking : calls.workedAt(now - ago - CLOCK_STEP_MS)
+      return isWorking && (ago > HEARD_LATE_MS || isInYounger(conn.folder, path, now - calls.waitedUntil))
     }
     const isUnclear = all && !isWorking
     if (all && (isWorking || isLate)) {
@@ -353,6 +363,7 @@ export class AgentChanges {
     const before = touched.size
     const isLooking = conn.gone.size > 0
     const order = this.#order
+    let since: ReadonlyMap<string, Since> | undefined
     for (const path of paths) {
       // The panels could do nothing with a file whose name they cannot say.
       if (path === '' || hasGitSegment(path) || normalizeRel(path, windows) !== path) continue
@@ -361,7 +372,10 @@ export class AgentChanges {
       if (!touched.has(path) && touched.size < MAX_TOUCHED) {
         const version = lastVersion(conn, path)
         touched.set(path, version)
-        if (kind === undefined && isRecorded(version)) conn.gone.set(path, { version, order })
+        if (kind === undefined && isRecorded(version)) {
+          since ??= new Map(conn.since)
+          conn.gone.set(path, { version, order, since })
+        }
         if (isGuess) guessed.set(path, { version, order: areNamed ? this.#order + 1 : undefined })
       }
       const known = touched.get(path)
@@ -378,13 +392,13 @@ export class AgentChanges {
 
   /** Of a folder that went as a whole, one hears its name alone: the files that it held are found in the snapshot. */
   async #touchBelow(conn: ConnChanges): Promise<void> {
-    const { repo, since, touched } = conn
+    const { repo, touched } = conn
     const gone = new Map(conn.gone)
     const around = (path: string) => placesAround(path).find((place) => place !== path && gone.has(place))
     const found = new Map<string, Earlier>()
     const find = (path: string, snapshot: Snapshot) => {
-      const order = gone.get(around(path) ?? '')?.order
-      if (order !== undefined) found.set(path, lastVersion({ snapshot, since }, path, order))
+      const folder = gone.get(around(path) ?? '')
+      if (folder) found.set(path, lastVersion({ snapshot, since: folder.since }, path, folder.order))
     }
     for (const [snapshot, folders] of Map.groupBy(gone, ([, { version }]) => version.snapshot)) {
       const places = new Map(folders.map(([path, { version }]) => [version.path, path]))
@@ -392,7 +406,9 @@ export class AgentChanges {
         const place = placesAround(file).find((one) => places.has(one)) ?? ''
         find(`${places.get(place)}${file.slice(place.length)}`, snapshot)
       }
-      for (const path of since.keys()) if (!found.has(path)) find(path, snapshot)
+      for (const since of new Set(folders.map(([, folder]) => folder.since))) {
+        for (const path of since.keys()) if (!found.has(path)) find(path, snapshot)
+      }
     }
     for (const [path, version] of found) {
       const folder = around(path) ?? ''
@@ -559,22 +575,23 @@ export class AgentChanges {
 
   /**
    * Somebody else than the agent made `after` of what these files held. The agent's next change starts from there, and what it
-   * changed before is still told from what others wrote. `heard` is what `news` was when one heard of it, where that was earlier.
+   * changed before is still told from what others wrote. Where the disk told it, `heard` is what `news` was then.
    */
   async changedByOthers(
     connId: string,
     paths: readonly string[],
     before: Versions,
     after: Versions,
-    heard = this.news,
+    heard?: number,
   ): Promise<void> {
     const conn = this.#conns.get(connId)
     if (!conn) return
     const { aside, since, touched } = conn
+    const latest = heard ?? this.news
     for (const path of paths) {
       const last = since.get(path)
       // The agent may have come to the file since.
-      const isOld = last?.version === UNKNOWN && last.order > heard
+      const isOld = last?.version === UNKNOWN && last.order > latest
       if (!isOld) this.#learn(conn, path, versionOf(conn, path, after.get(path)))
     }
     const isNews = (path: string) => {
@@ -596,7 +613,9 @@ export class AgentChanges {
           again.push(path)
           continue
         }
-        if (isBack(aside.get(path), old, now)) {
+        // A file that the person deletes in the panels is their doing, even if the agent had once deleted it.
+        const isDeletion = now === null && heard === undefined
+        if (!isDeletion && isBack(aside.get(path), old, now)) {
           aside.delete(path)
           if (!earlier) touched.set(path, versionOf(conn, path, old))
           continue
@@ -665,7 +684,7 @@ function placesAround(path: string): string[] {
 
 /** What stood at a path when somebody last knew: the one answer to what the agent's next change starts from. */
 function lastVersion(
-  { snapshot, since }: Pick<ConnChanges, 'snapshot' | 'since'>,
+  { snapshot, since }: { readonly snapshot: Snapshot | null; readonly since: ReadonlyMap<string, Since> },
   path: string,
   until = Number.POSITIVE_INFINITY,
 ): Earlier {
@@ -783,6 +802,11 @@ function changedAgo(folder: string, path: string): number {
     } catch {}
   }
   return 0
+}
+
+/** Whether a folder around the path, but not the project's own, changed more recently than that. */
+function isInYounger(folder: string, path: string, ago: number): boolean {
+  return placesAround(path).some((place) => place !== path && place !== '' && changedAgo(folder, place) < ago)
 }
 
 /** The file that an agent names, by its own place: what it writes through a link changes another file. */

@@ -198,11 +198,12 @@ class Game {
     const endsUnknown = [...known].some(([path, version]) => !version && !earlier.has(path))
     for (const key of endsUnknown ? [...this.#lines.keys()] : alive) if (!left.has(key)) this.#lines.delete(key)
     // Git brings back a file that the agent moved. Of such a line the person takes away their own, and the agent's copy stays.
-    for (const [key, { copies }] of before) {
-      if (copies.length > 1 && copies.length > (after.get(key)?.copies.length ?? 0)) this.#lines.delete(key)
-    }
+    const hadCopies = ([key, { copies }]: [string, { copies: string[] }]) =>
+      copies.length > 1 && copies.length > (after.get(key)?.copies.length ?? 0)
+    const ended = new Set([...before].filter(hadCopies).map(([key]) => key))
+    for (const key of ended) this.#lines.delete(key)
     for (const [key, { line, path }] of after) {
-      if (before.get(key)?.line === line) continue
+      if (ended.has(key) || before.get(key)?.line === line) continue
       const old = this.#lines.get(key) ?? []
       // What they change in lines that the agent wrote, or moved here, goes with those.
       this.#lines.set(
@@ -280,7 +281,7 @@ class Game {
     },
   }
 
-  /** With another program, while the agent has nothing to do. */
+  /** With another program, while the agent has nothing to do or waits for an answer. */
   async #outside(): Promise<void> {
     const path = this.#one(this.#files())
     if (path === undefined) return
@@ -333,6 +334,28 @@ class Game {
     if (process.env.DEBUG) this.log.push(`    ${JSON.stringify([...(await this.#earlier())])}`)
   }
 
+  /** The agent wants to do something. The person goes on with their own work before they answer. */
+  async #question(): Promise<void> {
+    const { folder, panels } = this.#panels
+    const id = `question-${++this.#count}`
+    const locations = [{ path: join(folder, this.#one(this.#files()) ?? `${id}.txt`) }]
+    const toolCall = { toolCallId: id, kind: this.#one(['edit', 'execute']), locations }
+    const options = ['allow_once', 'reject_once'].map((kind) => ({ optionId: kind, kind }))
+    this.#tell({ status: 'completed' })
+    this.#tell({ ...toolCall, status: 'pending' })
+    panels.agentMessage(CONN, { method: 'session/request_permission', id, params: { toolCall, options } })
+    this.log.push(`agent asks for ${locations[0]?.path}`)
+    // No hand is faster than the clock of the disk.
+    await wait(this.#below(2) ? 20 : 2000)
+    for (let acts = 1 + this.#below(3); acts > 0; acts--) await (this.#below(3) ? this.#outside() : this.#person())
+    const optionId = this.#one(['allow_once', 'allow_once', 'reject_once'])
+    panels.pageMessage(CONN, { id, result: { outcome: { outcome: 'selected', optionId } } })
+    this.log.push(`person answers ${optionId}`)
+    if (optionId === 'allow_once') await this.#agent()
+    this.#tell({ toolCallId: id, status: optionId === 'allow_once' ? 'completed' : 'failed' })
+    this.#tell({ status: 'in_progress' })
+  }
+
   async play(): Promise<void> {
     await snapshotsCount(join(this.#panels.dataFolder, 'code-snapshots'))
     for (const page of Object.values(this.#pages)) await this.#panels.panels.call(page.id, { op: 'ready' })
@@ -345,7 +368,8 @@ class Game {
       this.#trusted = true
       this.#tell({ kind: 'execute', status: 'in_progress' })
       for (const end = step + 2 + this.#below(5); step < end; step++) {
-        await (this.#below(3) === 0 ? this.#person() : this.#agent())
+        const chance = this.#below(8)
+        await (chance === 0 ? this.#question() : chance < 3 ? this.#person() : this.#agent())
       }
       this.#tell({ status: 'completed' })
       this.#panels.panels.agentMessage(CONN, { id: turn, result: {} })
