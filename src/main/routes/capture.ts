@@ -11,6 +11,7 @@ export function registerCaptureRoutes(ipc: Ipc, application: Application, checks
   const { captureFlow, meetings, quickWindow, windows } = application
 
   ipc.handle(DESKTOP_IPC.capture, {
+    page: 'any',
     read: readCaptureOptions,
     person: checks.mayCapture,
     run: async ({ mode, text }, { sender }) => {
@@ -25,12 +26,14 @@ export function registerCaptureRoutes(ipc: Ipc, application: Application, checks
     },
   })
   ipc.handle(DESKTOP_IPC.meetingSystemAudio, {
+    page: 'any',
     run: async (_, { sender }) => {
       await meetings.askForSound(sender)
       return { ok: true } as const
     },
   })
   ipc.handle(DESKTOP_IPC.meetingSetRecording, {
+    page: 'any',
     read: (payload) => readRecording(payload),
     person: ({ sender }) => {
       if (!meetings.mayTell(sender)) throw refused()

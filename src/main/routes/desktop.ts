@@ -33,6 +33,7 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
   }
 
   ipc.handle(DESKTOP_IPC.openWindow, {
+    page: 'any',
     read: (payload) =>
       found(appPath(readMembers(payload)?.path ?? '/', context.site.origin), 'invalid', 'Adresse invalide.'),
     person: clickedToOpen,
@@ -43,6 +44,7 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
     },
   })
   ipc.handle(DESKTOP_IPC.info, {
+    page: 'any',
     run: () => ({
       appVersion: context.appVersion,
       platform: platformName(process.platform),
@@ -50,21 +52,25 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
       updateReady: background.announcedUpdate ?? null,
     }),
   })
-  ipc.handle(DESKTOP_IPC.settingsGet, { run: () => settingsFlow.view() })
+  ipc.handle(DESKTOP_IPC.settingsGet, { page: 'any', run: () => settingsFlow.view() })
   ipc.handle(DESKTOP_IPC.settingsSet, {
+    page: 'any',
     run: (_, { payload, sender }) => settingsFlow.changeFromPage(payload, sender),
   })
   ipc.handle(DESKTOP_IPC.setPinned, {
+    page: 'any',
     read: readPinned,
     run: (list, { sender }) => {
       if (pages.isInMainWindow(sender)) iconMenu.setPinned(list)
     },
   })
   ipc.handle(DESKTOP_IPC.setActivity, {
+    page: 'any',
     read: readActivity,
     run: (works, { sender }) => background.update(sender, works),
   })
   ipc.handle(DESKTOP_IPC.checkUpdates, {
+    page: 'any',
     run: async () => {
       const found = await updater.status()
       const version = 'version' in found ? { version: found.version } : {}
@@ -73,6 +79,7 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
     },
   })
   ipc.handle(DESKTOP_IPC.installUpdate, {
+    page: 'any',
     person: checks.clicked(),
     run: () => {
       if (!background.announcedUpdate) throw new BridgeError('unavailable', t(lang, 'update.upToDate'))
@@ -80,6 +87,7 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
     },
   })
   ipc.handle(DESKTOP_IPC.setQuietHours, {
+    page: 'any',
     read: (payload) => readQuietHours(payload, Date.now()),
     run: (state, { sender }) => {
       if (!pages.isInMainWindow(sender)) return

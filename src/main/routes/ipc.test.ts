@@ -26,9 +26,13 @@ const strangers: readonly Partial<Message>[] = [
 test('only the main frame of a page of the site is served, and every refusal reads the same', async () => {
   const { ipc, ask, tell } = testIpc()
   const seen: unknown[] = []
-  ipc.handle(ASK, { run: () => seen.push('asked') })
-  ipc.on(TELL, { run: () => seen.push('told') })
-  ipc.handlePlainly(PLAIN, { outcome: 'error' }, { run: () => ({ outcome: seen.push('plain') ? 'closed' : 'error' }) })
+  ipc.handle(ASK, { page: 'any', run: () => seen.push('asked') })
+  ipc.on(TELL, { page: 'any', run: () => seen.push('told') })
+  ipc.handlePlainly(
+    PLAIN,
+    { outcome: 'error' },
+    { page: 'any', run: () => ({ outcome: seen.push('plain') ? 'closed' : 'error' }) },
+  )
   for (const stranger of strangers) {
     assert.deepEqual(await ask(ASK, stranger), { ok: false, code: 'refused', message: 'Demande refusée.' })
     assert.deepEqual(await ask(PLAIN, stranger), { outcome: 'error' })
@@ -66,14 +70,17 @@ test('the steps are taken in order, and the first that refuses ends the way', as
 
 test('a failure that nobody foresaw tells the page nothing of itself', async () => {
   const { ipc, ask } = testIpc('en')
-  ipc.handle(ASK, { run: () => Promise.reject(Object.assign(new Error('/home/me/secret'), { code: 'ENOENT' })) })
+  ipc.handle(ASK, {
+    page: 'any',
+    run: () => Promise.reject(Object.assign(new Error('/home/me/secret'), { code: 'ENOENT' })),
+  })
   assert.deepEqual(await ask(ASK), { ok: false, code: 'error', message: 'Something went wrong.' })
 })
 
 test('what a panel refuses reaches the site in the language of the interface', async () => {
   const { ipc, ask } = testIpc('en')
   const folder = new FolderPaths('/work/shop')
-  ipc.handle(ASK, { read: String, run: (path) => folder.rel(path) })
+  ipc.handle(ASK, { page: 'any', read: String, run: (path) => folder.rel(path) })
   for (const [path, message] of [
     ['/etc/passwd', 'Path refused: it is not in the project folder.'],
     ['12:30.md', 'Path refused: Kivo Desktop opens no file whose name contains “:”, “\\” or a line break.'],

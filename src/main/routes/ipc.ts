@@ -46,11 +46,17 @@ interface Steps<Value, Answer = unknown> {
   readonly run: (value: Value, message: Message) => Answer | Promise<Answer>
 }
 
+/** A route of the site names the pages that may send it, or `any`. A forgotten `page` would otherwise admit all of them. */
+type SiteSteps<Value, Answer = unknown> = Omit<Steps<Value, Answer>, 'page'> & { readonly page: Check | 'any' }
+
 /** A request without a value may be answered with anything: the page gets nothing of it. */
 type AnswerOf<Channel extends keyof Answers> = Answers[Channel] extends undefined ? unknown : Answers[Channel]
 
-async function take<Value, Answer>(steps: Steps<Value, Answer>, message: Message): Promise<Answer> {
-  steps.page?.(message)
+async function take<Value, Answer>(
+  steps: Steps<Value, Answer> | SiteSteps<Value, Answer>,
+  message: Message,
+): Promise<Answer> {
+  if (steps.page && steps.page !== 'any') steps.page(message)
   const value = steps.read?.(message.payload) ?? undefined
   if (steps.read && value === undefined) throw new BridgeError('invalid', 'Demande invalide.')
   steps.person?.(message)
@@ -87,7 +93,7 @@ export class Ipc {
   /** A request of the site's pages. It is answered with one `BridgeReply`, never with the platform's own error. */
   handle<Channel extends keyof Answers, Value = undefined>(
     channel: Channel,
-    steps: Steps<Value, AnswerOf<Channel>>,
+    steps: SiteSteps<Value, AnswerOf<Channel>>,
   ): void {
     this.#deps.handle(channel, async (message): Promise<BridgeReply> => {
       try {
@@ -115,7 +121,7 @@ export class Ipc {
   handlePlainly<Channel extends keyof Answers, Value = undefined>(
     channel: Channel,
     refusal: Answers[Channel],
-    steps: Steps<Value, Answers[Channel]>,
+    steps: SiteSteps<Value, Answers[Channel]>,
   ): void {
     this.#deps.handle(channel, async (message) => {
       try {
@@ -128,7 +134,7 @@ export class Ipc {
   }
 
   /** A message of the site's pages that nobody answers. They do not learn of a refusal either. */
-  on<Value = undefined>(channel: string, steps: Steps<Value>): void {
+  on<Value = undefined>(channel: string, steps: SiteSteps<Value>): void {
     this.#on(channel, steps, this.#fromSite)
   }
 
@@ -149,7 +155,7 @@ export class Ipc {
     this.#on(channel, { run: (_, message) => run(message) }, (message) => this.#isFrom([PANELS_ORIGIN], message))
   }
 
-  #on<Value>(channel: string, steps: Steps<Value>, mayTell: (message: Message) => boolean): void {
+  #on<Value>(channel: string, steps: Steps<Value> | SiteSteps<Value>, mayTell: (message: Message) => boolean): void {
     this.#deps.on(channel, (message) => {
       if (mayTell(message)) take(steps, message).catch((error) => this.#drop(channel, error))
     })

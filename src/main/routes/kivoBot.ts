@@ -8,6 +8,7 @@ import type { Ipc } from './ipc.ts'
 export function registerKivoBotRoutes(ipc: Ipc, { kivoBotPc, pages }: Application, checks: Checks): void {
   const page = checks.mainWindow
   ipc.handle(DESKTOP_IPC.kivoBotSetState, {
+    page: 'any',
     read: readKivoBotState,
     run: (state, { sender }) => {
       if (pages.isInMainWindow(sender)) kivoBotPc.setBot(state)

@@ -49,6 +49,7 @@ export function registerQuickRoutes(
   }
 
   ipc.handle(DESKTOP_IPC.quickOpen, {
+    page: 'any',
     read: readQuickOpen,
     person: checks.mayComeForward,
     run: async ({ text = '', withClipboard, withCapture, dictate }, message) => {
@@ -64,8 +65,9 @@ export function registerQuickRoutes(
       quickWindow.show(all || taken ? pending : undefined)
     },
   })
-  ipc.handle(DESKTOP_IPC.quickHide, { run: () => quickWindow.hide() })
+  ipc.handle(DESKTOP_IPC.quickHide, { page: 'any', run: () => quickWindow.hide() })
   ipc.handle(DESKTOP_IPC.quickContinue, {
+    page: 'any',
     read: (payload) => found(appPath(readMembers(payload)?.path, site.origin), 'invalid', 'Adresse invalide.'),
     person: checks.mayComeForward,
     run: (path) => {
@@ -78,6 +80,7 @@ export function registerQuickRoutes(
     },
   })
   ipc.handle(DESKTOP_IPC.quickTakePending, {
+    page: 'any',
     run: (_, { sender }) => (quickWindow.isQuickSite(sender) && quickWindow.takePending()) || null,
   })
 }

@@ -45,22 +45,24 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
   ipc.handlePlainly(
     SITE.authSession,
     { outcome: 'error' },
-    { read: readUrlPayload, person: mayOpen, run: (address, { sender }) => signIn(address, sender) },
+    { page: 'any', read: readUrlPayload, person: mayOpen, run: (address, { sender }) => signIn(address, sender) },
   )
   ipc.on(SITE.openExternal, {
+    page: 'any',
     // An address that opens nothing doesn't count as an opening.
     read: (payload) => externalUrl(readUrlPayload(payload)),
     person: mayOpen,
     run: (address) => platform.openExternal(address),
   })
-  ipc.on(SITE.setBadge, { read: readBadge, run: (count) => badge.set(count) })
+  ipc.on(SITE.setBadge, { page: 'any', read: readBadge, run: (count) => badge.set(count) })
   ipc.on(SITE.notify, {
+    page: 'any',
     read: readNotify,
     run: (request, { sender }) => notifications.fromSite(request, appPath(request.url, site.origin), sender),
   })
-  ipc.on(SITE.notifyClose, { read: readNotificationId, run: (id) => notifications.close(id) })
+  ipc.on(SITE.notifyClose, { page: 'any', read: readNotificationId, run: (id) => notifications.close(id) })
   ipc.on(SITE.theme, { page: noErrorPage, read: readTheme, run: (theme, { sender }) => setTheme(theme, sender) })
-  ipc.on(SITE.ready, { run: (_, { sender }) => windows.windowOf(sender)?.siteReady() })
+  ipc.on(SITE.ready, { page: 'any', run: (_, { sender }) => windows.windowOf(sender)?.siteReady() })
   ipc.on(SITE.siteLang, { page: mainWindow, read: readSiteLang, run: (spoken) => siteLanguage.seen(spoken) })
   ipc.on(SITE.titleBar, {
     page: mainWindow,
