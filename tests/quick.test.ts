@@ -165,7 +165,7 @@ test('files come from every side, and what cannot come is told', async (t) => {
   await kivo.find('[devis.pdf]')
 })
 
-test('signed out, the quick window keeps what it is given until the person has signed in there', async (t) => {
+test('signed out, the quick window keeps what it is given until the person has signed in', async (t) => {
   const folder = newFolder('files')
   const [quote, terms] = ['devis.pdf', 'conditions.pdf'].map((name) => join(folder, name))
   assert.ok(quote && terms)
@@ -190,6 +190,16 @@ test('signed out, the quick window keeps what it is given until the person has s
   await kivo.find({ role: 'button', name: 'devis.pdf' })
   await kivo.find({ role: 'button', name: 'conditions.pdf' })
   assert.equal((await quickWindow(kivo))?.focused, true)
+
+  // Signed out and in again from the main window, while the quick window is hidden on the page for signing in.
+  signedIn = false
+  await kivo.key('Ctrl+R')
+  await soon('the page for signing in', async () => (await quickWindow(kivo))?.title === 'Se connecter · Kivo AI')
+  await kivo.key('Escape')
+  await unseen(kivo)
+  signedIn = true
+  await pressAgain(kivo, 'Alt+Space')
+  await kivo.find('Une question rapide ?')
 })
 
 test('what was copied comes along, unless it is a secret, and the page has it only with a yes', async (t) => {
