@@ -251,6 +251,18 @@ test('in the search box keys correct the search and lead on, and the file stays 
   assert.equal(text('a.txt').replace('x', ''), TEN)
 })
 
+test('a name with hidden characters can’t pass for another one', async (t) => {
+  const { kivo } = await edit(t, { 'photo\u202egnp.exe': 'un mot rare\n' })
+  const shown = 'photo⟨U+202E⟩gnp.exe'
+  await kivo.press(item(shown))
+  await kivo.find(tab(shown))
+  await kivo.press(button('Chercher'))
+  await settled()
+  await kivo.press({ role: 'textbox', name: 'Rechercher' })
+  await kivo.type('mot rare')
+  await kivo.find(button(shown))
+})
+
 test('unsaved text outlives its editor, and nothing ends it without a question', async (t) => {
   const { kivo, text, write } = await edit(t, {})
   await kivo.press('ligne 1')

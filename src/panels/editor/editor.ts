@@ -1,4 +1,5 @@
 import { KeyCode, KeyMod } from 'monaco-editor/editor'
+import { visible } from '../../shared/approvals/visible.ts'
 import { tabKey } from '../../shared/panels/tabs.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { makeElement, makeIcon } from '../common/elements.ts'
@@ -67,7 +68,11 @@ function noTab(): HTMLElement {
 function noText({ path, problem, size }: EditorDocument): HTMLElement {
   const mb = Math.round(size / 1024 / 1024)
   const texts = { binary: t('editor.binary'), too_big: t('editor.tooBig', { mb }), missing: t('editor.missing') }
-  return emptyState(makeIcon('warning'), makeElement('b', { text: baseName(path) }), texts[problem ?? 'missing'])
+  return emptyState(
+    makeIcon('warning'),
+    makeElement('b', { text: visible(baseName(path)).text }),
+    texts[problem ?? 'missing'],
+  )
 }
 
 function addActions(editor: ReturnType<typeof textEditors>[number], bench: Workbench): void {

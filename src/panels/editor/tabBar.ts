@@ -1,3 +1,4 @@
+import { visible } from '../../shared/approvals/visible.ts'
 import { folderHint, isEditable, tabKey } from '../../shared/panels/tabs.ts'
 import { whenReleased } from '../common/arming.ts'
 import { panelBridge } from '../common/bridge.ts'
@@ -16,7 +17,7 @@ import type { EditorTab, Workbench } from './workbench.ts'
 const isOutside = (path: string) => path.startsWith('//kivo/')
 
 /** Where a document lies, in words that mean something to the person. */
-export const placeText = (path: string) => (isOutside(path) ? t('editor.personalInstructions') : path)
+export const placeText = (path: string) => (isOutside(path) ? t('editor.personalInstructions') : visible(path).text)
 
 const HINTS = {
   agent: 'editor.tabAgent',
@@ -27,9 +28,10 @@ const HINTS = {
 
 /** The name of a tab, and what tells it from others. */
 function tabLabel(tab: EditorTab, tabs: readonly EditorTab[]): { name: string; hint: string | undefined } {
-  const name = baseName(tab.path)
+  const name = visible(baseName(tab.path)).text
   if (tab.kind !== 'file') return { name, hint: t(HINTS[tab.kind]) }
-  return { name, hint: isOutside(tab.path) ? t('editor.personalInstructions') : folderHint(tab, tabs) }
+  const folder = folderHint(tab, tabs)
+  return { name, hint: isOutside(tab.path) ? t('editor.personalInstructions') : folder && visible(folder).text }
 }
 
 interface Shown {

@@ -1,3 +1,4 @@
+import { visible } from '../../shared/approvals/visible.ts'
 import { makeElement, makeIcon } from '../common/elements.ts'
 import { t } from '../common/texts.ts'
 import type { RowLook } from './tree.ts'
@@ -16,7 +17,7 @@ export function drawRow(look: RowLook, field: HTMLElement | undefined): HTMLElem
       id: `row-${++drawn}`,
       class: classes.filter(Boolean).join(' '),
       role: 'treeitem',
-      title: entry.path,
+      title: visible(entry.path).text,
       'data-path': entry.path,
       'aria-level': depth + 1,
       'aria-posinset': at,
@@ -27,7 +28,7 @@ export function drawRow(look: RowLook, field: HTMLElement | undefined): HTMLElem
     },
     isFolder ? makeIcon('chevron', 'chevron') : makeElement('i', { class: 'twisty' }),
     makeIcon(isFolder ? (expanded ? 'folderOpen' : 'folder') : 'file'),
-    field ?? makeElement('span', { class: 'name', text: entry.name }),
+    field ?? makeElement('span', { class: 'name', text: visible(entry.name).text }),
     entry.link && makeIcon('link', 'link'),
     byAgent && agentMark(isFolder),
     git !== '' && gitBadge(git, isFolder),

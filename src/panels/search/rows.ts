@@ -1,3 +1,4 @@
+import { visible } from '../../shared/approvals/visible.ts'
 import type { FileMatches, ReplaceFile, SearchMatch } from '../../shared/panels/search.ts'
 import { iconButton, makeElement, makeIcon } from '../common/elements.ts'
 import { t } from '../common/texts.ts'
@@ -73,11 +74,18 @@ function drawFile({ key, file, open }: FileRow, { replaces, replaceIn, dismiss }
   const { path, matches } = file
   return makeElement(
     'div',
-    { class: 'row', role: 'button', tabindex: 0, title: path, 'data-key': key, 'aria-expanded': String(open) },
+    {
+      class: 'row',
+      role: 'button',
+      tabindex: 0,
+      title: visible(path).text,
+      'data-key': key,
+      'aria-expanded': String(open),
+    },
     makeIcon('chevron', 'chevron'),
     makeIcon('file'),
-    makeElement('span', { class: 'name', text: baseName(path) }),
-    makeElement('span', { class: 'dim', text: dirName(path) }),
+    makeElement('span', { class: 'name', text: visible(baseName(path)).text }),
+    makeElement('span', { class: 'dim', text: visible(dirName(path)).text }),
     replaces &&
       makeElement(
         'span',
@@ -115,7 +123,7 @@ function drawMatch({ key, path, match, out }: MatchRow, replaces: boolean): HTML
       class: `row hit${out ? ' out' : ''}`,
       role: 'button',
       tabindex: 0,
-      title: `${path}:${line}`,
+      title: `${visible(path).text}:${line}`,
       'data-key': key,
       style: '--depth: 1',
     },
