@@ -48,6 +48,7 @@ class App extends EventEmitter {
   #name = 'Electron'
   #version = '0.0.0'
   #ready = false
+  #accessible = false
   #quitting = false
   #over = false
   #exitCode = 0
@@ -90,6 +91,16 @@ class App extends EventEmitter {
 
   get isPackaged(): boolean {
     return isPackaged()
+  }
+
+  /** No screen reader of the person's reaches the pages here. As in Electron, the application may switch it on itself. */
+  get accessibilitySupportEnabled(): boolean {
+    return this.#accessible
+  }
+
+  set accessibilitySupportEnabled(on: boolean) {
+    this.#accessible = on
+    raise(this, 'accessibility-support-changed', {}, on)
   }
 
   getName(): string {

@@ -263,6 +263,23 @@ test('a name with hidden characters can’t pass for another one', async (t) => 
   await kivo.find(button(shown))
 })
 
+test('a screen reader finds the text of the editor and of a terminal', async (t) => {
+  const { kivo } = await edit(t, {}, join(import.meta.dirname, 'editor/main.ts'))
+  const reads = async (panel: string, text: string) => String(await kivo.call('readable', panel)).includes(text)
+  await kivo.press('ligne 1')
+  assert.equal(await reads('editor', 'ligne 2'), false)
+  await kivo.call('startScreenReader')
+  await soon('the text of the file', () => reads('editor', 'ligne 2'))
+  await kivo.press(button('Terminal'))
+  await kivo.press(button('Nouveau terminal'))
+  await kivo.point('Cliquez ici pour démarrer le terminal.')
+  await kivo.hold()
+  await kivo.release()
+  await kivo.gone('Cliquez ici pour démarrer le terminal.')
+  await kivo.type('echo $((6 * 7000))\n')
+  await soon('what the terminal shows', () => reads('terminal', '42000'))
+})
+
 test('unsaved text outlives its editor, and nothing ends it without a question', async (t) => {
   const { kivo, text, write } = await edit(t, {})
   await kivo.press('ligne 1')

@@ -70,6 +70,7 @@ export function start(launched: Launched): Application {
   })
 
   nativeTheme.on('updated', () => applyTheme(application))
+  app.on('accessibility-support-changed', () => application.codePanels.screenReaderChanged())
 
   // The first window asks whether it may hide.
   application.tray.create()

@@ -83,6 +83,7 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
       if (channel === CODE_PANELS_IPC.event) told.push(event as (typeof told)[number])
     },
     colors: () => colorsFromSite(null, false),
+    screenReader: () => false,
     readClipboard: async () => hooks.clipboard,
     writeClipboard: async (text) => {
       hooks.clipboard = text

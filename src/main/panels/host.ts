@@ -99,6 +99,8 @@ export interface CodePanelsDeps extends WorkspaceDeps {
   readonly previews: Pick<PreviewManager, 'rearmHost'>
   sendToSite(owner: number, channel: string, payload: unknown): void
   colors(): Palette
+  /** Whether the system reports a screen reader. */
+  screenReader(): boolean
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>
   readonly platform: Pick<Platform, 'openExternal'>

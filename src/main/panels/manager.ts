@@ -269,6 +269,11 @@ export class CodePanels {
     this.#views.applyTheme()
   }
 
+  screenReaderChanged(): void {
+    const on = this.#host.deps.screenReader()
+    for (const view of this.#host.views.values()) this.#host.toView(view, { type: 'screen-reader', on })
+  }
+
   shutdown(): void {
     this.#services.states.save()
     this.#services.searches.stopAll()

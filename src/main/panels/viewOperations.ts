@@ -38,6 +38,7 @@ export const viewOperations = {
         platform: process.platform,
         folderName: basename(conn.folder) || conn.folder,
         theme: { dark, background },
+        screenReader: host.deps.screenReader(),
         card: view.radius > 0,
         state: keptState(call),
         agentPaths: call.reviews.changes.touched(conn.connId),

@@ -54,6 +54,8 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
       if (pages.isInMainWindow(owner)) platform.send(owner, channel, payload, isSite)
     },
     colors: () => paletteOf(settings.get()),
+    // Linux doesn't tell.
+    screenReader: () => app.accessibilitySupportEnabled === true,
 
     agents: codeBridge.connections,
     waiting: codeBridge.waiting,

@@ -4,6 +4,7 @@ import { arm, isArmed, isSettled } from './arming.ts'
 import { panelBridge } from './bridge.ts'
 import { makeElement } from './elements.ts'
 import { setPlatform } from './keys.ts'
+import { setScreenReader } from './screenReader.ts'
 import { setTexts } from './texts.ts'
 import { applyPageTheme, setCardFrame } from './theme.ts'
 import { errorText } from './toast.ts'
@@ -17,10 +18,12 @@ async function initPanelPage(kind: PanelKind): Promise<PanelInit> {
   setPlatform(init.platform)
   setCardFrame(init.card === true)
   applyPageTheme(init.theme)
+  setScreenReader(init.screenReader)
   panelBridge.onEvent((event) => {
     if (event.type === 'arm') arm(event.ms)
     if (event.type === 'theme') applyPageTheme(event)
     if (event.type === 'frame') setCardFrame(event.card === true)
+    if (event.type === 'screen-reader') setScreenReader(event.on)
   })
   window.addEventListener('focus', () => panelBridge.call('focusEditor').catch(() => {}))
   return init

@@ -5,6 +5,7 @@ import 'monaco-editor/languages/features/html/register'
 import { editor, languages } from 'monaco-editor/editor'
 import { jsonDefaults } from 'monaco-editor/languages/features/json/register'
 import { panelBridge } from '../common/bridge.ts'
+import { onScreenReader } from '../common/screenReader.ts'
 import { onThemeChange } from '../common/theme.ts'
 import { withErrorToast } from '../common/toast.ts'
 import { currentTheme, defineEditorThemes } from './themes.ts'
@@ -108,6 +109,10 @@ export async function createEditors(codeHost: HTMLElement, diffHost: HTMLElement
   onThemeChange(() => {
     defineEditorThemes()
     editor.setTheme(currentTheme())
+  })
+  // The component can't find out by itself.
+  onScreenReader((on) => {
+    for (const one of [code, diff]) one.updateOptions({ accessibilitySupport: on ? 'on' : 'auto' })
   })
   code.onDidLayoutChange(({ width }) => {
     const { minimap } = code.getRawOptions()

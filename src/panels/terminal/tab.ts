@@ -6,6 +6,7 @@ import { DRAWN_STEP, type ListedTerminal, type TerminalInfo } from '../../shared
 import { panelBridge } from '../common/bridge.ts'
 import { makeElement } from '../common/elements.ts'
 import { primaryModifier } from '../common/keys.ts'
+import { onScreenReader } from '../common/screenReader.ts'
 import { t } from '../common/texts.ts'
 import { errorText, withErrorToast } from '../common/toast.ts'
 import { terminalTheme } from './terminalTheme.ts'
@@ -44,6 +45,7 @@ export class TerminalTab {
   /** Old output is being drawn, in the size that it had: what the emulator answers to it was answered before. */
   #isReplaying: boolean
   #drawn = 0
+  readonly #stopListening: () => void
 
   constructor(parent: HTMLElement, title: string, listed?: ListedTerminal) {
     this.title = title
@@ -82,6 +84,9 @@ export class TerminalTab {
     parent.append(this.area)
     this.emulator.open(this.area)
     this.emulator.textarea?.setAttribute('aria-label', title)
+    this.#stopListening = onScreenReader((on) => {
+      this.emulator.options.screenReaderMode = on
+    })
     this.emulator.onData((data) => this.#input(data))
     this.emulator.onBinary((data) => this.#input(data))
     this.emulator.onResize(() => this.#tellSize())
@@ -192,6 +197,7 @@ export class TerminalTab {
 
   dispose(): void {
     this.closed = true
+    this.#stopListening()
     this.emulator.dispose()
     this.area.remove()
   }

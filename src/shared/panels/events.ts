@@ -21,6 +21,8 @@ export interface PanelInit {
   readonly platform: NodeJS.Platform
   readonly folderName: string
   readonly theme: PanelTheme
+  /** The system reports a screen reader. */
+  readonly screenReader: boolean
   /** The page lays the view into a card with round corners. */
   readonly card: boolean
   /** What a view of this kind last kept for this folder. */
@@ -52,7 +54,7 @@ export interface OpenFile {
 export type PanelViewEvent =
   /** The view appeared or moved: for so long it takes no click. */
   | { readonly type: 'arm'; readonly ms: number }
-  | { readonly type: 'claim'; readonly on: boolean }
+  | { readonly type: 'claim' | 'screen-reader'; readonly on: boolean }
   /** The view closes now: what it wants kept it must say at once. */
   | { readonly type: 'ending' }
   | { readonly type: 'claim-needed' | 'close-tab' | 'page-focus' | 'term-new' | 'git-changed' }
