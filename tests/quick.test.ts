@@ -242,6 +242,28 @@ test('what was copied comes along, unless it is a secret, and the page has it on
   await soon('both texts', async () => (await kivo.find(FIELD)).value === 'Voici la suite ')
 })
 
+test('dictation that the person gave up before the page came does not begin later', async (t) => {
+  const asked = Promise.withResolvers<() => void>()
+  const { kivo, site } = await startKivo(t)
+  await kivo.find(FIELD)
+  site.intercept = ({ url }, response) => {
+    if (url !== '/quick') return false
+    site.intercept = undefined
+    asked.resolve(() => response.writeHead(302, { Location: '/quick' }).end())
+    return true
+  }
+  await kivo.tray('menu')
+  await kivo.choose('Dicter')
+  const letPageCome = await asked.promise
+  await kivo.key('Escape')
+  await unseen(kivo)
+  letPageCome()
+  await kivo.system.shortcut('Alt+Space')
+  await kivo.find('Une question rapide ?')
+  await wait(300)
+  await kivo.gone('Dictée en cours : parlez.')
+})
+
 test('a held shortcut dictates once, until any of its keys is let go', async (t) => {
   const { kivo, site } = await startKivo(t, { config: settled({ dictateShortcut: 'Alt+D' }) })
   await kivo.find(FIELD)

@@ -102,6 +102,7 @@ export class QuickWindow {
     const parts = this.#live
     if (!parts?.win.isVisible() || this.#leaving) return
     this.#leaving = true
+    this.#forgetDictation()
     parts.page.tell('hidden')
     parts.fade.to(0, () => {
       this.#leaving = false
@@ -122,12 +123,15 @@ export class QuickWindow {
 
   /** Tells the page something at once; false when it is not there to hear it. */
   signal(type: DesktopEvent): boolean {
-    if (type === 'dictate-release' && this.#pending?.dictate) {
-      // The keys are up again before the page began: it must not begin to listen now.
-      const { dictate: _, ...left } = this.#pending
-      this.#pending = Object.keys(left).length > 0 ? left : undefined
-    }
+    if (type === 'dictate-release') this.#forgetDictation()
     return this.#parts?.page.tell(type) ?? false
+  }
+
+  /** The person stopped before the page began: it must not begin to listen later. */
+  #forgetDictation(): void {
+    if (!this.#pending?.dictate) return
+    const { dictate: _, ...left } = this.#pending
+    this.#pending = Object.keys(left).length > 0 ? left : undefined
   }
 
   /** What was handed over, once. */
