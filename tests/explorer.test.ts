@@ -211,8 +211,8 @@ test('a file of a submodule has no earlier version, though Git is there', async 
   await kivo.find('La version d’avant Kivo n’est pas connue pour ce fichier. Utilisez /undo, ou Git.')
 })
 
-test('who opens the tree by keys sees where the keyboard is', async (t) => {
-  const kivo = await openProject(t, project(), { main: join(import.meta.dirname, 'panels/ring.ts') })
+test('who opens the tree by keys sees where the keyboard is, and every menu entry whole', async (t) => {
+  const kivo = await openProject(t, project(), { main: join(import.meta.dirname, 'panels/look.ts') })
   await kivo.press(button('Fichiers'))
   await kivo.find(item('README.md'))
   await kivo.press(button('Fichiers'))
@@ -222,4 +222,7 @@ test('who opens the tree by keys sees where the keyboard is', async (t) => {
   await settled()
   await kivo.key('ArrowDown')
   await soon('a ring around the first row', async () => (await kivo.call('ringed')) === 'src')
+  await kivo.key('Shift+F10')
+  await kivo.find({ role: 'menuitem', name: 'Afficher dans le gestionnaire de fichiers' })
+  assert.equal(await kivo.call('cutEntries'), '')
 })
