@@ -14,8 +14,8 @@ interface CodePlace {
   readonly sessionId: string | null
 }
 
-function waitingIn({ waiting, questions }: AgentConnection): number {
-  return waiting.size + questions.size
+function waitingIn({ permissions, questions }: AgentConnection): number {
+  return permissions.size + questions.size
 }
 
 function isBusy(conn: AgentConnection): boolean {
@@ -23,24 +23,24 @@ function isBusy(conn: AgentConnection): boolean {
 }
 
 /** The sessions in which something waits for the person, as the agent named them. */
-function askingSessions({ waiting, questions }: AgentConnection): string[] {
-  return [...[...waiting.values()].map(({ sessionId }) => sessionId), ...questions.values()]
+function askingSessions({ permissions, questions }: AgentConnection): string[] {
+  return [...[...permissions.values()].map(({ sessionId }) => sessionId), ...questions.values()]
 }
 
 /** Which agents work and which wait for the person. Nothing is remembered here but since when a connection only waits. */
 export class Activity {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   #live(): AgentConnection[] {
-    return this.#agent.connections.all.filter(isLive)
+    return this.#bridge.connections.all.filter(isLive)
   }
 
   connBusy(connId: string): boolean {
-    const conn = this.#agent.connections.get(connId)
+    const conn = this.#bridge.connections.get(connId)
     return conn !== undefined && isLive(conn) && isBusy(conn)
   }
 
@@ -50,12 +50,12 @@ export class Activity {
   }
 
   #sumFor(owner: number, count: (conn: AgentConnection) => number): number {
-    return this.#agent.connections.all.reduce((sum, conn) => (conn.owner === owner ? sum + count(conn) : sum), 0)
+    return this.#bridge.connections.all.reduce((sum, conn) => (conn.owner === owner ? sum + count(conn) : sum), 0)
   }
 
   /** How many permission requests of the page's agents wait for the person. */
   pendingFor(owner: number): number {
-    return this.#sumFor(owner, ({ waiting }) => waiting.size)
+    return this.#sumFor(owner, ({ permissions }) => permissions.size)
   }
 
   questionsFor(owner: number): number {
@@ -67,10 +67,10 @@ export class Activity {
     const places = this.#live()
       .filter((conn) => conn.owner === owner && isBusy(conn))
       .map((conn): CodePlace => {
-        const state = conn.waiting.size > 0 ? 'waiting' : conn.questions.size > 0 ? 'asking' : 'working'
+        const state = conn.permissions.size > 0 ? 'waiting' : conn.questions.size > 0 ? 'asking' : 'working'
         const sessions = state === 'working' ? [...conn.prompts.values()] : askingSessions(conn)
         return {
-          folderId: this.#agent.folders.folderId(conn.folder),
+          folderId: this.#bridge.folders.folderId(conn.folder),
           name: displayName(lastName(conn.folder, process.platform)),
           state,
           sessionId: sessions.find((id) => safeSessionId(id) !== null) ?? null,

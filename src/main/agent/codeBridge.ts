@@ -79,7 +79,7 @@ export class CodeBridge {
     const open = [
       ...this.connections.all.filter(isLive),
       ...this.waiting.all.filter(({ cancelled }) => !cancelled),
-      ...[...this.#starting].filter(({ page }) => !page.aborted),
+      ...[...this.#starting].filter(({ presence }) => !presence.aborted),
     ]
     const held = open.filter((conn) => conn.owner === owner).map(({ folder }) => this.folders.folderId(folder))
     return [...new Set([...held, ...this.grants.grantedTo(owner)])]
@@ -92,11 +92,11 @@ export class CodeBridge {
     workspaceId: unknown,
     options: { allowUntrusted?: unknown } = {},
   ): Promise<{ connId: string; trusted?: false }> {
-    const page = this.pages.presence(owner)
+    const presence = this.pages.presence(owner)
     const workspace = readWorkspaceId(workspaceId)
     const dir = this.folders.resolveFolder(folderId)
     if (dir === null) throw unknownFolder()
-    const starting = { owner, folder: dir, page }
+    const starting = { owner, folder: dir, presence }
     this.#starting.add(starting)
     try {
       return await this.#startIn(starting, workspace, options.allowUntrusted === true)
@@ -106,7 +106,7 @@ export class CodeBridge {
   }
 
   async #startIn(
-    { owner, folder: dir, page }: StartingConnection,
+    { owner, folder: dir, presence }: StartingConnection,
     workspace: string | undefined,
     allowUntrusted: boolean,
   ): Promise<{ connId: string; trusted?: false }> {
@@ -115,19 +115,19 @@ export class CodeBridge {
     this.launches.checkRoom(owner, dir)
     const agent = await this.program.usableAgent()
 
-    if (page.aborted) throw cancelledStart()
+    if (presence.aborted) throw cancelledStart()
     if (this.deps.trust.isTrusted(dir)) {
       if (!(await this.grants.allowedToStart(owner, dir))) throw cancelledStart()
     } else {
       const answer = await this.grants.trustQuestion(owner, dir, '', true)
-      if (page.aborted) throw cancelledStart()
+      if (presence.aborted) throw cancelledStart()
       if (answer === 'later' && allowUntrusted) {
         this.launches.checkRoom(owner, dir)
         return this.waiting.openDormant(owner, dir, workspace)
       }
       if (answer !== 'trusted') throw new CodeBridgeError('untrusted', UNTRUSTED_MESSAGE)
     }
-    return this.launches.launch({ owner, dir, workspace, ...agent, wanted: () => !page.aborted })
+    return this.launches.launch({ owner, dir, workspace, ...agent, wanted: () => !presence.aborted })
   }
 
   /** Stops a page's connection. Settles when nothing of it is left. */

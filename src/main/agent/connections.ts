@@ -93,7 +93,10 @@ export interface LauncherInfo {
   pinFolder: boolean
 }
 
-/** A live connection, or one that is ending. Every map is bounded by whoever fills it. */
+/**
+ * A connection that is running or shutting down. Only the files named with a member change it, and the one that adds to a map
+ * also limits the map's size. When the agent's process has ended, `openConnections.ts` also clears what was still open.
+ */
 export interface AgentConnection {
   readonly id: string
   readonly owner: Owner
@@ -101,55 +104,77 @@ export interface AgentConnection {
   readonly version: string
   readonly child: ChildProcessWithoutNullStreams
   readonly decoder: LineDecoder
-  /** The end of the agent's error output. */
+  /** The end of the agent's error output; changed by `launch.ts`. */
   stderr: string
-  /** Why it was asked to end; from then on it takes no more page messages. The first reason stays. */
+  /**
+   * Why the agent was asked to end; from then on it takes no page messages. The first reason stays. Changed by
+   * `openConnections.ts`, and by `codeBridge.ts` when the application quits.
+   */
   reason: CodeExitInfo['reason'] | null
-  /** The page's message about an end that the application brought about. */
+  /** The page's message about an end that the application brought about; changed by `unrestricted.ts`. */
   endMessage: RefusalText | null
   readonly exited: PromiseWithResolvers<void>
-  /** The process has ended and the page was told. */
+  /** True once the process has ended; changed by `openConnections.ts`. */
   done: boolean
-  /** Permission requests without an answer, by the id as the agent sent it. */
-  readonly waiting: Map<RpcId, { sessionId: string; params: unknown }>
-  /** Consents that the page is recording for the service's connectors. */
+  /**
+   * Permission requests without an answer, by the id as the agent sent it. `fromAgent.ts` adds them; it and `permissions.ts`
+   * remove them.
+   */
+  readonly permissions: Map<RpcId, { sessionId: string; params: unknown }>
+  /** Consents that the page is recording for the service's connectors; changed by `permissions.ts`. */
   readonly recording: Map<RpcId, (recorded: boolean) => void>
-  /** Agent requests that the page may answer: the text form of the id to the id as the agent sent it. */
+  /**
+   * Agent requests that the page may answer: the text form of the id to the id as the agent sent it. `fromAgent.ts` adds
+   * them; it and `toAgent.ts` remove them.
+   */
   readonly pageRequests: Map<string, RpcId>
-  /** Agent questions that wait for the person, with their session, empty when unknown. */
+  /**
+   * Agent questions that wait for the person, with their session, empty when unknown. `fromAgent.ts` adds them; only
+   * `settleQuestions` in `permissions.ts` removes them, because their notice may have to go, too.
+   */
   readonly questions: Map<string, string>
-  /** Sessions that the agent itself returned for this folder, with their titles. */
+  /** Sessions that the agent itself returned for this folder, with their titles; changed by `sessions.ts`. */
   readonly sessions: Map<string, string | null>
-  /** Page requests whose answers tell which sessions exist. */
+  /** Page requests whose answers tell which sessions exist; changed by `sessions.ts`. */
   readonly sessionCalls: Map<string, { method: string; ids?: readonly string[] }>
-  /** A session deletion waits for the person. */
+  /** A session deletion waits for the person; changed by `sessions.ts`. */
   deleting: boolean
-  /** The application's own requests to the agent. */
+  /** The application's own requests to the agent; changed by `sessions.ts`. */
   readonly own: Map<string, (reply: JsonRecord | null) => void>
-  /** Open turns, with their session where it is known. */
+  /** Open turns, with their session where it is known. `toAgent.ts` adds them, `fromAgent.ts` removes them. */
   readonly prompts: Map<string, string | null>
   /** Proves to the agent that the application confirmed a request. No page ever learns it. */
   readonly appKey: string
-  /** The agent announced its code settings. */
+  /** The agent announced its code settings; changed by `fromAgent.ts`. */
   codeSettings: boolean
-  /** A mode, keep, blur or share question of this connection is open in the approval view. */
+  /**
+   * A mode, keep, blur or share question of this connection is open in the approval view; changed by `modes.ts` and
+   * `remote.ts`.
+   */
   asking: boolean
-  /** The last permission mode passed to the agent for each session. */
+  /** The last permission mode passed to the agent for each session; changed by `modes.ts`. */
   readonly sentModes: Map<string, AgentMode | 'ask'>
-  /** Mode changes that the agent has not answered yet. */
+  /** Mode changes that the agent has not answered yet. `modes.ts` adds them, `fromAgent.ts` removes them. */
   readonly modeInFlight: Set<string>
+  /** Called when no mode change is in flight. `modes.ts` adds them, `fromAgent.ts` removes them. */
   modeWaiters: (() => void)[]
-  /** Whether the agent may use its autonomous modes, as it last said. */
+  /** Whether the agent may use its autonomous modes, as it last said; changed by `fromAgent.ts`. */
   autonomy: 'allowed' | 'denied' | null
-  /** Since when it only waits for the person. */
+  /** Since when the agent only waits for the person; changed by `activity.ts`. */
   awaitingSince: number | null
   /** Launched with the unrestricted mode allowed. */
   readonly unrestricted: boolean
-  /** How far a session of it is steered from another device; null when none can be. */
+  /**
+   * How far a session of the agent is steered from another device; null when none can be. Changed by `remote.ts`;
+   * `fromAgent.ts` counts the answers from there.
+   */
   remote: RemoteView | null
-  /** The last page that wanted to steer, by its number, as long as the agent waits for the person to decide. */
+  /**
+   * The last page that wanted to steer, by its number, as long as the agent waits for the person to decide; changed by
+   * `remote.ts`.
+   */
   attachAsk: { readonly attach: number; withdraw(): void } | null
-  /** Commands that the agent runs in the background. */
+  /** Commands that the agent runs in the background; changed by `fromAgent.ts`. */
   readonly background: Set<string>
 }
 
@@ -177,8 +202,8 @@ export interface WaitingConnection extends Readonly<UpgradingConnection> {
 export interface StartingConnection {
   readonly owner: Owner
   readonly folder: string
-  /** See `presence`. */
-  readonly page: AbortSignal
+  /** Aborted when the page is reloaded or closed, or the application quits. */
+  readonly presence: AbortSignal
 }
 
 /** The listener, whose failure is logged and stops nothing here. */

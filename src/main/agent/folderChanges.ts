@@ -16,20 +16,20 @@ function gestureRequired(message: RefusalText): CodeBridgeError {
 
 /** What the person does with the list of recent folders. Nothing is ever deleted on the disk, and trust stays as it is. */
 export class FolderChanges {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
   /** The folder dialog that is open over a page, and what for: a folder to find again, or none in particular. */
   readonly #dialogs = new Map<number, { lost: string | undefined; chosen: Promise<FolderView | null> }>()
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   /** Takes in a folder that the person made or chose in a page. */
   addFolder(path: string, owner: number): FolderView {
     const dir = resolve(path)
-    this.#agent.folders.remember(dir)
-    this.#agent.grants.markPicked(owner, this.#agent.folders.folderId(dir))
-    return this.#agent.folders.viewOf(dir)
+    this.#bridge.folders.remember(dir)
+    this.#bridge.grants.markPicked(owner, this.#bridge.folders.folderId(dir))
+    return this.#bridge.folders.viewOf(dir)
   }
 
   pickFolder(owner: number): Promise<FolderView | null> {
@@ -57,13 +57,13 @@ export class FolderChanges {
 
   /** Has the person choose a folder in the system's dialog. Null when they chose none, or their page is gone. */
   async #chooseFolder(owner: number): Promise<string | null> {
-    const { deps } = this.#agent
-    const page = this.#agent.pages.presence(owner)
+    const { deps } = this.#bridge
+    const presence = this.#bridge.pages.presence(owner)
     const chosen = await deps.pickFolder(owner)
     if (!chosen) return null
     const dir = resolve(chosen)
     const stats = await stat(dir).catch(() => undefined)
-    if (!stats?.isDirectory() || page.aborted) return null
+    if (!stats?.isDirectory() || presence.aborted) return null
     if (isRoot(dir, process.platform)) {
       throw new CodeBridgeError('unknown_folder', 'Choisissez un dossier de projet, pas la racine d’un disque.')
     }
@@ -76,14 +76,14 @@ export class FolderChanges {
       const why = 'Kivo travaille dans ce dossier. Attendez la fin ou arrêtez-le, puis retirez-le de la liste.'
       throw new CodeBridgeError('busy', why)
     }
-    if (this.#connsIn(dir).some(({ id }) => this.#agent.deps.liveTerminals(id) > 0)) {
+    if (this.#connsIn(dir).some(({ id }) => this.#bridge.deps.liveTerminals(id) > 0)) {
       throw new CodeBridgeError('busy', 'Un terminal tourne encore dans ce dossier. Fermez-le, puis réessayez.')
     }
   }
 
   /** Has the person say where a listed folder is now. */
   async relocateFolder(owner: number, id: unknown, gesture: boolean): Promise<FolderView | null> {
-    const old = this.#agent.folders.resolveFolder(id)
+    const old = this.#bridge.folders.resolveFolder(id)
     if (old === null) throw unknownFolder()
     if (!gesture) throw gestureRequired('Choisissez le nouvel emplacement d’un clic.')
     this.#refuseBusy(old)
@@ -96,23 +96,23 @@ export class FolderChanges {
 
     // The dialog may have been open for long.
     this.#refuseBusy(old)
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const list = replaceFolder(deps.folders.list(), old, dir, Date.now(), same)
     if (!list) throw unknownFolder()
     if (!same(old, dir)) {
       this.stopFolder(old)
-      this.#agent.grants.dropGrants(this.#agent.folders.folderId(old))
+      this.#bridge.grants.dropGrants(this.#bridge.folders.folderId(old))
     }
     deps.folders.save(list)
-    for (const path of [old, dir]) this.#agent.folders.folderCheck().forget(path)
-    this.#agent.grants.markPicked(owner, this.#agent.folders.folderId(dir))
+    for (const path of [old, dir]) this.#bridge.folders.folderCheck().forget(path)
+    this.#bridge.grants.markPicked(owner, this.#bridge.folders.folderId(dir))
     deps.onFoldersChanged()
-    return this.#agent.folders.viewOf(dir)
+    return this.#bridge.folders.viewOf(dir)
   }
 
   /** A page's wish to remove a folder from the list. One that is not listed is no fault: another page may have removed it. */
   async forgetFolder(id: unknown, gesture: boolean): Promise<void> {
-    const dir = this.#agent.folders.resolveFolder(id)
+    const dir = this.#bridge.folders.resolveFolder(id)
     if (dir === null) return
     if (!gesture) throw gestureRequired('Retirez le dossier d’un clic.')
     this.forgetEverywhere(dir)
@@ -136,41 +136,41 @@ export class FolderChanges {
   }
 
   #saveWithout(shorten: (list: readonly CodeFolder[]) => CodeFolder[]): number {
-    const { folders, onFoldersChanged } = this.#agent.deps
+    const { folders, onFoldersChanged } = this.#bridge.deps
     const before = folders.list()
     const after = shorten(before)
     if (after.length === before.length) return 0
     folders.save(after)
     for (const { path } of before.filter((folder) => !after.includes(folder))) {
-      this.#agent.grants.dropGrants(this.#agent.folders.folderId(path))
-      this.#agent.folders.folderCheck().forget(path)
+      this.#bridge.grants.dropGrants(this.#bridge.folders.folderId(path))
+      this.#bridge.folders.folderCheck().forget(path)
     }
     onFoldersChanged()
     return before.length - after.length
   }
 
   #connsIn(dir: string): AgentConnection[] {
-    return this.#agent.connections.all.filter((conn) => same(conn.folder, dir))
+    return this.#bridge.connections.all.filter((conn) => same(conn.folder, dir))
   }
 
   /** Ends every connection in the folder, of every page. */
   stopFolder(dir: string): void {
-    this.#agent.waiting.dropFolder(dir)
-    for (const conn of this.#connsIn(dir)) void this.#agent.connections.end(conn, 'stopped')
+    this.#bridge.waiting.dropFolder(dir)
+    for (const conn of this.#connsIn(dir)) void this.#bridge.connections.end(conn, 'stopped')
   }
 
   folderOpenAnywhere(dir: string): boolean {
     return (
       this.#connsIn(dir).some(isLive) ||
-      this.#agent.waiting.all.some(({ folder, cancelled }) => !cancelled && same(folder, dir))
+      this.#bridge.waiting.all.some(({ folder, cancelled }) => !cancelled && same(folder, dir))
     )
   }
 
   /** Whether an agent works in the folder, for whatever page, or waits there for the person. */
   folderBusy(dir: string): boolean {
     return this.#connsIn(dir).some((conn) => {
-      const { prompts, waiting, questions, background } = conn
-      return isLive(conn) && prompts.size + waiting.size + questions.size + background.size > 0
+      const { prompts, permissions, questions, background } = conn
+      return isLive(conn) && prompts.size + permissions.size + questions.size + background.size > 0
     })
   }
 }

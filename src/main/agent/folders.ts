@@ -27,17 +27,17 @@ export function unknownFolder(): CodeBridgeError {
 
 /** The person's recent project folders. Pages know them by ids that say nothing of their paths. */
 export class RecentFolders {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
   #check: FolderCheck | undefined
   #listing: Promise<FolderView[]> | undefined
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   /** The id of a folder for the pages of this installation. */
   folderId(dir: string): string {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const code = createHmac('sha256', deps.salt()).update(folderKey(dir, platform)).digest('hex')
     return `f_${code.slice(0, 24)}`
   }
@@ -45,12 +45,12 @@ export class RecentFolders {
   /** The path of a recent folder. A page may hold ids of folders that have left the list since. */
   resolveFolder(id: unknown): string | null {
     if (typeof id !== 'string' || !FOLDER_ID.test(id)) return null
-    return this.#agent.deps.folders.list().find(({ path }) => this.folderId(path) === id)?.path ?? null
+    return this.#bridge.deps.folders.list().find(({ path }) => this.folderId(path) === id)?.path ?? null
   }
 
   /** Notes that a folder was just opened. */
   remember(dir: string): void {
-    const { folders, onFoldersChanged } = this.#agent.deps
+    const { folders, onFoldersChanged } = this.#bridge.deps
     const before = folders.list()
     const after = rememberFolder(before, dir, Date.now(), same)
     folders.save(after)
@@ -64,7 +64,7 @@ export class RecentFolders {
   }
 
   #listed(): readonly CodeFolder[] {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     return deps.folders.list().slice(0, MAX_CODE_FOLDERS)
   }
 
@@ -80,7 +80,7 @@ export class RecentFolders {
   }
 
   folderCheck(): FolderCheck {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     this.#check ??= createFolderCheck({
       stat,
       network: (path) => deps.isNetworkFolder(path),

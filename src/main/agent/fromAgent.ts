@@ -35,15 +35,15 @@ function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
 
 /** The agents' messages: some are for the application, the rest goes to their page. */
 export class FromAgent {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   /** Takes one message of the agent, in the order in which it wrote them, and hands the page what is meant for it. */
   fromAgent(conn: AgentConnection, message: JsonRecord): void {
-    if (conn.done || settlesOwn(conn, message) || this.#agent.remote.takeRemoteNews(conn, message)) return
+    if (conn.done || settlesOwn(conn, message) || this.#bridge.remote.takeRemoteNews(conn, message)) return
     this.#noteRemoteAnswer(conn, message)
     this.#noteResponse(conn, message)
     conn.autonomy = readAutonomy(message) ?? conn.autonomy
@@ -53,7 +53,7 @@ export class FromAgent {
       if (!this.#takeRequest(conn, request)) return
     } else this.#noteNews(conn, message)
 
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     deps.onAgentMessage(conn.id, message)
     deps.send(conn.owner, CODE_IPC.message, { connId: conn.id, message })
   }
@@ -67,17 +67,17 @@ export class FromAgent {
     const why = 'Message trop gros (16 Mo au plus).'
     if (request) write(conn, rpcError(request.id, RPC.invalidRequest, why))
     if (answered !== null)
-      this.fromAgent(conn, rpcError(answered, RPC.invalidRequest, localizeMessage(this.#agent.deps.lang, why)))
+      this.fromAgent(conn, rpcError(answered, RPC.invalidRequest, localizeMessage(this.#bridge.deps.lang, why)))
   }
 
   /** The person answered a permission request on another device: the agent has the answer already. */
   #noteRemoteAnswer(conn: AgentConnection, message: JsonRecord): void {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const answer = readRemoteAnswer(message)
-    const requestId = answer && [...conn.waiting.keys()].find((id) => rpcIdKey(id) === rpcIdKey(answer.requestId))
+    const requestId = answer && [...conn.permissions.keys()].find((id) => rpcIdKey(id) === rpcIdKey(answer.requestId))
     if (!answer || requestId === undefined) return
     const { outcome } = answer
-    conn.waiting.delete(requestId)
+    conn.permissions.delete(requestId)
     conn.recording.get(requestId)?.(false)
     if (conn.remote) conn.remote.remoteAnswers += 1
     deps.approvals.remoteAnswered({ connId: conn.id, requestId, outcome })
@@ -98,7 +98,7 @@ export class FromAgent {
     const sessionId = conn.prompts.get(key)
     if (!conn.prompts.delete(key)) return
     const cancelled = result.stopReason === 'cancelled'
-    this.#agent.deps.notices.turnEnded(conn.owner, { connId: conn.id, ...this.#waitEvent(conn, sessionId), cancelled })
+    this.#bridge.deps.notices.turnEnded(conn.owner, { connId: conn.id, ...this.#waitEvent(conn, sessionId), cancelled })
   }
 
   /** False when the request goes no further than the application. */
@@ -119,33 +119,33 @@ export class FromAgent {
 
   #askPermission(conn: AgentConnection, { id: requestId, params }: AgentRequest): boolean {
     // The person would allow what they see, and the service would hear of what came later.
-    if (conn.waiting.has(requestId)) {
+    if (conn.permissions.has(requestId)) {
       log.warn('onglet Code : autorisation demandée deux fois sous le même numéro, jetée', conn.id.slice(0, 8))
       return false
     }
-    if (conn.waiting.size >= MAX_PERMISSIONS) {
+    if (conn.permissions.size >= MAX_PERMISSIONS) {
       answerAgent(conn, requestId)
       return false
     }
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const { owner, id: connId, folder } = conn
     const given = recordOf(params).sessionId
-    conn.waiting.set(requestId, { sessionId: typeof given === 'string' ? given : '', params })
+    conn.permissions.set(requestId, { sessionId: typeof given === 'string' ? given : '', params })
     deps.notices.permission(owner, { ...this.#waitEvent(conn, given), params })
     const unrestricted = this.#unrestrictedMark(conn)
     deps.approvals.permission({ owner, connId, requestId, folder, params, unrestricted }, (optionId, offered) =>
-      this.#agent.permissions.answerPermission(connId, requestId, optionId, offered),
+      this.#bridge.permissions.answerPermission(connId, requestId, optionId, offered),
     )
     return true
   }
 
   #waitEvent({ folder }: AgentConnection, sessionId: unknown) {
-    return { folder, folderId: this.#agent.folders.folderId(folder), sessionId: safeSessionId(sessionId) }
+    return { folder, folderId: this.#bridge.folders.folderId(folder), sessionId: safeSessionId(sessionId) }
   }
 
   /** The approval view's mark for the unrestricted mode; none where this connection can't have it. */
   #unrestrictedMark(conn: AgentConnection): 'locked' | 'unlocked' | undefined {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     if (conn.autonomy === 'denied') return undefined
     if (!deps.unrestrictedUnlocked()) return 'locked'
     return conn.unrestricted ? 'unlocked' : undefined
@@ -158,7 +158,7 @@ export class FromAgent {
     if (conn.questions.has(key) || conn.questions.size >= MAX_QUESTIONS) return
     const { sessionId } = params
     conn.questions.set(key, isSessionId(sessionId) ? sessionId : '')
-    this.#agent.deps.notices.question(conn.owner, this.#waitEvent(conn, sessionId))
+    this.#bridge.deps.notices.question(conn.owner, this.#waitEvent(conn, sessionId))
   }
 
   /** The agent does not wait for the person any more: what it asked must neither stay before them nor take up room. */
@@ -168,18 +168,18 @@ export class FromAgent {
     const id = cancelled ?? withdrawnRequest(message)
     if (id === undefined) return
     const key = rpcIdKey(id)
-    this.#agent.permissions.cancelPermissions(conn, (each) => rpcIdKey(each) === key)
+    this.#bridge.permissions.cancelPermissions(conn, (each) => rpcIdKey(each) === key)
     const asked = conn.pageRequests.get(key)
     // The protocol has every cancelled request answered all the same, and the page may not know that.
     if (cancelled !== undefined && asked !== undefined) {
       write(conn, rpcError(asked, RPC.requestCancelled, 'Demande annulée.'))
     }
     conn.pageRequests.delete(key)
-    if (conn.questions.delete(key)) this.#agent.permissions.questionsChanged(conn.owner)
+    this.#bridge.permissions.settleQuestions(conn, (each) => each === key)
   }
 
   #noteNews(conn: AgentConnection, message: JsonRecord): void {
-    if (trackBackground(conn.background, message)) this.#agent.deps.onWorkChange()
+    if (trackBackground(conn.background, message)) this.#bridge.deps.onWorkChange()
     this.#noteTakenBack(conn, message)
     noteSessions(conn, message)
   }

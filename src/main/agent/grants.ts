@@ -22,7 +22,7 @@ function askOnce(open: Map<string, Promise<boolean>>, id: string, ask: () => Pro
  * there, opened it for that page from outside, or say yes when asked. Nothing of this outlives the application.
  */
 export class Grants {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
   /** Folders by their ids: chosen in a page, opened from outside for a page (until when), confirmed for all. */
   readonly #picked = new Map<number, Set<string>>()
   readonly #granted = new Map<number, Map<string, number>>()
@@ -31,8 +31,8 @@ export class Grants {
   readonly #confirming = new Map<string, Promise<boolean>>()
   readonly #trusting = new Map<string, Promise<boolean>>()
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   /** Lets a page start once in a folder that the person opened for it from outside. */
@@ -89,20 +89,20 @@ export class Grants {
     connId: string,
     needGesture: boolean,
   ): Promise<'trusted' | 'later' | 'not_asked'> {
-    const { deps } = this.#agent
-    const id = this.#agent.folders.folderId(folder)
+    const { deps } = this.#bridge
+    const id = this.#bridge.folders.folderId(folder)
     if (needGesture && !this.#designated(owner, id) && !deps.gestures.recent(owner)) return 'not_asked'
-    const page = this.#agent.pages.presence(owner)
+    const presence = this.#bridge.pages.presence(owner)
     const yes = await askOnce(this.#trusting, id, () => deps.askTrust({ owner, connId, folder }))
     // After a reload the answer was given to another document, which designated nothing.
-    if (!page.aborted) this.markPicked(owner, id)
+    if (!presence.aborted) this.markPicked(owner, id)
     return yes && deps.trust.isTrusted(folder) ? 'trusted' : 'later'
   }
 
   /** Whether an agent may start for the page in a trusted folder. Asks the person when they did not choose it there. */
   async allowedToStart(owner: number, dir: string): Promise<boolean> {
-    const { deps } = this.#agent
-    const id = this.#agent.folders.folderId(dir)
+    const { deps } = this.#bridge
+    const id = this.#bridge.folders.folderId(dir)
     if (this.#picked.get(owner)?.has(id) || this.#confirmed.has(id)) return true
     if (this.#takeGrant(owner, id)) {
       this.markPicked(owner, id)

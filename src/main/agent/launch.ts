@@ -35,24 +35,24 @@ interface LaunchOrder {
 
 /** Starts agents in folders that were found trusted. */
 export class Launches {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   /** Refuses one connection too many. `except` is a waiting connection whose place the new one takes. */
   checkRoom(owner: number, dir: string, except?: string): void {
-    const conns = this.#agent.connections.all
-    const waiting = this.#agent.waiting.all.filter(({ id }) => id !== except)
+    const conns = this.#bridge.connections.all
+    const waiting = this.#bridge.waiting.all.filter(({ id }) => id !== except)
     const all = [...conns, ...waiting]
     const own = all.filter((conn) => conn.owner === owner)
     if (own.length >= MAX_CONNS_PER_PAGE || all.length >= MAX_CONNS) {
       throw new CodeBridgeError('too_many', 'Trop de sessions de Kivo CLI ouvertes : fermez-en une.')
     }
-    const key = this.#agent.folders.folderId(dir)
+    const key = this.#bridge.folders.folderId(dir)
     const open = [...conns.filter(isLive), ...waiting]
-    const here = open.filter((conn) => conn.owner === owner && this.#agent.folders.folderId(conn.folder) === key)
+    const here = open.filter((conn) => conn.owner === owner && this.#bridge.folders.folderId(conn.folder) === key)
     if (here.length >= MAX_CONNS_PER_FOLDER) {
       throw new CodeBridgeError('too_many', 'Ce dossier a déjà deux sessions de Kivo CLI ouvertes : fermez-en une.')
     }
@@ -60,7 +60,7 @@ export class Launches {
 
   /** Starts the agent in a folder that was found trusted. */
   async launch(order: LaunchOrder): Promise<{ connId: string }> {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const { owner, dir, workspace, cmd, version, wanted } = order
     const takesWorkspace = versionAtLeast(version, MIN_ACP_WORKSPACE_VERSION)
     if (workspace !== undefined && !takesWorkspace) {
@@ -68,7 +68,7 @@ export class Launches {
       const fallback = 'Kivo CLI n’a pas pu passer au workspace ouvert dans Kivo AI.'
       if (!ok) throw new CodeBridgeError('workspace', message ? asWritten(message) : fallback)
     }
-    await this.#agent.unrestricted.payCleanup(version)
+    await this.#bridge.unrestricted.payCleanup(version)
 
     // From here until the connection is added nothing may wait: what is checked must still hold when the agent runs.
     if (!wanted()) throw cancelledStart()
@@ -90,7 +90,7 @@ export class Launches {
       endMessage: null,
       exited: Promise.withResolvers(),
       done: false,
-      waiting: new Map(),
+      permissions: new Map(),
       recording: new Map(),
       pageRequests: new Map(),
       questions: new Map(),
@@ -112,9 +112,9 @@ export class Launches {
       attachAsk: null,
       background: new Set(),
     }
-    this.#agent.connections.add(conn)
+    this.#bridge.connections.add(conn)
     this.#follow(conn)
-    this.#agent.folders.remember(dir)
+    this.#bridge.folders.remember(dir)
 
     if (workspace !== undefined) {
       log.info('onglet Code : workspace du site', takesWorkspace ? '--workspace' : 'kivo workspace use')
@@ -138,9 +138,9 @@ export class Launches {
     }
     // Where too many files are open there are no streams, only the error.
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-      for (const message of decoder.push(text)) alone(() => this.#agent.fromAgent.fromAgent(conn, message))
+      for (const message of decoder.push(text)) alone(() => this.#bridge.fromAgent.fromAgent(conn, message))
       const lost = decoder.takeLostStart()
-      if (lost !== undefined) alone(() => this.#agent.fromAgent.lostFromAgent(conn, lost))
+      if (lost !== undefined) alone(() => this.#bridge.fromAgent.lostFromAgent(conn, lost))
     })
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       conn.stderr = (conn.stderr + text).slice(-MAX_STDERR)
@@ -151,8 +151,8 @@ export class Launches {
       // A process that runs reports here what could not be done to it.
       if (child.pid !== undefined) return
       log.warn('onglet Code : Kivo CLI ne démarre pas', error.code)
-      this.#agent.connections.ended(conn, { error })
+      this.#bridge.connections.ended(conn, { error })
     })
-    onGone(child, (code) => this.#agent.connections.ended(conn, { code }))
+    onGone(child, (code) => this.#bridge.connections.ended(conn, { code }))
   }
 }

@@ -18,16 +18,16 @@ function commandKey({ file, args }: LauncherCommand): string {
 
 /** The agent that is installed on this computer, and what it can do. */
 export class AgentProgram {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
   #known: LauncherInfo | undefined
   readonly #reading = new Map<string, Promise<LauncherInfo>>()
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   async launcherInfo(cmd: LauncherCommand): Promise<LauncherInfo> {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const key = commandKey(cmd)
     if (this.#known?.key === key) return this.#known
     return joinRun(this.#reading, key, async () => {
@@ -42,7 +42,7 @@ export class AgentProgram {
 
   /** The installed agent, if it can be held to one folder. */
   async usableAgent(): Promise<{ cmd: LauncherCommand; version: string }> {
-    const cmd = this.#agent.deps.findKivo()
+    const cmd = this.#bridge.deps.findKivo()
     if (!cmd) throw new CodeBridgeError('not_installed', 'Kivo CLI n’est pas installé sur cet ordinateur.')
     const { version, pinFolder } = await this.launcherInfo(cmd)
     if (version === null) {

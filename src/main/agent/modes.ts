@@ -91,17 +91,17 @@ const REFUSALS: Record<
  * here until they agreed in the approval view. Whatever makes the agent more careful passes at once.
  */
 export class ModeChanges {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
   /** When the person last refused, by the kind of question and the folder's id, joined by a colon. */
   readonly #refusedAt = new Map<string, number>()
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   /** Waits until the agent has answered every change of mode. False when it does not, or ends. */
   #modeSettled(conn: AgentConnection): Promise<boolean> {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     if (conn.modeInFlight.size === 0) return Promise.resolve(true)
     const { promise, resolve } = Promise.withResolvers<boolean>()
     const limit = setTimeout(() => resolve(false), deps.modeSettleMs ?? MODE_SETTLE_MS).unref()
@@ -110,7 +110,7 @@ export class ModeChanges {
   }
 
   #coolingKey(kind: Cooling, { folder }: AgentConnection): string {
-    return `${kind}:${this.#agent.folders.folderId(folder)}`
+    return `${kind}:${this.#bridge.folders.folderId(folder)}`
   }
 
   #isCooling(key: string): boolean {
@@ -125,13 +125,13 @@ export class ModeChanges {
     const isResting = (refused: AgentMode) => this.#isCooling(this.#coolingKey(refused, conn))
     if (mode === 'unrestricted' && isResting('unrestricted')) return true
     const upToIt = ASKED_MODES.slice(0, ASKED_MODES.indexOf(mode) + 1)
-    return upToIt.some(isResting) && !this.#agent.deps.gestures.take(conn.owner, MODE_CLICK)
+    return upToIt.some(isResting) && !this.#bridge.deps.gestures.take(conn.owner, MODE_CLICK)
   }
 
   #noteRefusal(conn: AgentConnection, mode: AgentMode): void {
     this.#refusedAt.set(this.#coolingKey(mode, conn), steadyNow())
     // Clicks from before the refusal do not ask again.
-    this.#agent.deps.gestures.take(conn.owner, MODE_CLICK)
+    this.#bridge.deps.gestures.take(conn.owner, MODE_CLICK)
   }
 
   #hasPassed(deadline: number): boolean {
@@ -150,7 +150,7 @@ export class ModeChanges {
       return false
     }
     if (conn.asking) {
-      this.#agent.connections.refuse(conn, id, RPC.invalidRequest, ALREADY_ASKING)
+      this.#bridge.connections.refuse(conn, id, RPC.invalidRequest, ALREADY_ASKING)
       return false
     }
     if (this.#mustWait(conn, mode)) {
@@ -158,7 +158,7 @@ export class ModeChanges {
         mode === 'unrestricted'
           ? 'Mode Sans limite non activé : vous venez de refuser, réessayez dans un instant.'
           : 'Mode inchangé : vous venez de refuser, réessayez dans un instant.'
-      this.#agent.connections.refuse(conn, id, RPC.cancelled, why)
+      this.#bridge.connections.refuse(conn, id, RPC.cancelled, why)
       return false
     }
     conn.asking = true
@@ -167,14 +167,14 @@ export class ModeChanges {
   }
 
   #isLocked(conn: AgentConnection): boolean {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     return !conn.unrestricted || !deps.unrestrictedUnlocked()
   }
 
   #refuseLocked(conn: AgentConnection, id: RpcId): void {
     const why =
       'Le mode Sans limite n’est pas débloqué pour cette session : débloquez-le dans les réglages avancés de Kivo Desktop, puis rouvrez la session.'
-    this.#agent.connections.refuse(conn, id, RPC.invalidParams, why, 'unrestricted_locked')
+    this.#bridge.connections.refuse(conn, id, RPC.invalidParams, why, 'unrestricted_locked')
   }
 
   /** Whether another device may steer the session: it would command an agent that asks nobody. */
@@ -183,8 +183,8 @@ export class ModeChanges {
   }
 
   #refuseSteered(conn: AgentConnection, id: RpcId): void {
-    const why = t(this.#agent.deps.lang, 'remote.notUnrestricted')
-    this.#agent.connections.refuse(conn, id, RPC.invalidParams, why)
+    const why = t(this.#bridge.deps.lang, 'remote.notUnrestricted')
+    this.#bridge.connections.refuse(conn, id, RPC.invalidParams, why)
   }
 
   async #decideMode(conn: AgentConnection, message: JsonRecord, mode: AgentMode, id: RpcId): Promise<void> {
@@ -200,7 +200,7 @@ export class ModeChanges {
 
     if (late) {
       log.info('onglet Code : mode', mode, 'question restée sans réponse')
-      this.#agent.connections.refuse(
+      this.#bridge.connections.refuse(
         conn,
         id,
         RPC.invalidParams,
@@ -212,7 +212,13 @@ export class ModeChanges {
     const outcome = ok ? (asked ? 'confirmé' : 'sans question (descente)') : 'refusé'
     if (mode === 'unrestricted' || (ok && !asked)) log.info('onglet Code : mode', mode, outcome)
     if (!ok) {
-      this.#agent.connections.refuse(conn, id, RPC.invalidParams, 'Changement de mode refusé dans l’appli.', 'declined')
+      this.#bridge.connections.refuse(
+        conn,
+        id,
+        RPC.invalidParams,
+        'Changement de mode refusé dans l’appli.',
+        'declined',
+      )
       return
     }
     // It may have been locked while the question was open.
@@ -235,7 +241,7 @@ export class ModeChanges {
     mode: AgentMode,
     deadline: number,
   ): Promise<{ ok: boolean; asked: boolean }> {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const given = recordOf(message.params).sessionId
     const sessionId = typeof given === 'string' ? given : undefined
     const readStatus = async () => {
@@ -269,7 +275,7 @@ export class ModeChanges {
   /** Takes a page's request to keep the session's mode for the folder, or to set the folder's blur level. */
   folderSetting(conn: AgentConnection, message: JsonRecord, id: RpcId): true {
     if (conn.asking) {
-      this.#agent.connections.refuse(conn, id, RPC.invalidRequest, ALREADY_ASKING)
+      this.#bridge.connections.refuse(conn, id, RPC.invalidRequest, ALREADY_ASKING)
       return true
     }
     conn.asking = true
@@ -294,12 +300,12 @@ export class ModeChanges {
           return
         }
         if (outcome === 'refused') this.#refusedAt.set(cooling, steadyNow())
-        this.#agent.connections.refuse(conn, id, ...REFUSALS[kind][outcome])
+        this.#bridge.connections.refuse(conn, id, ...REFUSALS[kind][outcome])
       },
       (error) => {
         conn.asking = false
         log.warn('onglet Code : réglage du dossier en échec', error)
-        if (isLive(conn)) this.#agent.connections.refuse(conn, id, RPC.cancelled, 'Réglage annulé.')
+        if (isLive(conn)) this.#bridge.connections.refuse(conn, id, RPC.cancelled, 'Réglage annulé.')
       },
     )
     return true
@@ -318,7 +324,7 @@ export class ModeChanges {
 
     const { owner, id: connId, folder } = conn
     const { mode } = status
-    const ok = await this.#agent.deps.approvals.keep({ owner, connId, folder, mode, timeoutMs })
+    const ok = await this.#bridge.deps.approvals.keep({ owner, connId, folder, mode, timeoutMs })
     if (this.#hasPassed(deadline)) return { outcome: 'timeout' }
     return ok ? { outcome: 'confirmed', shown: mode } : { outcome: 'refused' }
   }
@@ -335,7 +341,7 @@ export class ModeChanges {
 
     const { owner, id: connId, folder } = conn
     const to = request.level ?? status.folderDefault
-    const ok = await this.#agent.deps.approvals.blur({ owner, connId, folder, from: blurFloor(status), to })
+    const ok = await this.#bridge.deps.approvals.blur({ owner, connId, folder, from: blurFloor(status), to })
     return { outcome: ok ? 'confirmed' : 'refused' }
   }
 }

@@ -30,11 +30,11 @@ function exitInfo({ reason, endMessage, stderr }: AgentConnection, how: ProcessE
 
 /** The connections whose agent has not ended yet. */
 export class OpenConnections {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
   readonly #conns = new Map<string, AgentConnection>()
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   get all(): readonly AgentConnection[] {
@@ -62,7 +62,7 @@ export class OpenConnections {
 
   /** The folder that a page's connection shows, also while it waits for trust. */
   viewFolder(owner: number, connId: unknown): string | null {
-    const waiting = this.#agent.waiting.all.find(({ id, cancelled }) => id === connId && !cancelled)
+    const waiting = this.#bridge.waiting.all.find(({ id, cancelled }) => id === connId && !cancelled)
     return this.connFolder(owner, connId) ?? (waiting?.owner === owner ? waiting.folder : null)
   }
 
@@ -81,7 +81,7 @@ export class OpenConnections {
     reason?: string,
   ): void {
     if (id === undefined) return
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const message = rpcError(id, code, localizeMessage(deps.lang, text))
     const error = reason === undefined ? message.error : { ...message.error, data: { reason } }
     deps.send(owner, CODE_IPC.message, { connId, message: { ...message, error } })
@@ -91,7 +91,7 @@ export class OpenConnections {
   end(
     conn: AgentConnection,
     reason: CodeExitInfo['reason'],
-    graceMs = this.#agent.deps.stopGraceMs ?? STOP_GRACE_MS,
+    graceMs = this.#bridge.deps.stopGraceMs ?? STOP_GRACE_MS,
   ): Promise<void> {
     const { child, exited } = conn
     if (conn.done) return exited.promise
@@ -103,7 +103,7 @@ export class OpenConnections {
 
   /** Tells the person of a turn that ends unfinished, unless the agent was asked to end. */
   tellLost({ folder, owner, prompts, reason }: AgentConnection): void {
-    const { deps, folders } = this.#agent
+    const { deps, folders } = this.#bridge
     const [sessionId] = prompts.values()
     if (reason !== null || sessionId === undefined) return
     deps.notices.lost(owner, { folder, folderId: folders.folderId(folder), sessionId })
@@ -113,15 +113,12 @@ export class OpenConnections {
   ended(conn: AgentConnection, how: ProcessEnd): void {
     if (conn.done) return
     conn.done = true
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const { id, owner } = conn
     this.#conns.delete(id)
 
-    conn.waiting.clear()
-    if (conn.questions.size > 0) {
-      conn.questions.clear()
-      this.#agent.permissions.questionsChanged(owner)
-    }
+    conn.permissions.clear()
+    this.#bridge.permissions.settleQuestions(conn, () => true)
     for (const finish of [...conn.recording.values()]) finish(false)
     for (const settle of [...conn.own.values()]) settle(null)
     conn.remote = null

@@ -7,14 +7,14 @@ import { unknownFolder } from './folders.ts'
 
 /** Opening the agent's folder in the person's other programs. */
 export class OutsidePrograms {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   async #existingFolder(folderId: unknown): Promise<string> {
-    const dir = this.#agent.folders.resolveFolder(folderId)
+    const dir = this.#bridge.folders.resolveFolder(folderId)
     if (dir === null) throw unknownFolder()
     const stats = await stat(dir).catch(() => undefined)
     if (!stats?.isDirectory()) throw new CodeBridgeError('folder_missing', 'Ce dossier n’existe plus.')
@@ -23,24 +23,24 @@ export class OutsidePrograms {
 
   /** An editor may run what the folder declares as soon as it opens it, and so may a shell. */
   #requireTrust(dir: string): void {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     if (!deps.trust.isTrusted(dir)) throw new CodeBridgeError('untrusted', UNTRUSTED_MESSAGE)
   }
 
   async revealFolder(folderId: unknown): Promise<void> {
-    void this.#agent.deps.openers.revealFolder(await this.#existingFolder(folderId))
+    void this.#bridge.deps.openers.revealFolder(await this.#existingFolder(folderId))
   }
 
   async openInEditor(folderId: unknown): Promise<{ opened: EditorName | 'files' }> {
     const dir = await this.#existingFolder(folderId)
     this.#requireTrust(dir)
-    return { opened: await this.#agent.deps.openers.openInEditor(dir) }
+    return { opened: await this.#bridge.deps.openers.openInEditor(dir) }
   }
 
   async openTerminal(folderId: unknown): Promise<{ opened: TerminalKind }> {
     const dir = await this.#existingFolder(folderId)
     this.#requireTrust(dir)
-    const opened = await this.#agent.deps.openers.openTerminal(dir)
+    const opened = await this.#bridge.deps.openers.openTerminal(dir)
     if (opened === null) throw new CodeBridgeError('not_installed', 'Aucun terminal trouvé sur cet ordinateur.')
     return { opened }
   }

@@ -37,25 +37,25 @@ export function answerAgent(conn: AgentConnection, requestId: RpcId, outcome: Ou
 
 /**
  * The agent's permission requests, which only the person can answer, in the approval view. Several ways lead to an
- * answer; whoever takes the request out of `waiting` writes it, so the agent gets exactly one.
+ * answer. The code that removes the request from `permissions` also writes the answer, so the agent gets exactly one.
  */
 export class Permissions {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   #settle(conn: AgentConnection, requestId: RpcId, outcome: Outcome): void {
-    conn.waiting.delete(requestId)
+    conn.permissions.delete(requestId)
     conn.recording.get(requestId)?.(false)
     answerAgent(conn, requestId, outcome)
-    this.#agent.deps.onPageMessage(conn.id, { id: requestId, result: { outcome } })
+    this.#bridge.deps.onPageMessage(conn.id, { id: requestId, result: { outcome } })
     this.#tellPage(conn, { type: 'answered', requestId, outcome })
   }
 
   #tellPage({ owner, id: connId }: AgentConnection, event: JsonRecord): void {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     deps.send(owner, CODE_IPC.approval, { connId, event })
   }
 
@@ -68,11 +68,11 @@ export class Permissions {
   ): Promise<'gone' | 'answered' | 'record_failed'> {
     // The queue refuses some requests at once: the page must see the request before its answer.
     await Promise.resolve()
-    const conn = this.#agent.connections.get(connId)
-    const request = conn?.waiting.get(requestId)
+    const conn = this.#bridge.connections.get(connId)
+    const request = conn?.permissions.get(requestId)
     if (!conn || !request || conn.recording.has(requestId)) return 'gone'
     // What the queue refused by itself offered nothing.
-    if (offered.length > 0) this.#agent.deps.notices.permissionAnswered(conn.owner)
+    if (offered.length > 0) this.#bridge.deps.notices.permissionAnswered(conn.owner)
 
     let outcome: Outcome = optionId !== '' && offered.includes(optionId) ? { outcome: 'selected', optionId } : CANCELLED
     let failed = false
@@ -80,7 +80,7 @@ export class Permissions {
     if (call === 'invalid') outcome = CANCELLED
     else if (call) {
       failed = !(await this.#recordConnector(conn, requestId, call))
-      if (conn.waiting.get(requestId) !== request) return 'gone'
+      if (conn.permissions.get(requestId) !== request) return 'gone'
       if (failed) {
         outcome = CANCELLED
         log.warn('onglet Code : accord du connecteur non enregistré par la page, demande refusée')
@@ -99,7 +99,7 @@ export class Permissions {
       conn.recording.delete(requestId)
       resolve(recorded)
     }
-    const limit = setTimeout(() => finish(false), this.#agent.deps.recordTimeoutMs ?? RECORD_TIMEOUT_MS).unref()
+    const limit = setTimeout(() => finish(false), this.#bridge.deps.recordTimeoutMs ?? RECORD_TIMEOUT_MS).unref()
     conn.recording.set(requestId, finish)
     this.#tellPage(conn, { type: 'record-connector', requestId, ...call })
     return promise
@@ -108,7 +108,7 @@ export class Permissions {
   /** The page says whether it recorded a consent. The id counts with its type: 7 is not "7". */
   connectorRecorded(owner: number, connId: unknown, requestId: unknown, ok: unknown): boolean {
     if (typeof connId !== 'string' || !CONN_ID.test(connId) || !isRpcId(requestId)) return false
-    const conn = this.#agent.connections.get(connId)
+    const conn = this.#bridge.connections.get(connId)
     const finish = conn?.owner === owner ? conn.recording.get(requestId) : undefined
     finish?.(ok === true)
     return finish !== undefined
@@ -116,9 +116,9 @@ export class Permissions {
 
   /** Ends permission requests without the person: the agent has its answer, and the question goes. */
   cancelPermissions(conn: AgentConnection, ends: (requestId: RpcId, sessionId: string) => boolean): void {
-    const ids = [...conn.waiting].filter(([id, { sessionId }]) => ends(id, sessionId)).map(([id]) => id)
+    const ids = [...conn.permissions].filter(([id, { sessionId }]) => ends(id, sessionId)).map(([id]) => id)
     for (const id of ids) this.#settle(conn, id, CANCELLED)
-    if (ids.length > 0) this.#agent.deps.approvals.dropConn(conn.id, ids)
+    if (ids.length > 0) this.#bridge.deps.approvals.dropConn(conn.id, ids)
   }
 
   /** Ends all that waits for the person in one session. */
@@ -126,16 +126,16 @@ export class Permissions {
     const sessionId = recordOf(params).sessionId
     if (typeof sessionId !== 'string') return
     this.cancelPermissions(conn, (_, session) => session === sessionId)
-
-    const questions = [...conn.questions].filter(([, session]) => session === sessionId).map(([key]) => key)
-    for (const key of questions) conn.questions.delete(key)
-    if (questions.length > 0) this.questionsChanged(conn.owner)
+    this.settleQuestions(conn, (_, session) => session === sessionId)
   }
 
-  /** After a question of a page was settled: its notice goes when it was the last one. */
-  questionsChanged(owner: number): void {
-    const { connections, deps } = this.#agent
-    const left = connections.all.some((conn) => conn.owner === owner && conn.questions.size > 0)
-    if (!left) deps.notices.questionsSettled(owner)
+  /** Removes questions of an agent, and the notice about them when the page has no question left. */
+  settleQuestions(conn: AgentConnection, ends: (key: string, sessionId: string) => boolean): void {
+    const keys = [...conn.questions].filter(([key, sessionId]) => ends(key, sessionId)).map(([key]) => key)
+    if (keys.length === 0) return
+    for (const key of keys) conn.questions.delete(key)
+    const { connections, deps } = this.#bridge
+    const left = connections.all.some(({ owner, questions }) => owner === conn.owner && questions.size > 0)
+    if (!left) deps.notices.questionsSettled(conn.owner)
   }
 }

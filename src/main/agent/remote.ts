@@ -47,10 +47,10 @@ function questionOf({ owner, id: connId, folder, sessions }: AgentConnection, se
  * before it begins and before each page that wants to steer, and shows it as long as it lasts.
  */
 export class RemoteSteering {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   /** Takes the agent's messages about steering, which no page gets. */
@@ -78,11 +78,11 @@ export class RemoteSteering {
       attachAsk?.withdraw()
       if (attach !== undefined && isLive(conn)) this.#askAttach(conn, attach, read)
     }
-    this.#agent.deps.send(owner, CODE_IPC.remote, { connId, remote: { connId, ...told, remoteAnswers } })
+    this.#bridge.deps.send(owner, CODE_IPC.remote, { connId, remote: { connId, ...told, remoteAnswers } })
   }
 
   #askAttach(conn: AgentConnection, attach: number, { sessionId, client }: RemoteState): void {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     deps.onAttach(conn.owner)
     const { answer, drop } = deps.approvals.shareAttach({ ...questionOf(conn, sessionId), client, attach })
     const ask = { attach, withdraw: drop }
@@ -103,9 +103,9 @@ export class RemoteSteering {
   }
 
   async shareRemote(owner: number, connId: unknown, sessionId: unknown, gesture: boolean): Promise<{ ok: true }> {
-    const { lang } = this.#agent.deps
+    const { lang } = this.#bridge.deps
     if (!gesture) throw new CodeBridgeError('gesture_required', t(lang, 'remote.clickToShare'))
-    const conn = this.#agent.connections.liveConn(owner, connId)
+    const conn = this.#bridge.connections.liveConn(owner, connId)
     if (!conn) throw new CodeBridgeError('unknown_session', 'Session inconnue.')
     if (!versionAtLeast(conn.version, MIN_REMOTE_VERSION)) {
       throw new CodeBridgeError('update_required', t(lang, 'remote.agentTooOld', { version: MIN_REMOTE_VERSION }))
@@ -122,7 +122,7 @@ export class RemoteSteering {
   }
 
   async #share(conn: AgentConnection, sessionId: string): Promise<void> {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     const { lang } = deps
     const check = readCheck(await command(conn, REMOTE_CHECK, { sessionId }))
     if (!check) throw new CodeBridgeError('refused', t(lang, 'remote.noReply'))
@@ -149,7 +149,7 @@ export class RemoteSteering {
 
   /** Settles when the agent has answered, or does not. */
   async stopRemote(owner: number, connId: unknown): Promise<void> {
-    const conn = this.#agent.connections.liveConn(owner, connId)
+    const conn = this.#bridge.connections.liveConn(owner, connId)
     if (conn?.remote) await command(conn, REMOTE_STOP, {})
   }
 
@@ -163,7 +163,7 @@ export class RemoteSteering {
   }
 
   remotesFor(owner: number): RemoteView[] {
-    return this.#agent.connections.all.flatMap((conn) =>
+    return this.#bridge.connections.all.flatMap((conn) =>
       conn.owner === owner && conn.remote ? { ...conn.remote } : [],
     )
   }

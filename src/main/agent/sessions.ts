@@ -101,10 +101,10 @@ async function listForDelete(conn: AgentConnection, wanted: readonly string[]): 
 
 /** The conversations that the agent keeps for the folder, as far as it told of them on this connection. */
 export class SessionDeletions {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   /** Takes a page's request to delete sessions; it reaches the agent only after the person's yes. False when refused at once. */
@@ -112,11 +112,11 @@ export class SessionDeletions {
     if (id === undefined) return false
     const ids = readSessionDelete(message)
     if (!ids) {
-      this.#agent.connections.refuse(conn, id, RPC.invalidParams, 'Demande invalide.')
+      this.#bridge.connections.refuse(conn, id, RPC.invalidParams, 'Demande invalide.')
       return false
     }
     if (conn.deleting) {
-      this.#agent.connections.refuse(conn, id, RPC.invalidRequest, 'Une suppression attend déjà votre accord.')
+      this.#bridge.connections.refuse(conn, id, RPC.invalidRequest, 'Une suppression attend déjà votre accord.')
       return false
     }
     conn.deleting = true
@@ -126,12 +126,12 @@ export class SessionDeletions {
         conn.deleting = false
         if (!isLive(conn)) return
         if (outcome === 'unknown') {
-          this.#agent.connections.refuse(conn, id, RPC.invalidParams, 'Session inconnue dans ce dossier.')
+          this.#bridge.connections.refuse(conn, id, RPC.invalidParams, 'Session inconnue dans ce dossier.')
           return
         }
         log.info('onglet Code : suppression de sessions', outcome === 'confirmed' ? 'confirmée' : 'annulée', ids.length)
         if (outcome === 'cancelled') {
-          this.#agent.connections.refuse(conn, id, RPC.cancelled, 'Suppression annulée.')
+          this.#bridge.connections.refuse(conn, id, RPC.cancelled, 'Suppression annulée.')
           return
         }
         watchSessions(conn, message, ids)
@@ -144,7 +144,7 @@ export class SessionDeletions {
     conn: AgentConnection,
     ids: readonly string[],
   ): Promise<'confirmed' | 'cancelled' | 'unknown'> {
-    const { deps } = this.#agent
+    const { deps } = this.#bridge
     await listForDelete(conn, ids)
     if (!isLive(conn)) return 'cancelled'
     if (!ids.every((id) => conn.sessions.has(id))) return 'unknown'

@@ -46,32 +46,32 @@ function weakensFolder(message: JsonRecord): boolean {
 
 /** The pages' messages to their agents. */
 export class ToAgent {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
   /** The connections whose agent was logged as no longer reading. */
   readonly #stuck = new WeakSet<AgentConnection>()
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   /** Takes a message of a page for its agent. False when it was refused or dropped. */
   send(owner: number, connId: unknown, text: unknown): boolean {
     if (typeof connId !== 'string' || !CONN_ID.test(connId)) return false
-    const waiting = this.#agent.waiting.get(connId)
+    const waiting = this.#bridge.waiting.get(connId)
     if (waiting) {
       const read = waiting.owner === owner ? readOutgoing(text) : undefined
       if (read?.ok)
-        this.#agent.connections.refuse({ owner, id: connId }, requestId(read), RPC.untrusted, UNTRUSTED_MESSAGE)
+        this.#bridge.connections.refuse({ owner, id: connId }, requestId(read), RPC.untrusted, UNTRUSTED_MESSAGE)
       return false
     }
-    const conn = this.#agent.connections.liveConn(owner, connId)
+    const conn = this.#bridge.connections.liveConn(owner, connId)
     if (!conn) return false
 
     const read = readOutgoing(text)
     if (!read.ok) {
       log.warn('onglet Code : message refusé', read.reason)
       const why = read.reason === 'too_big' ? 'Message trop gros (2 Mo au plus).' : 'Message invalide.'
-      this.#agent.connections.refuse(conn, read.id, RPC.invalidRequest, why)
+      this.#bridge.connections.refuse(conn, read.id, RPC.invalidRequest, why)
       return false
     }
     return read.kind === 'response' ? this.#sendResponse(conn, read) : this.#sendCall(conn, read)
@@ -81,13 +81,17 @@ export class ToAgent {
   #sendResponse(conn: AgentConnection, { id, message }: Read<'response'>): boolean {
     const key = id === undefined ? undefined : rpcIdKey(id)
     const asked = key === undefined ? undefined : conn.pageRequests.get(key)
-    if (key === undefined || asked === undefined || [...conn.waiting.keys()].some((each) => rpcIdKey(each) === key)) {
+    if (
+      key === undefined ||
+      asked === undefined ||
+      [...conn.permissions.keys()].some((each) => rpcIdKey(each) === key)
+    ) {
       log.warn('onglet Code : réponse de la page jetée (aucune requête de l’agent ne l’attend)')
       return false
     }
     conn.pageRequests.delete(key)
     write(conn, { ...message, id: asked })
-    if (conn.questions.delete(key)) this.#agent.permissions.questionsChanged(conn.owner)
+    this.#bridge.permissions.settleQuestions(conn, (each) => each === key)
     return true
   }
 
@@ -97,56 +101,56 @@ export class ToAgent {
     if ((conn.child.stdin?.writableLength ?? 0) > MAX_UNREAD) {
       if (!this.#stuck.has(conn)) log.warn('onglet Code : Kivo CLI ne lit plus, messages refusés', conn.id.slice(0, 8))
       this.#stuck.add(conn)
-      this.#agent.connections.refuse(conn, id, RPC.invalidRequest, 'Kivo CLI ne lit plus les messages : réessayez.')
+      this.#bridge.connections.refuse(conn, id, RPC.invalidRequest, 'Kivo CLI ne lit plus les messages : réessayez.')
       return false
     }
     if (isRemoteMethod(method)) {
       log.warn('onglet Code : pilotage à distance demandé par un message de la page, refusé')
-      this.#agent.connections.refuse(conn, id, RPC.methodNotFound, 'Méthode inconnue.')
+      this.#bridge.connections.refuse(conn, id, RPC.methodNotFound, 'Méthode inconnue.')
       return false
     }
     if (UNASKED_METHODS.includes(method)) {
       log.warn('onglet Code : demande de la page qui passerait outre la personne, refusée', method)
-      this.#agent.connections.refuse(conn, id, RPC.methodNotFound, 'Méthode inconnue.')
+      this.#bridge.connections.refuse(conn, id, RPC.methodNotFound, 'Méthode inconnue.')
       return false
     }
     // The agent goes where the path leads now, which may be elsewhere than when it was started.
-    if (opensSession(method) && !this.#agent.deps.trust.isTrusted(conn.folder)) {
+    if (opensSession(method) && !this.#bridge.deps.trust.isTrusted(conn.folder)) {
       log.warn('onglet Code : session refusée, son dossier n’est plus de confiance', conn.id.slice(0, 8))
-      this.#agent.connections.refuse(conn, id, RPC.untrusted, UNTRUSTED_MESSAGE)
+      this.#bridge.connections.refuse(conn, id, RPC.untrusted, UNTRUSTED_MESSAGE)
       return false
     }
     const confined = confineToFolder(read.message, conn.folder)
     if (!confined.ok) {
-      this.#agent.connections.refuse(conn, id, confined.code, confined.error)
+      this.#bridge.connections.refuse(conn, id, confined.code, confined.error)
       return false
     }
     // Before anything is decided: these marks are the application's word that the person agreed.
     const message = withoutAppConfirm(confined.message)
 
-    if (method === '_kivo/trash/restore' && !this.#agent.deps.gestures.take(conn.owner, 'trash-restore')) {
-      this.#agent.connections.refuse(conn, id, RPC.restoreGesture, 'Restaurez d’un clic.', 'gesture_required')
+    if (method === '_kivo/trash/restore' && !this.#bridge.deps.gestures.take(conn.owner, 'trash-restore')) {
+      this.#bridge.connections.refuse(conn, id, RPC.restoreGesture, 'Restaurez d’un clic.', 'gesture_required')
       return false
     }
-    if (isSessionDelete(message)) return this.#agent.sessions.deleteSessions(conn, message, id)
+    if (isSessionDelete(message)) return this.#bridge.sessions.deleteSessions(conn, message, id)
     if (id !== undefined && conn.codeSettings && weakensFolder(message))
-      return this.#agent.modes.folderSetting(conn, message, id)
+      return this.#bridge.modes.folderSetting(conn, message, id)
 
-    if (method === 'session/cancel' && id === undefined) this.#agent.permissions.cancelSession(conn, message.params)
+    if (method === 'session/cancel' && id === undefined) this.#bridge.permissions.cancelSession(conn, message.params)
     watchSessions(conn, message)
     if (changesMode(message) && id === undefined) {
       log.warn('onglet Code : changement de mode en notification jeté')
       return false
     }
     const mode = modeNeedingConfirmation(message)
-    if (mode !== undefined && id !== undefined) return this.#agent.modes.modeChange(conn, message, mode, id)
+    if (mode !== undefined && id !== undefined) return this.#bridge.modes.modeChange(conn, message, mode, id)
 
     sendMode(conn, message)
     const turn = promptRequestId(message)
     if (turn !== null && conn.prompts.size < MAX_PROMPTS) {
       conn.prompts.set(rpcIdKey(turn), safeSessionId(recordOf(message.params).sessionId))
     }
-    this.#agent.deps.onPageMessage(conn.id, message)
+    this.#bridge.deps.onPageMessage(conn.id, message)
     return true
   }
 }

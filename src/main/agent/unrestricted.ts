@@ -7,17 +7,17 @@ import { kivoLockUnrestricted, type LauncherCommand } from './kivoLauncher.ts'
 
 /** The mode in which the agent asks for nothing is open only to agents that start while the person has it unlocked. */
 export class UnrestrictedMode {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
   /** The clean-up that launches wait for. */
   #cleaning: Promise<void> | undefined
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   async #capableAgent(): Promise<LauncherCommand | Exclude<UnrestrictedSupport, 'ok'>> {
-    const cmd = this.#agent.deps.findKivo()
-    const { version } = cmd ? await this.#agent.program.launcherInfo(cmd) : { version: null }
+    const cmd = this.#bridge.deps.findKivo()
+    const { version } = cmd ? await this.#bridge.program.launcherInfo(cmd) : { version: null }
     if (!cmd || version === null) return 'missing'
     return versionAtLeast(version, MIN_UNRESTRICTED_VERSION) ? cmd : 'old'
   }
@@ -37,7 +37,7 @@ export class UnrestrictedMode {
 
   /** Has what a lock could not do done before the next agent starts. Its failure keeps no agent from starting. */
   async payCleanup(version: string): Promise<void> {
-    const { unrestrictedCleanup } = this.#agent.deps
+    const { unrestrictedCleanup } = this.#bridge.deps
     if (!unrestrictedCleanup.pending() || !versionAtLeast(version, MIN_UNRESTRICTED_VERSION)) return
     this.#cleaning ??= this.resetKeptUnrestricted()
       .then((result) => {
@@ -52,18 +52,18 @@ export class UnrestrictedMode {
 
   /** Ends every agent that may use the mode, what it is doing first. Gives their number. */
   lockUnrestricted(): number {
-    const open = this.#agent.connections.all.filter((conn) => conn.unrestricted && isLive(conn))
+    const open = this.#bridge.connections.all.filter((conn) => conn.unrestricted && isLive(conn))
     for (const conn of open) {
-      const waiting = [...conn.waiting.values()].map(({ sessionId }) => sessionId)
-      const busy = new Set([...conn.prompts.values(), ...waiting, ...conn.questions.values()])
+      const permissions = [...conn.permissions.values()].map(({ sessionId }) => sessionId)
+      const busy = new Set([...conn.prompts.values(), ...permissions, ...conn.questions.values()])
       for (const sessionId of busy) {
         if (!sessionId) continue
         write(conn, { jsonrpc: '2.0', method: 'session/cancel', params: { sessionId } })
-        this.#agent.permissions.cancelSession(conn, { sessionId })
+        this.#bridge.permissions.cancelSession(conn, { sessionId })
       }
       conn.endMessage =
         'Session fermée : le mode Sans limite vient d’être bloqué dans les réglages avancés de Kivo Desktop. Rouvrez-la pour continuer.'
-      void this.#agent.connections.end(conn, 'exited')
+      void this.#bridge.connections.end(conn, 'exited')
     }
     if (open.length > 0) log.info('onglet Code : Sans limite bloqué, sessions arrêtées', open.length)
     return open.length

@@ -11,18 +11,18 @@ import { NOT_STARTED } from './openConnections.ts'
 
 /** Connections to folders that are not trusted yet. Their agents start, under the same ids, once they are. */
 export class WaitingConnections {
-  readonly #agent: CodeBridge
+  readonly #bridge: CodeBridge
   readonly #dormant = new Map<string, DormantConnection>()
   readonly #upgrading = new Map<string, UpgradingConnection>()
 
-  constructor(agent: CodeBridge) {
-    this.#agent = agent
+  constructor(bridge: CodeBridge) {
+    this.#bridge = bridge
   }
 
   openDormant(owner: number, dir: string, workspace: string | undefined): { connId: string; trusted: false } {
     const id = newConnId()
     this.#dormant.set(id, { id, owner, folder: dir, ...(workspace !== undefined && { workspace }) })
-    this.#agent.folders.remember(dir)
+    this.#bridge.folders.remember(dir)
     log.info('onglet Code : dossier ouvert sans confiance (Kivo CLI pas lancé)', id.slice(0, 8))
     return { connId: id, trusted: false }
   }
@@ -32,27 +32,27 @@ export class WaitingConnections {
     const id = String(connId)
     if (this.#upgrading.get(id)?.owner === owner) return { trusted: true }
     const dormant = this.#dormant.get(id)
-    const conn = dormant?.owner === owner ? dormant : this.#agent.connections.liveConn(owner, connId)
+    const conn = dormant?.owner === owner ? dormant : this.#bridge.connections.liveConn(owner, connId)
     if (!conn) throw new CodeBridgeError('unknown_session', 'Session inconnue.')
 
     const { folder } = conn
     const trusted =
-      this.#agent.deps.trust.isTrusted(folder) ||
-      (await this.#agent.grants.trustQuestion(owner, folder, id, false)) === 'trusted'
+      this.#bridge.deps.trust.isTrusted(folder) ||
+      (await this.#bridge.grants.trustQuestion(owner, folder, id, false)) === 'trusted'
     if (trusted && conn === dormant) void this.#upgrade(dormant)
     return { trusted }
   }
 
   /** Follows the list of trusted folders: agents start and end with the trust in their folder. */
   trustChanged(): void {
-    const { trust } = this.#agent.deps
+    const { trust } = this.#bridge.deps
     for (const dormant of [...this.#dormant.values()]) {
       if (trust.isTrusted(dormant.folder)) void this.#upgrade(dormant)
     }
-    for (const conn of this.#agent.connections.all) {
+    for (const conn of this.#bridge.connections.all) {
       if (!isLive(conn) || trust.isTrusted(conn.folder)) continue
       log.info('onglet Code : session arrêtée, son dossier n’est plus de confiance', conn.id.slice(0, 8))
-      void this.#agent.connections.end(conn, 'stopped')
+      void this.#bridge.connections.end(conn, 'stopped')
     }
   }
 
@@ -60,23 +60,23 @@ export class WaitingConnections {
   async #upgrade(dormant: DormantConnection): Promise<void> {
     const { id, owner, folder, workspace } = dormant
     if (this.#dormant.get(id) !== dormant) return
-    const { deps } = this.#agent
-    const page = this.#agent.pages.presence(owner)
+    const { deps } = this.#bridge
+    const presence = this.#bridge.pages.presence(owner)
     const upgrading = { owner, folder, cancelled: false }
     this.#dormant.delete(id)
     this.#upgrading.set(id, upgrading)
     try {
-      const agent = await this.#agent.program.usableAgent()
+      const agent = await this.#bridge.program.usableAgent()
       const wanted = () => !upgrading.cancelled
       if (!wanted()) throw cancelledStart()
-      await this.#agent.launches.launch({ id, owner, dir: folder, workspace, ...agent, wanted })
+      await this.#bridge.launches.launch({ id, owner, dir: folder, workspace, ...agent, wanted })
       log.info('onglet Code : dossier de confiance, Kivo CLI lancé')
       deps.send(owner, CODE_IPC.trust, { connId: id, trusted: true })
     } catch (error) {
       const known = error instanceof CodeBridgeError ? error : undefined
       log.warn('onglet Code : Kivo CLI pas lancé après la confiance', known?.code ?? error)
       deps.onConnEnd(id)
-      if (page.aborted) return
+      if (presence.aborted) return
       const message = localizeMessage(deps.lang, known?.message ?? NOT_STARTED)
       const info: CodeExitInfo = upgrading.cancelled
         ? { code: null, reason: 'stopped' }
@@ -97,9 +97,9 @@ export class WaitingConnections {
     }
     if (this.#dormant.get(connId)?.owner !== owner) return false
     this.#dormant.delete(connId)
-    this.#agent.deps.onConnEnd(connId)
+    this.#bridge.deps.onConnEnd(connId)
     const info: CodeExitInfo = { code: null, reason: 'stopped' }
-    if (notify) this.#agent.deps.send(owner, CODE_IPC.exit, { connId, info })
+    if (notify) this.#bridge.deps.send(owner, CODE_IPC.exit, { connId, info })
     return true
   }
 
