@@ -16,7 +16,7 @@ const OURS: Record<string, string> = {
 
 /** What the application calls on other systems alone, or about spelling, which nobody checks here. */
 const ELSEWHERE =
-  /'(replaceMisspelling|addWordToSpellCheckerDictionary|getJumpListSettings|setJumpList|setTitle|setLoginItemSettings|setOverlayIcon|isInApplicationsFolder|moveToApplicationsFolder|dock|askForMediaAccess|getMediaAccessStatus)'/
+  /'(replaceMisspelling|addWordToSpellCheckerDictionary|getJumpListSettings|setJumpList|setTitle|setLoginItemSettings|setOverlayIcon|isInApplicationsFolder|moveToApplicationsFolder|dock|askForMediaAccess|getMediaAccessStatus|executableWillLaunchAtLogin)'/
 
 /** The names that the application and this runtime import from Electron. */
 function importedNames(): Set<string> {
