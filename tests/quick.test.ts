@@ -217,7 +217,10 @@ test('what was copied comes along, unless it is a secret, and the page has it on
   await copy({ 'text/plain': `${'Un mot. '.repeat(20_000)}La fin.` })
   await kivo.find('Texte copié : Un mot.')
   const [cut] = (await kivo.read()).notices
-  assert.equal(cut?.title, 'Texte coupé')
+  assert.equal(
+    cut?.body.replace(/\s/g, ' '),
+    'Il a plus de 100 000 caractères : Kivo n’en a que le début, jusqu’à « … Un mot. Un mot. Un mot. Un mot. Un mot. ».',
+  )
   const list = join(newFolder('copied'), 'liste.txt')
   writeFileSync(list, 'x')
   await copy({ 'text/uri-list': `file://${list}\r\n`, 'text/plain': list })
