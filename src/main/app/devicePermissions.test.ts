@@ -19,7 +19,7 @@ test('pages that ask for the same devices at once share one question, and only i
         },
       },
     },
-    gestures: { takePointer: (page: number) => page === 3 },
+    gestures: { takePointer: (owner: number) => owner === 3 },
     menus: { refresh: () => {} },
     pages: { windowFor: () => undefined },
     platform: {
@@ -38,7 +38,7 @@ test('pages that ask for the same devices at once share one question, and only i
 
   // A yes stands in for one click, for a moment, and for the page that asked alone.
   assert.deepEqual(
-    [1, 1, 2, 3].map((page) => permissions.takeShareGesture(page)),
+    [1, 1, 2, 3].map((owner) => permissions.takeShareGesture(owner)),
     [true, false, false, true],
   )
 

@@ -21,24 +21,24 @@ export class DevicePermissions {
   }
 
   /** Pages that ask the same at once share the question. */
-  ask(devices: readonly MediaDevice[], page: number): Promise<boolean> {
+  ask(devices: readonly MediaDevice[], owner: number): Promise<boolean> {
     const key = [...new Set(devices)].sort().join('+')
     const running = this.#open.get(key)
     if (running) return running
-    const answer = this.#ask(key, devices, page).finally(() => this.#open.delete(key))
+    const answer = this.#ask(key, devices, owner).finally(() => this.#open.delete(key))
     this.#open.set(key, answer)
     return answer
   }
 
   /** True once after the person clicked in the page, or just allowed it the microphone or the camera. */
-  takeShareGesture(page: number): boolean {
-    if (this.#application.gestures.takePointer(page, 'share')) return true
-    const at = this.#allowedAt.get(page)
-    this.#allowedAt.delete(page)
+  takeShareGesture(owner: number): boolean {
+    if (this.#application.gestures.takePointer(owner, 'share')) return true
+    const at = this.#allowedAt.get(owner)
+    this.#allowedAt.delete(owner)
     return at !== undefined && steadyNow() - at <= SHARE_AFTER_MIC_MS
   }
 
-  async #ask(key: string, devices: readonly MediaDevice[], page: number): Promise<boolean> {
+  async #ask(key: string, devices: readonly MediaDevice[], owner: number): Promise<boolean> {
     const { context, menus, pages, platform } = this.#application
     const { lang, settings } = context
     const camera = devices.includes('camera')
@@ -49,11 +49,11 @@ export class DevicePermissions {
       t(lang, 'permission.allow'),
       t(lang, 'permission.deny'),
     )
-    const allowed = (await platform.showQuestion(pages.windowFor(page), question)) === 0
+    const allowed = (await platform.showQuestion(pages.windowFor(owner), question)) === 0
     const answers = Object.fromEntries(devices.map((device) => [device, allowed]))
     settings.set('sitePermissions', { ...settings.get().sitePermissions, ...answers }, { quiet: true })
     menus.refresh()
-    if (allowed) this.#allowedAt.set(page, steadyNow())
+    if (allowed) this.#allowedAt.set(owner, steadyNow())
     log.info('autorisation du site', key, allowed ? 'accordée' : 'refusée')
     return allowed
   }

@@ -120,7 +120,7 @@ export class GlobalShortcuts {
   sync(): void {
     const { context, pages, shortcutSlots, windows } = this.#application
     const typing = windows.all.some(
-      ({ focused, siteContentsId: page }) => focused && page !== undefined && pages.showsSettings(page),
+      ({ focused, siteContentsId: owner }) => focused && owner !== undefined && pages.showsSettings(owner),
     )
     if (typing === this.#suspended) return
     this.#suspended = typing

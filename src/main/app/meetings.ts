@@ -40,15 +40,15 @@ export class Meetings {
   }
 
   /** Whether the page records now, which ends with it. */
-  records(page: number): boolean {
-    return this.#board.records(page)
+  records(owner: number): boolean {
+    return this.#board.records(owner)
   }
 
   /**
    * Whether the person shared a screen or a window with the page. It may have ended that since: the platform does not tell.
    */
-  mayStillSee(page: number | undefined): boolean {
-    return page !== undefined && this.#board.mayStillSee(page)
+  mayStillSee(owner: number | undefined): boolean {
+    return owner !== undefined && this.#board.mayStillSee(owner)
   }
 
   overlay(window: Pick<MainWindow, 'win'>): boolean {
@@ -56,73 +56,76 @@ export class Meetings {
   }
 
   /** Has the person asked whether that page may take the computer's sound. It must do so right after their yes. */
-  async askForSound(page: number): Promise<void> {
+  async askForSound(owner: number): Promise<void> {
     const { context, gestures, pages, platform } = this.#application
     const { lang } = context
     const refuse = (code: string) => new CodedError(code, t(lang, 'meeting.refused'))
     if (!systemAudioSupported(this.#os)) throw refuse('unavailable')
-    if (this.#asking.has(page)) throw refuse('refused')
-    if (!this.#policy.mayAsk(page, gestures.recent(page), gestures.lastAt(page), steadyNow())) throw refuse('refused')
+    if (this.#asking.has(owner)) throw refuse('refused')
+    if (!this.#policy.mayAsk(owner, gestures.recent(owner), gestures.lastAt(owner), steadyNow()))
+      throw refuse('refused')
     const question = confirmOptions(
       t(lang, 'meeting.confirmTitle'),
       t(lang, 'meeting.confirmBody'),
       t(lang, 'meeting.confirmStart'),
       t(lang, 'common.cancel'),
     )
-    this.#asking.add(page)
-    const answer = await platform.showQuestion(pages.windowFor(page), question).finally(() => this.#asking.delete(page))
+    this.#asking.add(owner)
+    const answer = await platform
+      .showQuestion(pages.windowFor(owner), question)
+      .finally(() => this.#asking.delete(owner))
     const accepted = answer === 0
-    this.#policy.answered(page, accepted, steadyNow())
+    this.#policy.answered(owner, accepted, steadyNow())
     if (!accepted) throw refuse('refused')
-    this.#gate.arm(page, steadyNow())
+    this.#gate.arm(owner, steadyNow())
     log.info('notes de réunion : son de l’ordinateur accepté par la personne')
   }
 
   /** True once after the person's yes, for the page that they said it to. */
-  takeSound(page: number): boolean {
-    if (!this.#application.pages.isSite(page) || !this.#gate.take(page, steadyNow())) return false
-    this.#refreshAfter(this.#board.grant(page))
+  takeSound(owner: number): boolean {
+    if (!this.#application.pages.isSite(owner) || !this.#gate.take(owner, steadyNow())) return false
+    this.#refreshAfter(this.#board.grant(owner))
     log.info('notes de réunion : son de l’ordinateur donné à la page')
     return true
   }
 
   /** The person shows the page a screen or a window, perhaps with the computer's sound. */
-  sharesScreen(page: number, withSound: boolean): void {
-    if (!this.#application.pages.isSite(page)) return
-    this.#board.showScreen(page)
+  sharesScreen(owner: number, withSound: boolean): void {
+    if (!this.#application.pages.isSite(owner)) return
+    this.#board.showScreen(owner)
     if (!withSound) return
-    this.#refreshAfter(this.#board.grant(page))
+    this.#refreshAfter(this.#board.grant(owner))
     log.info('partage d’écran : son de l’ordinateur donné à la page')
   }
 
   /** Whether the page may tell once more that it records or not. */
-  mayTell(page: number): boolean {
-    return this.#calls.allow(page, false)
+  mayTell(owner: number): boolean {
+    return this.#calls.allow(owner, false)
   }
 
-  setRecording(page: number, on: boolean): void {
-    this.#refreshAfter(this.#board.set(page, on))
+  setRecording(owner: number, on: boolean): void {
+    this.#refreshAfter(this.#board.set(owner, on))
   }
 
   /** The page shows another document now, or nothing any more. */
-  pageGone(page: number): void {
-    this.#gate.forget(page)
-    if (!this.#application.pages.isSite(page)) {
-      this.#policy.forget(page)
-      this.#calls.forget(page)
+  pageGone(owner: number): void {
+    this.#gate.forget(owner)
+    if (!this.#application.pages.isSite(owner)) {
+      this.#policy.forget(owner)
+      this.#calls.forget(owner)
     }
-    this.#refreshAfter(this.#board.forget(page))
+    this.#refreshAfter(this.#board.forget(owner))
   }
 
   /** Reloads every page that may record: no other way is sure to end it. */
   stopRecording(): void {
     const { quickWindow, stopReload, windows } = this.#application
-    for (const page of this.#board.senders) {
-      const window = windows.windowOf(page)
+    for (const owner of this.#board.senders) {
+      const window = windows.windowOf(owner)
       const contents =
-        window?.site.webContents ?? (quickWindow.isQuickSite(page) ? quickWindow.siteContents : undefined)
+        window?.site.webContents ?? (quickWindow.isQuickSite(owner) ? quickWindow.siteContents : undefined)
       if (!contents || contents.isDestroyed()) {
-        this.pageGone(page)
+        this.pageGone(owner)
         continue
       }
       log.info('notes de réunion : « Arrêter », page rechargée')

@@ -96,8 +96,8 @@ export class Menus {
       dictate: () => dictation.start(false),
       stopRecording: () => meetings.stopRecording(),
       stopRemote: () => {
-        for (const { siteContentsId: page } of windows.all) {
-          if (page !== undefined) codeBridge.remote.stopRemotesFor(page)
+        for (const { siteContentsId: owner } of windows.all) {
+          if (owner !== undefined) codeBridge.remote.stopRemotesFor(owner)
         }
       },
       welcome: () => onboarding.open(),

@@ -80,7 +80,7 @@ export class SettingsFlow {
   }
 
   /** A change that a page asks for. The person confirms what would weaken the application behind their back. */
-  async changeFromPage(payload: unknown, page: number): Promise<DesktopSettingsView> {
+  async changeFromPage(payload: unknown, owner: number): Promise<DesktopSettingsView> {
     const before = this.#now()
     const read = readDesktopPatch(payload, before)
     if (!read.ok) throw this.#refusal(read.error, REFUSED[read.error])
@@ -89,38 +89,38 @@ export class SettingsFlow {
       log.warn('réglages : plusieurs changements sensibles dans un appel, refusé sans question')
       throw this.#refusal('invalid', 'settings.oneAtATime')
     }
-    for (const change of sensitive) await this.#confirm(change, read.patch, page)
+    for (const change of sensitive) await this.#confirm(change, read.patch, owner)
     await this.apply(read.patch)
     return this.view()
   }
 
-  async #confirm(change: SensitiveChange, patch: DesktopPatch, page: number): Promise<void> {
+  async #confirm(change: SensitiveChange, patch: DesktopPatch, owner: number): Promise<void> {
     const { approvals, gestures, pages } = this.#application
-    if (!pages.isInMainWindow(page)) throw this.#refusal('refused', 'settings.refused')
-    if (!pages.showsSettings(page)) {
+    if (!pages.isInMainWindow(owner)) throw this.#refusal('refused', 'settings.refused')
+    if (!pages.showsSettings(owner)) {
       log.warn('réglages : changement sensible refusé (hors de la page des réglages)')
       throw this.#refusal('refused', 'settings.notHere')
     }
-    if (this.#asking.has(page) || approvals.count(page) > 0) throw this.#refusal('busy', 'settings.busy')
+    if (this.#asking.has(owner) || approvals.count(owner) > 0) throw this.#refusal('busy', 'settings.busy')
     const { setting } = change
-    const verdict = this.#policy.verdict(page, setting, gestures.lastAt(page), steadyNow())
+    const verdict = this.#policy.verdict(owner, setting, gestures.lastAt(owner), steadyNow())
     if (verdict !== 'ok') {
       log.warn('réglages : changement sensible refusé sans question', verdict)
       throw this.#refusal('refused', NOT_ASKED[verdict])
     }
-    this.#asking.add(page)
+    this.#asking.add(owner)
     try {
-      if (!(await this.#calm(page)) || approvals.count(page) > 0) {
+      if (!(await this.#calm(owner)) || approvals.count(owner) > 0) {
         log.warn('réglages : question non posée (la page n’a pas été calme, ou elle a changé)')
         throw this.#refusal('refused', 'settings.notCalm')
       }
-      this.#policy.asked(page)
-      const accepted = await this.#ask(change, patch, page)
-      this.#policy.answered(page, setting, accepted, steadyNow())
+      this.#policy.asked(owner)
+      const accepted = await this.#ask(change, patch, owner)
+      this.#policy.answered(owner, setting, accepted, steadyNow())
       if (!accepted) throw this.#refusal('refused', 'settings.refused')
       log.info('réglages : changement sensible', setting, '(la page, confirmé dans l’appli)')
     } finally {
-      this.#asking.delete(page)
+      this.#asking.delete(owner)
     }
   }
 
@@ -139,13 +139,13 @@ export class SettingsFlow {
   }
 
   /** Waits until nobody types into the settings page. False when that does not come, or the page shows something else. */
-  async #calm(page: number): Promise<boolean> {
+  async #calm(owner: number): Promise<boolean> {
     const { gestures, pages } = this.#application
     const end = steadyNow() + SETTING_QUESTION_WAIT_MS
     for (;;) {
-      if (!pages.showsSettings(page)) return false
+      if (!pages.showsSettings(owner)) return false
       const now = steadyNow()
-      if (calmForSettingQuestion(gestures.lastInputAt(page), now)) return true
+      if (calmForSettingQuestion(gestures.lastInputAt(owner), now)) return true
       if (now >= end) return false
       await wait(CALM_STEP_MS)
     }
@@ -220,8 +220,8 @@ export class SettingsFlow {
   #tellNotifications(): void {
     const { context, platform, quickWindow, windows } = this.#application
     const { notifications } = context.settings.get()
-    for (const page of [...windows.all.map(({ siteContentsId }) => siteContentsId), quickWindow.siteContents?.id]) {
-      if (page !== undefined) platform.send(page, SITE.settings, { notifications })
+    for (const owner of [...windows.all.map(({ siteContentsId }) => siteContentsId), quickWindow.siteContents?.id]) {
+      if (owner !== undefined) platform.send(owner, SITE.settings, { notifications })
     }
   }
 

@@ -23,8 +23,8 @@ export class SitePages {
     this.#application = application
   }
 
-  isInMainWindow(page: number): boolean {
-    return this.#application.windows.windowOf(page) !== undefined
+  isInMainWindow(owner: number): boolean {
+    return this.#application.windows.windowOf(owner) !== undefined
   }
 
   /** Whether that is the site's page of a main window or of the quick window, and no other page of the site. */
@@ -33,21 +33,21 @@ export class SitePages {
   }
 
   /** Whether a main window shows the Code page there now. */
-  showsCode(page: number): boolean {
+  showsCode(owner: number): boolean {
     const { context, platform } = this.#application
-    return this.isInMainWindow(page) && isCodePath(platform.addressOf(page), context.site.allowedOrigins)
+    return this.isInMainWindow(owner) && isCodePath(platform.addressOf(owner), context.site.allowedOrigins)
   }
 
   /** Whether a main window shows the settings of this application there now. */
-  showsSettings(page: number): boolean {
-    return this.isInMainWindow(page) && isSettingsPage(this.#application.platform.addressOf(page))
+  showsSettings(owner: number): boolean {
+    return this.isInMainWindow(owner) && isSettingsPage(this.#application.platform.addressOf(owner))
   }
 
   /** The window to which a question about that page belongs. */
-  windowFor(page: number) {
+  windowFor(owner: number) {
     const { platform, quickWindow, windows } = this.#application
-    const quick = quickWindow.isQuickSite(page) ? quickWindow.window : undefined
-    return windows.windowOf(page)?.win ?? quick ?? platform.windowAround(page) ?? windows.current()?.win
+    const quick = quickWindow.isQuickSite(owner) ? quickWindow.window : undefined
+    return windows.windowOf(owner)?.win ?? quick ?? platform.windowAround(owner) ?? windows.current()?.win
   }
 
   /** Whether the page may make something open now. */
@@ -61,28 +61,28 @@ export class SitePages {
    * Whether the page may bring a window forward: one that nobody is using would otherwise get what the person types in
    * another program, or in a terminal.
    */
-  mayComeForward(page: number): boolean {
-    if (this.#application.gestures.recent(page) || this.#application.platform.hasKeyboard(page)) return true
+  mayComeForward(owner: number): boolean {
+    if (this.#application.gestures.recent(owner) || this.#application.platform.hasKeyboard(owner)) return true
     log.warn('fenêtre non montrée : la personne n’est pas dans la page qui la demande')
     return false
   }
 
-  mayStartAgent(page: number): boolean {
-    return this.#agentStarts.allow(page, this.#application.gestures.recent(page))
+  mayStartAgent(owner: number): boolean {
+    return this.#agentStarts.allow(owner, this.#application.gestures.recent(owner))
   }
 
   async reload(window: MainWindow, hard = false): Promise<void> {
     if (!(await this.#application.leave.confirmLeave('reload', window))) return
-    const page = window.siteContentsId
-    if (page !== undefined) this.#reloadedAt.set(page, steadyNow())
+    const owner = window.siteContentsId
+    if (owner !== undefined) this.#reloadedAt.set(owner, steadyNow())
     window.reload(hard)
   }
 
   /** True once after the person reloaded the page: what it shows then, they wanted to see again. */
-  takeReload(page: number): boolean {
-    const at = this.#reloadedAt.get(page)
+  takeReload(owner: number): boolean {
+    const at = this.#reloadedAt.get(owner)
     const isRecent = at !== undefined && steadyNow() - at < RELOAD_INVITE_MS
-    if (isRecent) this.#reloadedAt.delete(page)
+    if (isRecent) this.#reloadedAt.delete(owner)
     return isRecent
   }
 

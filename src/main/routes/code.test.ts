@@ -33,7 +33,7 @@ function desk() {
     codeBridge,
     gestures: { recent: () => hand.gesture, take: (_: number, purpose: string) => clicks.delete(purpose) },
     windowWork: { mayStop: async () => hand.mayStop },
-    windows: { windowOf: (page: number) => (page === QUICK ? undefined : {}) },
+    windows: { windowOf: (owner: number) => (owner === QUICK ? undefined : {}) },
     platform: {
       addressOf: (page: number) => (page === CODE ? `${SITE}/code?local=f` : `${SITE}/c/1`),
       copyText: async (text: string) => {
@@ -52,10 +52,10 @@ test('only the Code page reaches the agents, but a page that left it may still e
   const { seen, hand, ask, tell } = desk()
   const logs = newFolder('log')
   initLog(logs)
-  for (const page of [CHAT, QUICK]) {
-    assert.equal(await ask(CODE_IPC.status, page), 'refused: Open the Code page to use Kivo CLI.')
-    assert.match(await ask(CODE_IPC.start, page), /^refused/)
-    tell(CODE_IPC.send, { sender: page, payload: { connId: 'c', text: '{}' } })
+  for (const owner of [CHAT, QUICK]) {
+    assert.equal(await ask(CODE_IPC.status, owner), 'refused: Open the Code page to use Kivo CLI.')
+    assert.match(await ask(CODE_IPC.start, owner), /^refused/)
+    tell(CODE_IPC.send, { sender: owner, payload: { connId: 'c', text: '{}' } })
   }
   assert.match(await ask(CODE_IPC.stop, QUICK), /^refused/)
   assert.deepEqual(seen, [])

@@ -14,7 +14,7 @@ test('a page reports what it works on, and installs an update only when one was 
   let status: UpdateStatus = { status: 'unavailable' }
   const background = {
     announcedUpdate: undefined as string | undefined,
-    update: (page: number, works: unknown) => seen.push(`${page} ${JSON.stringify(works)}`),
+    update: (owner: number, works: unknown) => seen.push(`${owner} ${JSON.stringify(works)}`),
   }
   const application = {
     context: { lang: 'en', site: {} },

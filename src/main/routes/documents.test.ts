@@ -23,7 +23,7 @@ function desk() {
   const application = {
     context: { lang: 'en', site: { allowedOrigins: [SITE] } },
     codeBridge: {
-      connections: { connFolder: (page: number, id: unknown) => (page === 1 && id === 'mine' ? '/shop' : null) },
+      connections: { connFolder: (owner: number, id: unknown) => (owner === 1 && id === 'mine' ? '/shop' : null) },
     },
     gestures: {
       take: () => {
@@ -36,7 +36,7 @@ function desk() {
     platform: { addressOf: (page: number) => (page === 1 ? `${SITE}/code?local=f` : `${SITE}/c/1`) },
     documents: {
       read: async (folder: string, path: string) => refusals[path] ?? { ok: true, file: `${folder}/${path}` },
-      open: (page: number, file: unknown) => void done.push([page, file]),
+      open: (owner: number, file: unknown) => void done.push([owner, file]),
       action: (page: number, payload: unknown) => void done.push([page, payload]),
     },
   } as unknown as Application
@@ -46,9 +46,9 @@ function desk() {
   return {
     done,
     tell,
-    ask: (connId: string, path: string, { page = 1, click = true } = {}) => {
+    ask: (connId: string, path: string, { owner = 1, click = true } = {}) => {
       clicked ||= click
-      return askInShort(CODE_IPC.openDocument, page, { connId, path })
+      return askInShort(CODE_IPC.openDocument, owner, { connId, path })
     },
   }
 }
@@ -56,7 +56,7 @@ function desk() {
 test('a document opens with one click in the Code page that works in its folder', async () => {
   const { ask, done } = desk()
   assert.equal(await ask('mine', 'a.pdf', { click: false }), 'gesture_required: Open the preview with a click.')
-  assert.match(await ask('mine', 'a.pdf', { page: 2 }), /^refused: Open the Code page/)
+  assert.match(await ask('mine', 'a.pdf', { owner: 2 }), /^refused: Open the Code page/)
   assert.equal(await ask('other', 'a.pdf'), 'refused: Unknown session.')
   // That click is spent.
   assert.match(await ask('mine', 'a.pdf', { click: false }), /^gesture_required/)

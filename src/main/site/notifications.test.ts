@@ -46,15 +46,15 @@ function center(changes: Partial<NotificationCenterDeps> = {}) {
       shown.push(native)
       return native
     },
-    send: (page, _channel, event) => {
+    send: (owner, _channel, event) => {
       const { id, type } = recordOf(event)
-      told.push(`${page} ${id} ${type}`)
+      told.push(`${owner} ${id} ${type}`)
     },
     platform: 'darwin',
     ...changes,
   })
-  const site = (id: string, { title = 'Réponse', tag = '', page = 1, path = undefined as string | undefined } = {}) =>
-    notifications.fromSite({ id, title, body: '', tag, silent: false, url: '' }, path, page)
+  const site = (id: string, { title = 'Réponse', tag = '', owner = 1, path = undefined as string | undefined } = {}) =>
+    notifications.fromSite({ id, title, body: '', tag, silent: false, url: '' }, path, owner)
   const open = () => shown.filter((one) => one.open).map(({ content }) => content.title)
   return { notifications, state, shown, told, activated, site, open }
 }
@@ -65,7 +65,7 @@ test('the site shows twenty a minute, and learns what became of each', (t) => {
   state.enabled = false
   site('off')
   state.enabled = true
-  for (let nth = 1; nth <= 21; nth++) site(`n${nth}`, { page: (nth % 2) + 1, path: `/c/${nth}` })
+  for (let nth = 1; nth <= 21; nth++) site(`n${nth}`, { owner: (nth % 2) + 1, path: `/c/${nth}` })
   assert.equal(shown.length, 20)
   assert.deepEqual(told.splice(0), ['1 off error', '2 n21 error'])
   t.mock.timers.tick(60_000)
@@ -81,7 +81,7 @@ test('the site shows twenty a minute, and learns what became of each', (t) => {
 test('a notification takes the place of its page’s last one with the same tag', () => {
   const { told, site, open, notifications } = center()
   site('a', { title: 'A', tag: 't' })
-  site('b', { title: 'B', tag: 't', page: 2 })
+  site('b', { title: 'B', tag: 't', owner: 2 })
   site('c', { title: 'C', tag: 't' })
   site('d', { title: 'D' })
   site('e', { title: 'E' })
@@ -110,7 +110,7 @@ test('the application and the site do not tell the same thing twice', (t) => {
   )
   notifications.suppressSite(1, done, 30_000)
   site('held', { title: 'Kivo a fini encore' })
-  site('other', { title: 'Kivo a fini ailleurs', page: 2 })
+  site('other', { title: 'Kivo a fini ailleurs', owner: 2 })
   site('else', { title: 'Autre chose' })
   assert.deepEqual(told, ['1 held close'])
   t.mock.timers.tick(30_000)

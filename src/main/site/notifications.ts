@@ -58,7 +58,7 @@ export interface NotificationCenterDeps extends Pick<Platform, 'send'> {
 
 interface Live {
   readonly native: NativeNotification
-  readonly page: number
+  readonly owner: number
   readonly tag: string
 }
 
@@ -91,41 +91,41 @@ export class NotificationCenter {
   readonly #live = new Map<string, Live>()
   readonly #held = new Set<NativeNotification>()
   readonly #pathsShownAt = new Map<string, number>()
-  #titles: { readonly page: number; readonly title: string; readonly at: number }[] = []
-  #suppressions: { readonly page: number; readonly title: RegExp; readonly until: number }[] = []
+  #titles: { readonly owner: number; readonly title: string; readonly at: number }[] = []
+  #suppressions: { readonly owner: number; readonly title: RegExp; readonly until: number }[] = []
 
   constructor(deps: NotificationCenterDeps) {
     this.#deps = deps
   }
 
   /** Shows a notification of a page of the site; a click leads to that path. */
-  fromSite({ id, title, body, tag, silent }: NotifyPayload, path: string | undefined, page: number): void {
+  fromSite({ id, title, body, tag, silent }: NotifyPayload, path: string | undefined, owner: number): void {
     const { settings, isSupported, create, onActivate, platform } = this.#deps
     // The rate comes last: only a notification that could be shown counts. All pages share one rate.
     if (!settings.get().notifications || !isSupported() || !this.#siteRate.allow(0, false)) {
-      this.#tell(page, id, 'error')
+      this.#tell(owner, id, 'error')
       return
     }
     const now = steadyNow()
-    if (this.#suppressions.some((one) => one.page === page && one.until > now && one.title.test(title))) {
-      this.#tell(page, id, 'close')
+    if (this.#suppressions.some((one) => one.owner === owner && one.until > now && one.title.test(title))) {
+      this.#tell(owner, id, 'close')
       return
     }
-    this.#titles = [...this.#titles, { page, title, at: now }].slice(-MAX_TITLES)
-    for (const [other, live] of this.#live) if (tag && live.page === page && live.tag === tag) this.close(other)
+    this.#titles = [...this.#titles, { owner, title, at: now }].slice(-MAX_TITLES)
+    for (const [other, live] of this.#live) if (tag && live.owner === owner && live.tag === tag) this.close(other)
 
     const native = create({ title: title || PRODUCT_NAME, body, silent, actions: [] })
-    this.#live.set(id, { native, page, tag })
+    this.#live.set(id, { native, owner, tag })
     if (path) this.#pathsShownAt.set(path, now)
     forgetOldest(this.#pathsShownAt, MAX_PATHS)
     const isLive = () => this.#live.get(id)?.native === native
     const end = (type: 'close' | 'error') => {
       if (isLive()) this.#live.delete(id)
-      this.#tell(page, id, type)
+      this.#tell(owner, id, type)
     }
     native.on('click', () => {
       onActivate(path)
-      this.#tell(page, id, 'click')
+      this.#tell(owner, id, 'click')
     })
     native.on('close', () => {
       if (endsAtClose(platform) || !isLive()) end('close')
@@ -139,8 +139,8 @@ export class NotificationCenter {
   }
 
   /** Tells a page what became of its notification. */
-  #tell(page: number, id: string, type: 'click' | 'close' | 'error'): void {
-    this.#deps.send(page, SITE.notificationEvent, { id, type })
+  #tell(owner: number, id: string, type: 'click' | 'close' | 'error'): void {
+    this.#deps.send(owner, SITE.notificationEvent, { id, type })
   }
 
   /** Closes a notification of the site. */
@@ -156,15 +156,15 @@ export class NotificationCenter {
     return at !== undefined && steadyNow() - at < withinMs
   }
 
-  siteShowedRecently(page: number, title: RegExp, withinMs: number): boolean {
+  siteShowedRecently(owner: number, title: RegExp, withinMs: number): boolean {
     const now = steadyNow()
-    return this.#titles.some((shown) => shown.page === page && now - shown.at <= withinMs && title.test(shown.title))
+    return this.#titles.some((shown) => shown.owner === owner && now - shown.at <= withinMs && title.test(shown.title))
   }
 
   /** Holds back the page's notifications with such a title for a while: the application has told the same. */
-  suppressSite(page: number, title: RegExp, ms: number): void {
+  suppressSite(owner: number, title: RegExp, ms: number): void {
     const now = steadyNow()
-    this.#suppressions = [...this.#suppressions.filter(({ until }) => until > now), { page, title, until: now + ms }]
+    this.#suppressions = [...this.#suppressions.filter(({ until }) => until > now), { owner, title, until: now + ms }]
   }
 
   allowsAppNotices(): boolean {

@@ -26,13 +26,13 @@ export class RequestFilter {
     this.#session.webRequest.onBeforeRequest({ urls }, (details, answer) => answer({ cancel: this.#refuses(details) }))
   }
 
-  hold(page: number): void {
-    this.#held.add(page)
+  hold(owner: number): void {
+    this.#held.add(owner)
     this.start()
   }
 
-  release(page: number): void {
-    if (this.#held.delete(page)) this.start()
+  release(owner: number): void {
+    if (this.#held.delete(owner)) this.start()
   }
 
   #refuses({ url, webContentsId, initiatorOrigin, referrer }: OnBeforeRequestListenerDetails): boolean {

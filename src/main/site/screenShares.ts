@@ -97,33 +97,33 @@ export class ScreenShares {
   }
 
   #grant(contents: WebContents, choice: ShareChoice | typeof MEETING_SOUND, answer: (granted: boolean) => void): void {
-    const page = contents.id
-    const { number, displaced } = this.#grants.give(page, choice, steadyNow())
+    const owner = contents.id
+    const { number, displaced } = this.#grants.give(owner, choice, steadyNow())
     if (displaced) {
       this.#cut(contents)
       answer(false)
       return
     }
     // Nothing that the page sees may leave it before it is known on which road it is.
-    this.#filter.hold(page)
+    this.#filter.hold(owner)
     // Before the answer, or nobody would look should that fail.
     setTimeout(() => {
-      if (this.#grants.unclaimed(page, number)) this.#cut(contents)
+      if (this.#grants.unclaimed(owner, number)) this.#cut(contents)
     }, CLAIM_MS)
     answer(true)
   }
 
-  #claim(page: number): ShareChoice | typeof MEETING_SOUND | undefined {
-    const choice = this.#grants.take(page, steadyNow())
-    if (choice) this.#filter.release(page)
+  #claim(owner: number): ShareChoice | typeof MEETING_SOUND | undefined {
+    const choice = this.#grants.take(owner, steadyNow())
+    if (choice) this.#filter.release(owner)
     return choice
   }
 
   #cut(contents: WebContents): void {
     const { allowedOrigins, lang, notifications } = this.#options
-    const page = contents.id
-    this.#grants.drop(page)
-    if (!contents.isDestroyed()) cutPage(contents, allowedOrigins, () => this.#filter.release(page))
+    const owner = contents.id
+    this.#grants.drop(owner)
+    if (!contents.isDestroyed()) cutPage(contents, allowedOrigins, () => this.#filter.release(owner))
     log.warn('partage d’écran : capture demandée hors du choix de partage (ancienne interface), page coupée')
     notifications.notice({ title: t(lang, 'share.cutTitle'), body: t(lang, 'share.cutBody'), always: true })
   }

@@ -22,25 +22,25 @@ export class ShareGrants {
   #lastNumber = 0
 
   /** `displaced` when the page had not claimed the one before. */
-  give(page: number, choice: Grant['choice'], now: number): { number: number; displaced: boolean } {
-    const displaced = this.#waiting.has(page)
+  give(owner: number, choice: Grant['choice'], now: number): { number: number; displaced: boolean } {
+    const displaced = this.#waiting.has(owner)
     this.#lastNumber += 1
-    this.#waiting.set(page, { choice, at: now, number: this.#lastNumber })
+    this.#waiting.set(owner, { choice, at: now, number: this.#lastNumber })
     return { number: this.#lastNumber, displaced }
   }
 
   /** Gives the page's choice once, unless it is too old. */
-  take(page: number, now: number): Grant['choice'] | undefined {
-    const grant = this.#waiting.get(page)
-    this.#waiting.delete(page)
+  take(owner: number, now: number): Grant['choice'] | undefined {
+    const grant = this.#waiting.get(owner)
+    this.#waiting.delete(owner)
     return grant && now - grant.at <= SHARE_TAKE_MS ? grant.choice : undefined
   }
 
-  unclaimed(page: number, number: number): boolean {
-    return this.#waiting.get(page)?.number === number
+  unclaimed(owner: number, number: number): boolean {
+    return this.#waiting.get(owner)?.number === number
   }
 
-  drop(page: number): void {
-    this.#waiting.delete(page)
+  drop(owner: number): void {
+    this.#waiting.delete(owner)
   }
 }

@@ -71,9 +71,9 @@ export class BackgroundWork {
   }
 
   /** Takes the page's list of running works, in place of its last one. */
-  update(page: number, items: readonly ActivityItem[]): void {
+  update(owner: number, items: readonly ActivityItem[]): void {
     const now = steadyNow()
-    const finished = this.#board.update(page, items, now)
+    const finished = this.#board.update(owner, items, now)
     if (this.#board.busy) this.#lastBusyAt = now
     for (const work of finished) {
       // A work that is too short for a notice needs no timer either.
@@ -82,8 +82,8 @@ export class BackgroundWork {
     this.#showSoon()
   }
 
-  forget(page: number): void {
-    this.#board.forget(page, steadyNow())
+  forget(owner: number): void {
+    this.#board.forget(owner, steadyNow())
     this.#showSoon()
   }
 

@@ -12,7 +12,7 @@ function registry() {
       start,
       isPrimary: start.primary,
       bounds: { x: id, y: 0, width: 800, height: 600 },
-      isWindowSite: (page: number) => page === id,
+      isWindowSite: (owner: number) => owner === id,
       setPrimary(on: boolean) {
         window.isPrimary = on
       },

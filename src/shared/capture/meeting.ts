@@ -21,19 +21,19 @@ export function readRecording(payload: unknown): boolean | null {
 export class MeetingAudioGate {
   readonly #until = new Map<number, number>()
 
-  arm(page: number, now: number): void {
-    this.#until.set(page, now + MEETING_ARM_MS)
+  arm(owner: number, now: number): void {
+    this.#until.set(owner, now + MEETING_ARM_MS)
   }
 
   /** A yes is spent by the first look, whatever comes of it. */
-  take(page: number, now: number): boolean {
-    const until = this.#until.get(page)
-    this.#until.delete(page)
+  take(owner: number, now: number): boolean {
+    const until = this.#until.get(owner)
+    this.#until.delete(owner)
     return until !== undefined && now <= until
   }
 
-  forget(page: number): void {
-    this.#until.delete(page)
+  forget(owner: number): void {
+    this.#until.delete(owner)
   }
 }
 
@@ -59,33 +59,33 @@ export class RecordingBoard {
     return [...new Set([...this.#recording, ...this.#hearing])]
   }
 
-  records(page: number): boolean {
-    return this.#recording.has(page)
+  records(owner: number): boolean {
+    return this.#recording.has(owner)
   }
 
   /** The light does not tell of a shared screen. */
-  showScreen(page: number): void {
-    this.#seeing.add(page)
+  showScreen(owner: number): void {
+    this.#seeing.add(owner)
   }
 
-  mayStillSee(page: number): boolean {
-    return this.#seeing.has(page)
+  mayStillSee(owner: number): boolean {
+    return this.#seeing.has(owner)
   }
 
   /** These three tell whether the light changes. */
-  set(page: number, on: boolean): boolean {
-    return this.#change(() => (on ? this.#recording.add(page) : this.#recording.delete(page)))
+  set(owner: number, on: boolean): boolean {
+    return this.#change(() => (on ? this.#recording.add(owner) : this.#recording.delete(owner)))
   }
 
-  grant(page: number): boolean {
-    return this.#change(() => this.#hearing.add(page))
+  grant(owner: number): boolean {
+    return this.#change(() => this.#hearing.add(owner))
   }
 
-  forget(page: number): boolean {
+  forget(owner: number): boolean {
     return this.#change(() => {
-      this.#recording.delete(page)
-      this.#hearing.delete(page)
-      this.#seeing.delete(page)
+      this.#recording.delete(owner)
+      this.#hearing.delete(owner)
+      this.#seeing.delete(owner)
     })
   }
 
@@ -104,27 +104,27 @@ export class MeetingAskPolicy {
   #unprompted: readonly number[] = []
 
   /** A question that comes without a gesture is counted by this. */
-  mayAsk(page: number, recentGesture: boolean, lastGestureAt: number | null, now: number): boolean {
-    const refusedAt = this.#refusedAt.get(page)
+  mayAsk(owner: number, recentGesture: boolean, lastGestureAt: number | null, now: number): boolean {
+    const refusedAt = this.#refusedAt.get(owner)
     if (refusedAt !== undefined) return recentGesture && lastGestureAt !== null && lastGestureAt > refusedAt
     if (recentGesture) return true
-    const askedAt = this.#askedAt.get(page)
+    const askedAt = this.#askedAt.get(owner)
     if (askedAt !== undefined && now - askedAt < ASK_WITHOUT_GESTURE_MS) return false
     this.#unprompted = this.#unprompted.filter((at) => now - at < ASK_WITHOUT_GESTURE_MS)
     if (this.#unprompted.length >= ASK_WITHOUT_GESTURE_GLOBAL) return false
-    this.#askedAt.set(page, now)
+    this.#askedAt.set(owner, now)
     this.#unprompted = [...this.#unprompted, now]
     return true
   }
 
-  answered(page: number, accepted: boolean, now: number): void {
-    if (accepted) this.#refusedAt.delete(page)
-    else this.#refusedAt.set(page, now)
+  answered(owner: number, accepted: boolean, now: number): void {
+    if (accepted) this.#refusedAt.delete(owner)
+    else this.#refusedAt.set(owner, now)
   }
 
-  forget(page: number): void {
-    this.#askedAt.delete(page)
-    this.#refusedAt.delete(page)
+  forget(owner: number): void {
+    this.#askedAt.delete(owner)
+    this.#refusedAt.delete(owner)
   }
 }
 

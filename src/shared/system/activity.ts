@@ -63,24 +63,24 @@ export function readActivity(payload: unknown): ActivityItem[] | undefined {
 /** Everything that works now, whichever pages follow it. */
 export class ActivityBoard {
   /** What each page last reported, in the order in which they began to. */
-  readonly #bySender = new Map<number, readonly ActivityItem[]>()
+  readonly #byOwner = new Map<number, readonly ActivityItem[]>()
   readonly #live = new Map<string, { kind: ActivityKind; readonly since: number }>()
 
   /** Takes a page's new list, and answers with what no page works on any more. */
-  update(sender: number, items: readonly ActivityItem[], now: number): FinishedWork[] {
-    this.#bySender.set(sender, items)
+  update(owner: number, items: readonly ActivityItem[], now: number): FinishedWork[] {
+    this.#byOwner.set(owner, items)
     return this.#merge(now)
   }
 
   /** The page is gone. Nobody says that its work is done, so it only ends. */
-  forget(sender: number, now: number): void {
-    if (this.#bySender.delete(sender)) this.#merge(now)
+  forget(owner: number, now: number): void {
+    if (this.#byOwner.delete(owner)) this.#merge(now)
   }
 
   #merge(now: number): FinishedWork[] {
     // A page may see no more than an answer where another knows what it is about.
     const kinds = new Map<string, ActivityKind>()
-    for (const { id, kind } of [...this.#bySender.values()].flat()) {
+    for (const { id, kind } of [...this.#byOwner.values()].flat()) {
       if ((kinds.get(id) ?? 'answer') === 'answer') kinds.set(id, kind)
     }
 
