@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { button, openProject, project, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
@@ -29,4 +30,25 @@ test('in the panels the application’s keys act, and the keyboard comes back to
   await kivo.gone(file)
   await kivo.key('Ctrl+N')
   await windows(2)
+})
+
+test('in a small window one panel takes the place of another, and the message keeps its own', async (t) => {
+  const kivo = await openProject(t, project({ 'a.txt': 'un\n' }))
+  const [window] = (await kivo.read()).windows
+  assert.ok(window)
+  await kivo.place(window.id, { ...window.bounds, width: 800, height: 600 })
+  await kivo.press(button('Fichiers'))
+  await kivo.find(file)
+  await settled()
+  await kivo.press(file)
+  await kivo.find({ role: 'tab', name: 'a.txt' })
+  await kivo.gone(file)
+  await kivo.press(button('Aperçu'))
+  await kivo.gone({ role: 'tab', name: 'a.txt' })
+  const address = { role: 'textbox', name: 'Adresse à montrer' }
+  const [message, beside] = [await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' }), await kivo.find(address)]
+  assert.ok(beside.x - message.x > 200, 'side by side')
+  await kivo.press(button('Fichiers'))
+  await kivo.find(file)
+  await kivo.gone(address)
 })

@@ -163,6 +163,9 @@ test('the tree goes on while the person is elsewhere, and the folder too', async
   // Whoever enlarges the page reads its panels in the same size.
   await kivo.press(message)
   for (let step = 0; step < 3; step++) await kivo.key('Ctrl+=')
+  // There is room for one panel then.
+  await kivo.gone(item('README.md'))
+  await kivo.press(button('Fichiers'))
   await soon('larger files', async () => {
     const { view, pageWidth } = await kivo.find(item('README.md'))
     return view.bounds.width > pageWidth * 1.2

@@ -99,10 +99,12 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
         add: (text) => message?.add(text),
         focusMessage: () => message?.focus(),
         note: (text) => transcript.note(text),
+        hidePreviews: () => previews.hide(),
         openFolder: (id) => site.go(pathOf(id)),
       })
-      const previews = new Previews(site, agents, connId, folderId, { add: (text) => message?.add(text) })
-      bench.replaceChildren(panels.element, previews.element)
+      const previews: Previews = new Previews(site, agents, connId, folderId, { add: (text) => message?.add(text) })
+      panels.element.append(previews.element)
+      bench.replaceChildren(panels.element)
       name.after(panels.keys)
       panels.keys.append(previews.key)
       listeners.push(

@@ -25,9 +25,6 @@ interface Kept {
   readonly sizes: Record<Place, number>
 }
 
-/** As in the style sheet. */
-const NARROW = '(width < 760px)'
-
 /** A key this long ago is typing no more. */
 const TYPED_MS = 600
 
@@ -47,6 +44,8 @@ export interface PanelUses {
   add(text: string): void
   focusMessage(): void
   note(text: string): void
+  /** The previews cover a panel that the person wants to see. */
+  hidePreviews(): void
   /** Another folder is ready to work in. */
   openFolder(folderId: string): void
 }
@@ -201,9 +200,11 @@ export class Panels {
 
   #open(kind: PanelKind, mount: () => Promise<{ panelId: string }>): void {
     const place = PLACES[kind]
-    // There is room for one.
-    if (matchMedia(NARROW).matches) for (const other of this.#mounted.keys()) if (other !== place) this.close(other)
-    if (this.#mounted.get(place)?.kind === kind || !OFFERED.includes(kind)) return
+    if (!OFFERED.includes(kind)) return
+    if (this.#mounted.get(place)?.kind === kind) {
+      this.#uncover(place)
+      return
+    }
     this.close(place)
     const id = Promise.resolve().then(async () => (await mount()).panelId)
     this.#mounted.set(place, { kind, id })
@@ -213,7 +214,15 @@ export class Panels {
     })
     id.then(() => this.#place()).catch(() => {})
     this.#show()
+    this.#uncover(place)
     this.#save()
+  }
+
+  /** Where not all fits side by side, the style sheet shows one in place of another: the latest stays. */
+  #uncover(place: Place): void {
+    const isCovered = () => this.element.isConnected && !this.#slots[place].checkVisibility()
+    if (isCovered()) this.#uses.hidePreviews()
+    for (const other of [...this.#mounted.keys()]) if (other !== place && isCovered()) this.close(other)
   }
 
   close(place: Place): void {

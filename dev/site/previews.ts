@@ -66,6 +66,10 @@ export class Previews {
     )
   }
 
+  hide(): void {
+    if (!this.element.hidden) this.#toggle()
+  }
+
   #toggle(): void {
     this.element.hidden = !this.element.hidden
     this.key.ariaPressed = String(!this.element.hidden)
