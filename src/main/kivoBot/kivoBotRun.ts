@@ -44,7 +44,7 @@ export interface OfferRunnerDeps {
   readonly approvals: Pick<ApprovalQueue, 'permission' | 'dropConn'>
   /** The page whose window can show a question now: the one in which the person accepted the task may be gone. */
   askingPage(accepted: number): number
-  readonly notices: Pick<AgentNotices, 'permission' | 'permissionAnswered'>
+  readonly notices: Pick<AgentNotices, 'permission' | 'permissionAnswered' | 'turnEnded'>
   onProgress?(): void
 }
 
@@ -218,6 +218,11 @@ class TaskRun {
     child.stdin.on('error', () => {})
   }
 
+  /** No page shows its conversation. */
+  get #place() {
+    return { folder: this.#request.folder, folderId: '', sessionId: null }
+  }
+
   /** The process is gone, and its last output was read. */
   ended(): void {
     this.#ended = true
@@ -249,6 +254,8 @@ class TaskRun {
     }, TIMEOUT_MS).unref()
     try {
       await this.#work()
+      const { askingPage, notices } = this.#deps
+      notices.turnEnded(askingPage(this.#request.owner), { connId: this.#connId, ...this.#place, cancelled: false })
       return { ok: true, ...capResult(this.#text, [...this.#files.keys()]) }
     } catch (error) {
       if (!(error instanceof StepFailed)) throw error
@@ -351,7 +358,7 @@ class TaskRun {
         return
       }
       const owner = askingPage(this.#request.owner)
-      notices.permission(owner, { folder, folderId: '', sessionId: null, params })
+      notices.permission(owner, { ...this.#place, params })
       approvals.permission(
         { owner, connId: this.#connId, requestId: id, folder, params },
         (optionId, offered) => {

@@ -72,7 +72,7 @@ function desk(t: TestContext, ...words: string[]) {
       dropConn: (connId) => questions.get(connId)?.withdraw(),
     },
     askingPage: (accepted) => accepted,
-    notices: { permission: () => {}, permissionAnswered: () => {} },
+    notices: { permission: () => {}, permissionAnswered: () => {}, turnEnded: () => {} },
   })
   t.after(() => runner.killNow())
   const offers = new KivoBotOffers({
