@@ -349,9 +349,12 @@ test('an address that leaves the application opens beside the page in which the 
   await until(() => inputs.length > before)
   open(`${desk.address}desk.css`)
   const targets = () => browser.ask<{ targetInfos: { url: string; targetId: string }[] }>('Target.getTargets')
-  const opened = async () => (await targets()).targetInfos.find(({ url }) => url.endsWith('desk.css'))
-  await until(async () => (await opened()) !== undefined)
-  await browser.ask('Target.closeTarget', { targetId: (await opened())?.targetId })
+  let targetId: string | undefined
+  await until(async () => {
+    targetId = (await targets()).targetInfos.find(({ url }) => url.endsWith('desk.css'))?.targetId
+    return targetId !== undefined
+  })
+  await browser.ask('Target.closeTarget', { targetId })
 })
 
 test('a notice goes after a while, but not from under the pointer', async () => {

@@ -7,7 +7,7 @@ test('a menu that was built while the agent worked for a moment stops calling th
   t.mock.timers.enable({ apis: ['setInterval'] })
   // Only there does the application's menu stand beside the tray all the time.
   t.mock.property(process, 'platform', 'darwin')
-  const tray = { busyFolders: [] as string[], setRemote() {} }
+  const tray = { busyFolders: [] as string[], setRemote() {}, setWatched() {} }
   const appMenu = { busyFolders: [] as string[] }
   let refreshed = 0
   const refresh = () => {
@@ -16,7 +16,15 @@ test('a menu that was built while the agent worked for a moment stops calling th
     appMenu.busyFolders = []
   }
   const keepAwake = { refresh() {} }
-  const application = { appMenu, tray, menus: { busyFolders: [], refresh }, keepAwake, windows: { all: [] } }
+  const application = {
+    appMenu,
+    tray,
+    menus: { busyFolders: [], refresh },
+    keepAwake,
+    meetings: { mayStillSee: () => false },
+    quickWindow: { visible: false },
+    windows: { all: [] },
+  }
   new ActivityPoll(application as unknown as Application).start()
   t.mock.timers.tick(3000)
   assert.equal(refreshed, 0)

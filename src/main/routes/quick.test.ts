@@ -48,6 +48,7 @@ function desk(answers: (number | Promise<number>)[] = [], secret = false, taken?
         return answers.shift() ?? 1
       },
     },
+    quickHandOver: { cut: (text: string) => text },
     quickWindow: {
       isQuickSite: (id: number) => id === 2,
       show: (pending?: QuickPending) => seen.push(`show ${pending?.captureText?.name ?? pending?.text}`),
