@@ -18,6 +18,9 @@ test('the languages are those of the environment, else of the browser that came 
     hearLanguages(accepted)
     assert.deepEqual(systemLanguages(), languages, accepted)
   }
+  process.env.XDG_CONFIG_HOME = '/proc'
+  hearLanguages('it')
+  assert.deepEqual(systemLanguages(), ['fr-FR'], 'nothing can be kept there')
   process.env.LANG = 'de_DE.UTF-8'
   hearLanguages('it')
   assert.deepEqual(systemLanguages(), ['de-DE'])

@@ -113,5 +113,10 @@ export function systemLanguages(): string[] {
 export function hearLanguages(accepted = ''): void {
   const languages = accepted.split(',').map((name) => name.replace(/;.*/, '').trim())
   if (namedLanguages().length > 0 || !/^[a-z]{2}/.test(languages[0] ?? '')) return
-  if (languages[0] !== systemLanguages()[0]) writeFileSync(languagesFile(), languages.join())
+  if (languages[0] === systemLanguages()[0]) return
+  try {
+    writeFileSync(languagesFile(), languages.join())
+  } catch {
+    // A folder that can't be written to is something that the page has to show.
+  }
 }

@@ -1,15 +1,24 @@
 // The only script that runs on the machine's own Node, before anything is installed: it may use nothing but Node 20.
 // It installs what is missing, then runs the TypeScript file it was given on the project's Node.
-import { spawn, spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { constants } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const modules = join(root, 'node_modules')
 const stampFile = join(modules, '.installed')
+
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP']
+
+/** Whoever installs holds this file: two installations at once destroy each other's work. */
+const turnFile = join(root, '.cache', 'installing')
+const TOUCH_MS = 1000
+/** A holder that has not touched the file for so long was killed. */
+const SILENT_MS = 5000
 
 /** What the checks and a start without Electron need of the system: a program and the Debian package that has it. */
 const SYSTEM = [
@@ -23,41 +32,111 @@ function onPath(program) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => folder && existsSync(join(folder, program)))
 }
 
-function run(command, args) {
+/** Ends with its program even when this one is asked to end before: the next start must find no half of its work. */
+async function run(command, args) {
   // Only progress is shown: what these programs print goes to standard error, so that a result stays alone on the output.
-  const done = spawnSync(command, args, { cwd: root, stdio: ['ignore', 2, 2], shell: process.platform === 'win32' })
-  return done.status === 0
+  const child = spawn(command, args, { cwd: root, stdio: ['ignore', 2, 2], shell: process.platform === 'win32' })
+  const hold = () => writeFileSync(turnFile, String(child.pid))
+  hold()
+  const touch = setInterval(hold, TOUCH_MS)
+  let stopped
+  const stop = (signal) => {
+    stopped = signal
+    child.kill(signal)
+  }
+  for (const signal of SIGNALS) process.on(signal, stop)
+  const code = await new Promise((settle) => child.once('error', () => settle(1)).once('close', settle))
+  for (const signal of SIGNALS) process.off(signal, stop)
+  clearInterval(touch)
+  if (stopped) end(128 + constants.signals[stopped])
+  return code === 0
 }
 
-function installPackages() {
-  const wanted = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
-    .digest('hex')
-  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wanted) return
+function end(code) {
+  rmSync(turnFile, { force: true })
+  process.exit(code)
+}
+
+/** Whether an installation goes on although the start that began it was killed. */
+function isInstalling() {
+  try {
+    const pid = readFileSync(turnFile, 'utf8')
+    return /npm[\0 ]ci|apt-get/.test(readFileSync(`/proc/${pid}/cmdline`, 'utf8'))
+  } catch {
+    return false
+  }
+}
+
+/** Resolves when no other start installs any more. */
+async function takeTurn() {
+  mkdirSync(dirname(turnFile), { recursive: true })
+  const own = `${process.pid} begins`
+  let touched
+  let since = performance.now()
+  for (let told = false; ; await wait(200)) {
+    try {
+      writeFileSync(turnFile, own, { flag: 'wx' })
+      // Another start may have taken this file for the one that was left behind, and replaced it.
+      await wait(100)
+      if (readFileSync(turnFile, 'utf8') === own) return
+    } catch (error) {
+      if (error.code !== 'EEXIST' && error.code !== 'ENOENT') throw error
+    }
+    const now = statSync(turnFile, { throwIfNoEntry: false })?.mtimeMs
+    if (now !== touched) {
+      touched = now
+      since = performance.now()
+    } else if (performance.now() - since > SILENT_MS && !isInstalling()) {
+      rmSync(turnFile, { force: true })
+    }
+    if (!told) console.error('Another start is installing what the project needs: waiting for it…')
+    told = true
+  }
+}
+
+const wanted = createHash('sha256')
+  .update(readFileSync(join(root, 'package-lock.json')))
+  .digest('hex')
+
+/** The second file is missing where the tools of the project were left out. */
+function hasPackages() {
+  return existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wanted && existsSync(join(modules, 'esbuild'))
+}
+
+function missingPrograms() {
+  return process.platform === 'linux' ? SYSTEM.filter(([program]) => !onPath(program)).map(([, name]) => name) : []
+}
+
+async function installPackages() {
+  if (hasPackages()) return
   console.error('Installing the packages of the project…')
-  if (!run('npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'])) {
+  // The tools are needed whatever the person's own settings leave out, such as NODE_ENV=production.
+  if (!(await run('npm', ['ci', '--include=dev', '--include=optional', '--loglevel=error']))) {
     console.error('The packages could not be installed: see the lines above.')
-    process.exit(1)
+    end(1)
   }
   writeFileSync(stampFile, wanted)
 }
 
-function installPrograms() {
-  if (process.platform !== 'linux') return
-  const missing = SYSTEM.filter(([program]) => !onPath(program)).map(([, name]) => name)
+async function installPrograms() {
+  const missing = missingPrograms()
   if (missing.length === 0) return
   const command = `apt-get install -y --no-install-recommends ${missing.join(' ')}`
   if (process.getuid?.() === 0 && onPath('apt-get')) {
     console.error(`Installing ${missing.join(', ')}…`)
-    run('apt-get', ['update', '-qq'])
-    if (run('apt-get', command.split(' ').slice(1))) return
+    await run('apt-get', ['update', '-qq'])
+    if (await run('apt-get', command.split(' ').slice(1))) return
   }
   console.error(`Missing on this computer: ${missing.join(', ')}. Install with: sudo ${command}`)
-  process.exit(1)
+  end(1)
 }
 
-installPackages()
-installPrograms()
+if (!hasPackages() || missingPrograms().length > 0) {
+  await takeTurn()
+  await installPackages()
+  await installPrograms()
+  rmSync(turnFile, { force: true })
+}
 
 const binaries = join(modules, '.bin')
 // On Windows `.bin` has only scripts for a shell, which would break a path with a blank in it.
@@ -67,5 +146,5 @@ const child = spawn(existsSync(node) ? node : process.execPath, [join(root, scri
   stdio: 'inherit',
   env: { ...process.env, PATH: `${binaries}${delimiter}${process.env.PATH ?? ''}` },
 })
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+for (const signal of SIGNALS) process.on(signal, () => child.kill(signal))
 child.on('exit', (code, signal) => process.exit(code ?? 128 + (constants.signals[signal ?? 'SIGTERM'] ?? 15)))

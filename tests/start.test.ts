@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { newFolder } from '../src/main/core/testFolder.ts'
+import { soon } from './soon.ts'
 
 const root = join(import.meta.dirname, '..')
 
@@ -13,4 +16,47 @@ test('the command of the README starts the application, and a picture of it show
   const done = spawnSync('npm', ['start', '--', '--screenshot', picture], { cwd: root, encoding: 'utf8' })
   assert.equal(done.status, 0, done.stderr)
   assert.equal(readFileSync(picture).subarray(1, 4).toString(), 'PNG')
+})
+
+/** It does nothing but notice another one at work, and cleans up when it is stopped. */
+const NPM = `#!/bin/sh
+echo "$*" >> calls
+mkdir busy || { echo together >> calls; exit 1; }
+trap 'rmdir busy; exit 1' INT
+rm -rf node_modules
+sleep 1
+mkdir -p node_modules/esbuild
+rmdir busy
+`
+
+test('one start installs at a time, whatever became of the one before', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const project = newFolder('installing')
+  mkdirSync(join(project, 'scripts'))
+  copyFileSync(join(root, 'scripts/run.mjs'), join(project, 'scripts/run.mjs'))
+  writeFileSync(join(project, 'package-lock.json'), '{}')
+  writeFileSync(join(project, 'hello.mjs'), `console.log('hello')`)
+  writeFileSync(join(project, 'npm'), NPM, { mode: 0o755 })
+  const begin = () => {
+    const env = { ...process.env, PATH: `${project}:${process.env.PATH}` }
+    const child = spawn(process.execPath, ['scripts/run.mjs', 'hello.mjs'], { cwd: project, env, stdio: 'ignore' })
+    t.after(() => child.kill('SIGKILL'))
+    return child
+  }
+  const codeOf = async (child: ChildProcess) => child.exitCode ?? (await once(child, 'exit'))[0]
+  const calls = () => readFileSync(join(project, 'calls'), 'utf8').trim().split('\n')
+
+  const both = [begin(), begin()]
+  assert.deepEqual(await Promise.all(both.map(codeOf)), [0, 0])
+  assert.equal(calls().length, 1)
+  for (const signal of ['SIGINT', 'SIGKILL'] as const) {
+    rmSync(join(project, 'node_modules'), { recursive: true })
+    const stopped = begin()
+    await soon('an installation', () => existsSync(join(project, 'busy')))
+    stopped.kill(signal)
+    assert.equal(await codeOf(begin()), 0, signal)
+  }
+  assert.equal(calls().length, 5)
+  for (const call of calls()) assert.match(call, /^ci .*--include=dev/)
 })
