@@ -4,10 +4,11 @@
  * goes to the application.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { devEnvironment } from '../dev/environment.ts'
+import { drawInvoice, INVOICE } from '../dev/invoice.ts'
 import { type DevSite, startSite } from '../dev/site/server.ts'
 import { Running } from '../runtime/control.ts'
 import { hasDisplay, systemLanguages } from '../runtime/system.ts'
@@ -52,11 +53,22 @@ async function showDesk(kivo: Running, address: string): Promise<void> {
   await kivo.kill()
 }
 
+/** Another program's window, so that a screenshot has something to show and to hide. */
+async function layInvoice(kivo: Running): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'kivo-invoice-'))
+  const file = join(folder, 'invoice.png')
+  const language = systemLanguages()[0]?.startsWith('fr') ? 'fr' : 'en'
+  writeFileSync(file, drawInvoice(language))
+  await kivo.system.openOther(language === 'fr' ? 'Facture' : 'Invoice', file, { x: 40, y: 30, ...INVOICE })
+  rmSync(folder, { recursive: true })
+}
+
 async function runOnChromium(args: string[], env: Record<string, string>): Promise<number> {
   // The desk shows the icons of programs, though no bus of a session tells of it.
   const kivo = new Running({ args, env: { ...env, KIVOAI_DESKTOP_TRAY: '1' }, shown: true })
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void kivo.kill())
   await kivo.begin()
+  await layInvoice(kivo).catch((error) => console.error(error))
   const address = await kivo.address().catch(() => undefined)
   if (address && hasDisplay()) await showDesk(kivo, address)
   else if (address) {
