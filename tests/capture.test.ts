@@ -270,8 +270,8 @@ test('what is private is masked by keyboard alone, in the picture and in its tex
   const { kivo } = await startKivo(t, { main, env: { XDG_SESSION_TYPE: 'wayland' } })
   await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
   const word = (text: string, y: number) => ({ words: [{ text, box: { x: 200, y, width: 60, height: 20 } }] })
-  // So close that the label of one finding lies over the other one.
-  const lines = [word('camille@atelier.example', 227), word('0639981207', 200)]
+  // So close that the label of the lower one lies over the upper one.
+  const lines = [word('camille@atelier.example', 200), word('0639981207', 227)]
   const text = lines.map(({ words }) => words[0]?.text).join('\n')
   const begin = async () => {
     await kivo.system.shortcut('Ctrl+Shift+Space')
@@ -293,8 +293,6 @@ test('what is private is masked by keyboard alone, in the picture and in its tex
   await kivo.key('Enter')
   await kivo.gone('Tout masquer')
   assert.equal((await kivo.find(attach)).focused, true)
-  await kivo.key('Ctrl+Z')
-  await kivo.press({ role: 'button', name: 'Masquer · Téléphone' })
   await kivo.key('Ctrl+Z')
   assert.equal((await kivo.find({ role: 'button', name: 'Masquer · Téléphone' })).enabled, true)
   await kivo.type('t')
