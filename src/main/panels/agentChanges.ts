@@ -413,8 +413,11 @@ export class AgentChanges {
     for (const [path, version] of found) {
       const folder = around(path) ?? ''
       if (touched.get(folder) === gone.get(folder)?.version) touched.delete(folder)
-      if (version !== NOTHING && !touched.has(path) && touched.size < MAX_TOUCHED) touched.set(path, version)
+      if (version === NOTHING || touched.has(path) || touched.size >= MAX_TOUCHED) continue
+      const seenAt = gone.get(folder)?.since.get(path)?.at ?? 0
+      touched.set(path, isUnknown(version) ? { ...UNKNOWN, seenAt } : version)
     }
+    if ([...found.values()].some(isUnknown)) markMoved(conn)
     if (found.size > 0) this.#deps.onChanged(conn.connId)
     for (const path of gone.keys()) conn.gone.delete(path)
     if (conn.gone.size > 0) await this.#touchBelow(conn)
