@@ -11,15 +11,16 @@ import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import { readRemoteAnswer } from '../../shared/agent/codeRemote.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 
-/** What a message means for the files of the folder. */
-export type AgentNews =
-  | 'turn begins'
-  | 'turn ends'
-  /** What was announced has not begun: the agent asks for permission first. */
-  | 'asks'
-  /** The agent writes these files, by its own word. */
-  | { readonly writes: readonly string[] }
-  | undefined
+/** What a message tells of the agent's work. */
+export type AgentNews = 'turn begins' | 'turn ends' | CallNews | undefined
+
+export interface CallNews {
+  readonly toolCallId: string
+  /** An announced call may run already, or ask for permission yet. */
+  readonly state: 'announced' | 'asks' | 'begun'
+  /** The files that it changes by the agent's own word. */
+  readonly writes: readonly string[]
+}
 
 interface ToolCall {
   readonly paths: readonly string[]
@@ -130,7 +131,7 @@ export class AgentCalls {
     this.#open.delete(call.toolCallId)
     this.#questions.set(requestId, question)
     this.#noteWaiting(now)
-    return 'asks'
+    return { toolCallId: call.toolCallId, state: 'asks', writes: [] }
   }
 
   #answer({ requestId, call: { toolCallId } }: ToolQuestion, isAllowed: boolean, now: number): AgentNews {
@@ -142,7 +143,7 @@ export class AgentCalls {
       this.#lastToolAt = now
     }
     this.#noteWaiting(now)
-    return isAllowed && call?.writes ? { writes: call.paths } : undefined
+    return isAllowed ? { toolCallId, state: 'begun', writes: call?.writes ? call.paths : [] } : undefined
   }
 
   #report(report: ToolTouch, now: number): AgentNews {
@@ -161,9 +162,11 @@ export class AgentCalls {
       if (!isOver && (runs || isNew) && this.#open.size < MAX_OPEN) this.#open.set(toolCallId, runs)
     }
     this.#noteWaiting(now)
+    if (isHeld) return undefined
+    const state = isOver || this.#open.get(toolCallId) ? 'begun' : 'announced'
     // A report that does not say whether the call writes may come before the one that does.
     const isUnclear = writes === null && !known?.paths.length
-    return isHeld || status === 'failed' || writes === false || isUnclear ? undefined : { writes: paths }
+    return { toolCallId, state, writes: status === 'failed' || writes === false || isUnclear ? [] : paths }
   }
 
   #dropQuestion(toolCallId: string): boolean {

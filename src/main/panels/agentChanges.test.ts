@@ -266,9 +266,9 @@ test('what the person writes while the agent waits for them is theirs', async ()
   const call = { toolCallId: 'asked', kind: 'edit', locations: [{ path: join(p.folder, 'asked.txt') }] }
   const ask = (id: number) => {
     const options = ['allow_once', 'reject_once'].map((kind) => ({ optionId: kind, kind }))
-    p.report({ ...call, status: 'pending' })
+    for (const _ of ['announces', 'says more']) p.report({ ...call, status: 'pending' })
+    now += id === 1 ? 5000 : 0
     if (id === 1) write('early.txt', 'the agent was still writing down what it wants to do')
-    now += 5000
     p.changes.agentMessage(CONN, { method: 'session/request_permission', id, params: { toolCall: call, options } })
   }
   const answer = (id: number, optionId: string) =>
@@ -278,6 +278,7 @@ test('what the person writes while the agent waits for them is theirs', async ()
   p.begin()
   await p.settled()
 
+  p.report({ toolCallId: 'before', kind: 'execute', status: 'completed' })
   ask(1)
   write('mine.txt', 'mine')
   assert.deepEqual(touched(), [], 'while the question is open')
@@ -285,6 +286,8 @@ test('what the person writes while the agent waits for them is theirs', async ()
   p.report({ toolCallId: 'asked', status: 'failed' })
   write('mine.txt', 'mine too')
   assert.deepEqual(touched(), [], 'after a no')
+  const known = (await p.changes.lastKnown(CONN, ['asked.txt'])).get('asked.txt')
+  assert.equal(`${known}`, 'asked')
 
   ask(2)
   write('asked.txt', 'the person’s')

@@ -10,7 +10,7 @@ import { encodeText } from '../../shared/panels/text.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
 import { lstatSync, realpathSync } from '../core/personFiles.ts'
 import { steadyNow } from '../core/steadyClock.ts'
-import { AgentCalls, type AgentNews } from './agentCalls.ts'
+import { AgentCalls, type AgentNews, type CallNews } from './agentCalls.ts'
 import { isThere } from './diskProbe.ts'
 import { folderKey } from './host.ts'
 import { isSame, MAX_REVIEW_TOTAL, reviewText, shouldRead } from './reviewCount.ts'
@@ -53,6 +53,12 @@ interface Since {
   readonly at: number
 }
 
+interface Guess {
+  readonly version: Earlier
+  /** The announced call that names the file, and when it did; nothing where the disk told a change. */
+  readonly named: { readonly toolCallId: string; readonly order: number } | undefined
+}
+
 interface Gone {
   readonly version: Recorded
   readonly order: number
@@ -82,8 +88,8 @@ interface ConnChanges {
   readonly touched: Map<string, Earlier>
   /** Those of them that are gone and may have been folders. */
   readonly gone: Map<string, Gone>
-  /** Those that count as the agent's because of a call that was only announced. `order` is that of the announcement. */
-  readonly guessed: Map<string, { readonly version: Earlier; readonly order: number | undefined }>
+  /** Those that count as the agent's although no call is sure to have begun. */
+  readonly guessed: Map<string, Guess>
   /** The agent's changes that others took away as a whole, as git does when the person puts their work aside. */
   readonly aside: Map<string, Aside>
 }
@@ -274,32 +280,32 @@ export class AgentChanges {
   }
 
   #follow(conn: ConnChanges, news: AgentNews): void {
-    if (news === 'asks') {
-      this.#takeBackGuesses(conn)
-      // What the person writes meanwhile is told from what the agent wrote before.
-      if (conn.since.size > 0) void this.#renew(conn)
-    }
-    if (news === 'turn ends' || conn.calls.hasBegun(this.#now())) conn.guessed.clear()
     if (news === 'turn begins') void this.#record(conn)
-    // Once the agent's last change is heard of: the snapshot then tells what it left.
-    if (news === 'turn ends') void this.#renew(conn)
-    if (typeof news === 'object') {
-      const paths = news.writes.map((path) => placeInFolder(conn.folder, path))
-      this.#touch(conn, paths, true)
+    if (news === 'turn ends') {
+      conn.guessed.clear()
+      // Once the agent's last change is heard of: the snapshot then tells what it left.
+      void this.#renew(conn)
     }
+    if (typeof news !== 'object') return
+    if (news.state !== 'announced') this.#settleGuesses(conn, news)
+    // What the person writes meanwhile is told from what the agent wrote before.
+    if (news.state === 'asks' && conn.since.size > 0) void this.#renew(conn)
+    const paths = news.writes.map((path) => placeInFolder(conn.folder, path))
+    this.#touch(conn, paths, news)
   }
 
-  /** The agent asks for permission first: what changed since it announced its work is the person's doing. */
-  #takeBackGuesses(conn: ConnChanges): void {
+  /** A call begins, or asks for permission first: then what changed since it was announced is the person's doing. */
+  #settleGuesses(conn: ConnChanges, { toolCallId, state }: CallNews): void {
     const { guessed, since, touched } = conn
-    if (guessed.size === 0) return
-    for (const [path, { version, order }] of guessed) {
-      if (!touched.delete(path)) continue
-      const isUnchanged = order !== undefined && since.get(path)?.order === order
+    const before = touched.size
+    for (const [path, { version, named }] of guessed) {
+      if (named && named.toolCallId !== toolCallId) continue
+      guessed.delete(path)
+      if (state === 'begun' || !touched.delete(path)) continue
+      const isUnchanged = named !== undefined && since.get(path)?.order === named.order
       this.#learn(conn, path, isUnchanged && !isUnknown(version) ? version : UNKNOWN)
     }
-    guessed.clear()
-    this.#deps.onChanged(conn.connId)
+    if (touched.size < before) this.#deps.onChanged(conn.connId)
   }
 
   /**
@@ -356,10 +362,10 @@ export class AgentChanges {
     return others.filter(isFollowed)
   }
 
-  /** The agent changed these files, or is about to, when it names them. */
-  #touch(conn: ConnChanges, paths: readonly string[], areNamed = false): void {
+  /** The agent changed these files, or is about to when a call names them. */
+  #touch(conn: ConnChanges, paths: readonly string[], call?: CallNews): void {
     const { guessed, touched } = conn
-    const isGuess = !conn.calls.hasBegun(this.#now())
+    const isGuess = call ? call.state === 'announced' : !conn.calls.hasBegun(this.#now())
     const before = touched.size
     const isLooking = conn.gone.size > 0
     const order = this.#order
@@ -368,7 +374,8 @@ export class AgentChanges {
       // The panels could do nothing with a file whose name they cannot say.
       if (path === '' || hasGitSegment(path) || normalizeRel(path, windows) !== path) continue
       const kind = kindAt(conn.folder, path)
-      if (kind === 'folder') continue
+      const saysAgain = isGuess && call !== undefined && guessed.get(path)?.named?.toolCallId === call.toolCallId
+      if (kind === 'folder' || saysAgain) continue
       if (!touched.has(path) && touched.size < MAX_TOUCHED) {
         const version = lastVersion(conn, path)
         touched.set(path, version)
@@ -376,8 +383,11 @@ export class AgentChanges {
           since ??= new Map(conn.since)
           conn.gone.set(path, { version, order, since })
         }
-        if (isGuess) guessed.set(path, { version, order: areNamed ? this.#order + 1 : undefined })
-      }
+        if (isGuess) {
+          const named = call && { toolCallId: call.toolCallId, order: this.#order + 1 }
+          guessed.set(path, { version, named })
+        }
+      } else if (!isGuess) guessed.delete(path)
       const known = touched.get(path)
       if (kind === undefined && known && isUnknown(known) && !('seenAt' in known)) {
         touched.set(path, { ...UNKNOWN, seenAt: conn.since.get(path)?.at ?? 0 })
