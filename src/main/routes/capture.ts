@@ -14,31 +14,31 @@ export function registerCaptureRoutes(ipc: Ipc, application: Application, checks
     page: 'any',
     read: readCaptureOptions,
     person: checks.mayCapture,
-    run: async ({ mode, text }, { sender }) => {
-      const isQuick = quickWindow.isQuickSite(sender)
+    run: async ({ mode, text }, { owner }) => {
+      const isQuick = quickWindow.isQuickSite(owner)
       try {
         return (await captureFlow.run(mode, { allowText: text })) ?? null
       } finally {
         // The page that asked is where the person was.
         if (isQuick) quickWindow.show()
-        else windows.windowOf(sender)?.showAndFocus()
+        else windows.windowOf(owner)?.showAndFocus()
       }
     },
   })
   ipc.handle(DESKTOP_IPC.meetingSystemAudio, {
     page: 'any',
-    run: async (_, { sender }) => {
-      await meetings.askForSound(sender)
+    run: async (_, { owner }) => {
+      await meetings.askForSound(owner)
       return { ok: true } as const
     },
   })
   ipc.handle(DESKTOP_IPC.meetingSetRecording, {
     page: 'any',
     read: (payload) => readRecording(payload),
-    person: ({ sender }) => {
-      if (!meetings.mayTell(sender)) throw refused()
+    person: ({ owner }) => {
+      if (!meetings.mayTell(owner)) throw refused()
     },
-    run: (recording, { sender }) => meetings.setRecording(sender, recording),
+    run: (recording, { owner }) => meetings.setRecording(owner, recording),
   })
 
   const fromOverlay = (run: (overlay: number, payload: unknown) => void) => ({

@@ -10,8 +10,8 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
   const { clicked, clickedFor, codePage: page, mayStartAgent, pageOfCode } = checks
   /** A click counts for a few seconds, in which a page could start the same program hundreds of times. */
   const clickedToOpen = (key: MessageKey) =>
-    all(clicked(key), ({ sender }) => {
-      if (!pages.mayOpen(sender)) throw new BridgeError('busy', t(context.lang, 'code.tooManyOpenings'))
+    all(clicked(key), ({ owner }) => {
+      if (!pages.mayOpen(owner)) throw new BridgeError('busy', t(context.lang, 'code.tooManyOpenings'))
     })
 
   ipc.handle(CODE_IPC.status, { page, run: () => codeBridge.account.status() })
@@ -22,19 +22,19 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
   })
   ipc.handle(CODE_IPC.signOut, { page, run: () => codeBridge.account.signOut() })
 
-  ipc.handle(CODE_IPC.pickFolder, { page, run: (_, { sender }) => codeBridge.folderChanges.pickFolder(sender) })
+  ipc.handle(CODE_IPC.pickFolder, { page, run: (_, { owner }) => codeBridge.folderChanges.pickFolder(owner) })
   ipc.handle(CODE_IPC.recentFolders, { page, run: () => codeBridge.folders.recentFoldersChecked() })
   ipc.handle(CODE_IPC.forgetFolder, {
     page,
     read: membersOf,
-    run: ({ folderId }, { sender }) =>
-      codeBridge.folderChanges.forgetFolder(folderId, gestures.take(sender, 'forget-folder')),
+    run: ({ folderId }, { owner }) =>
+      codeBridge.folderChanges.forgetFolder(folderId, gestures.take(owner, 'forget-folder')),
   })
   ipc.handle(CODE_IPC.relocateFolder, {
     page,
     read: membersOf,
-    run: ({ folderId }, { sender }) =>
-      codeBridge.folderChanges.relocateFolder(sender, folderId, gestures.take(sender, 'relocate-folder')),
+    run: ({ folderId }, { owner }) =>
+      codeBridge.folderChanges.relocateFolder(owner, folderId, gestures.take(owner, 'relocate-folder')),
   })
   ipc.handle(CODE_IPC.copyFolderPath, {
     page,
@@ -76,42 +76,42 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
     page,
     read: membersOf,
     person: mayStartAgent,
-    run: ({ folderId, workspaceId, allowUntrusted }, { sender }) =>
-      codeBridge.start(sender, folderId, workspaceId, { allowUntrusted }),
+    run: ({ folderId, workspaceId, allowUntrusted }, { owner }) =>
+      codeBridge.start(owner, folderId, workspaceId, { allowUntrusted }),
   })
   ipc.handle(CODE_IPC.requestTrust, {
     page,
     read: membersOf,
     person: clicked('code.trustGesture'),
-    run: ({ connId }, { sender }) => codeBridge.waiting.requestTrust(sender, connId),
+    run: ({ connId }, { owner }) => codeBridge.waiting.requestTrust(owner, connId),
   })
   ipc.handle(CODE_IPC.stop, {
     page: pageOfCode,
     read: membersOf,
-    run: async ({ connId }, { sender }) => {
-      if (await windowWork.mayStop(sender, connId)) await codeBridge.stop(sender, connId)
+    run: async ({ connId }, { owner }) => {
+      if (await windowWork.mayStop(owner, connId)) await codeBridge.stop(owner, connId)
     },
   })
   ipc.handle(CODE_IPC.remoteShare, {
     page,
     read: membersOf,
-    run: ({ connId, sessionId }, { sender }) =>
-      codeBridge.remote.shareRemote(sender, connId, sessionId, gestures.take(sender, 'remote-share')),
+    run: ({ connId, sessionId }, { owner }) =>
+      codeBridge.remote.shareRemote(owner, connId, sessionId, gestures.take(owner, 'remote-share')),
   })
   ipc.handle(CODE_IPC.remoteStop, {
     page: pageOfCode,
     read: membersOf,
-    run: ({ connId }, { sender }) => codeBridge.remote.stopRemote(sender, connId),
+    run: ({ connId }, { owner }) => codeBridge.remote.stopRemote(owner, connId),
   })
   ipc.on(CODE_IPC.send, {
     page,
     read: membersOf,
-    run: ({ connId, text }, { sender }) => codeBridge.toAgent.send(sender, connId, text),
+    run: ({ connId, text }, { owner }) => codeBridge.toAgent.send(owner, connId, text),
   })
   ipc.on(CODE_IPC.connectorRecorded, {
     page: pageOfCode,
     read: membersOf,
-    run: ({ connId, requestId, ok }, { sender }) =>
-      codeBridge.permissions.connectorRecorded(sender, connId, requestId, ok),
+    run: ({ connId, requestId, ok }, { owner }) =>
+      codeBridge.permissions.connectorRecorded(owner, connId, requestId, ok),
   })
 }

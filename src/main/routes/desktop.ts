@@ -26,8 +26,8 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
   const { context, folders, gestures, iconMenu, pages, quietHours, settingsFlow, trustedFolders, windows } = application
   const { background, lifecycle, updater } = application
   const { lang } = context
-  const clickedToOpen: Check = ({ sender }) => {
-    if (gestures.recent(sender) && pages.mayOpen(sender)) return
+  const clickedToOpen: Check = ({ owner }) => {
+    if (gestures.recent(owner) && pages.mayOpen(owner)) return
     log.warn('nouvelle fenêtre refusée : aucun geste récent de la personne dans la page')
     throw refused()
   }
@@ -55,19 +55,19 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
   ipc.handle(DESKTOP_IPC.settingsGet, { page: 'any', run: () => settingsFlow.view() })
   ipc.handle(DESKTOP_IPC.settingsSet, {
     page: 'any',
-    run: (_, { payload, sender }) => settingsFlow.changeFromPage(payload, sender),
+    run: (_, { payload, owner }) => settingsFlow.changeFromPage(payload, owner),
   })
   ipc.handle(DESKTOP_IPC.setPinned, {
     page: 'any',
     read: readPinned,
-    run: (list, { sender }) => {
-      if (pages.isInMainWindow(sender)) iconMenu.setPinned(list)
+    run: (list, { owner }) => {
+      if (pages.isInMainWindow(owner)) iconMenu.setPinned(list)
     },
   })
   ipc.handle(DESKTOP_IPC.setActivity, {
     page: 'any',
     read: readActivity,
-    run: (works, { sender }) => background.update(sender, works),
+    run: (works, { owner }) => background.update(owner, works),
   })
   ipc.handle(DESKTOP_IPC.checkUpdates, {
     page: 'any',
@@ -89,10 +89,10 @@ export function registerDesktopRoutes(ipc: Ipc, application: Application, checks
   ipc.handle(DESKTOP_IPC.setQuietHours, {
     page: 'any',
     read: (payload) => readQuietHours(payload, Date.now()),
-    run: (state, { sender }) => {
-      if (!pages.isInMainWindow(sender)) return
+    run: (state, { owner }) => {
+      if (!pages.isInMainWindow(owner)) return
       const before = quietHours.quiet(Date.now())
-      quietHours.set(sender, state)
+      quietHours.set(owner, state)
       const after = quietHours.quiet(Date.now())
       if (after !== before) log.info('heures calmes', after ? 'commencées' : 'finies')
     },

@@ -12,10 +12,10 @@ export function registerDocumentRoutes(ipc: Ipc, application: Application, check
     page: checks.codePage,
     read: membersOf,
     person: checks.clickedFor('document', 'doc.gesture'),
-    run: async ({ connId, path }, { sender }) => {
-      const folder = found(codeBridge.connections.connFolder(sender, connId), 'refused', 'Session inconnue.')
+    run: async ({ connId, path }, { owner }) => {
+      const folder = found(codeBridge.connections.connFolder(owner, connId), 'refused', 'Session inconnue.')
       const read = await documents.read(folder, path)
-      if (read.ok) return documents.open(sender, read.file)
+      if (read.ok) return documents.open(owner, read.file)
       const { message } = read
       throw new BridgeError(read.code, 'key' in message ? t(context.lang, message.key) : message.text)
     },

@@ -8,7 +8,7 @@ import type { Application } from '../application.ts'
 import { FolderPaths } from '../panels/folderPaths.ts'
 import { checksOf } from './checks.ts'
 import { SITE, testIpc } from './fixture.ts'
-import { BridgeError, type Message } from './ipc.ts'
+import { BridgeError, type Message, type SiteMessage } from './ipc.ts'
 import { registerRoutes } from './routes.ts'
 import { registerSiteRoutes } from './site.ts'
 
@@ -47,7 +47,7 @@ test('only the main frame of a page of the site is served, and every refusal rea
 test('the steps are taken in order, and the first that refuses ends the way', async () => {
   const { ipc, ask } = testIpc()
   const steps: string[] = []
-  const step = (name: string) => (message: Message) => {
+  const step = (name: string) => (message: SiteMessage) => {
     steps.push(name)
     if (message.payload === name) throw new BridgeError('stopped', asWritten(`Arrêt : ${name}`))
   }

@@ -12,12 +12,17 @@ import { log, safeUrl } from '../core/log.ts'
 /** What a page sent, and who really sent it: read as it arrives, for the frame may be gone a moment later. */
 export interface Message {
   readonly channel: string
-  /** The page's id, under which everything of it is kept. */
+  /** The id of the page that sent it. */
   readonly sender: number
   /** The address of the frame that sent, not of its page; none when the frame is gone. */
   readonly frameUrl: string | undefined
   readonly isMainFrame: boolean
   readonly payload: unknown
+}
+
+/** A message of a site's page. Everything that the application keeps for the page has the page's id as its `owner`. */
+export interface SiteMessage extends Omit<Message, 'sender'> {
+  readonly owner: number
 }
 
 export type BridgeReply =
@@ -32,29 +37,29 @@ export const refused = () => new BridgeError('refused', 'Demande refusée.')
 const isOfPanels = (channel: string) => Object.values<string>(CODE_PANELS_IPC).includes(channel)
 
 /** Lets a message pass, or throws a `BridgeError`. */
-export type Check = (message: Message) => void
+export type Check<Sent = SiteMessage> = (message: Sent) => void
 
 /** What becomes of one kind of message, in the order of these members. */
-interface Steps<Value, Answer = unknown> {
+interface Steps<Sent, Value, Answer = unknown> {
   /** Which pages may send it, beyond what holds for every sender. */
-  readonly page?: Check
+  readonly page?: Check<Sent> | 'any'
   /** The payload as a clean value; nothing when it does not read. Without a reader `run` gets none of it. */
   readonly read?: (payload: unknown) => Value | null | undefined
   /** What the person must have done for it, or how often it may come. */
-  readonly person?: Check
+  readonly person?: Check<Sent>
   /** Hands it to the component that does it. */
-  readonly run: (value: Value, message: Message) => Answer | Promise<Answer>
+  readonly run: (value: Value, message: Sent) => Answer | Promise<Answer>
 }
 
 /** A route of the site names the pages that may send it, or `any`. A forgotten `page` would otherwise admit all of them. */
-type SiteSteps<Value, Answer = unknown> = Omit<Steps<Value, Answer>, 'page'> & { readonly page: Check | 'any' }
+type SiteSteps<Value, Answer = unknown> = Steps<SiteMessage, Value, Answer> & { readonly page: Check | 'any' }
 
 /** A request without a value may be answered with anything: the page gets nothing of it. */
 type AnswerOf<Channel extends keyof Answers> = Answers[Channel] extends undefined ? unknown : Answers[Channel]
 
-async function take<Value, Answer>(
-  steps: Steps<Value, Answer> | SiteSteps<Value, Answer>,
-  message: Message,
+async function take<Sent extends SiteMessage | Message, Value, Answer>(
+  steps: Steps<Sent, Value, Answer>,
+  message: Sent,
 ): Promise<Answer> {
   if (steps.page && steps.page !== 'any') steps.page(message)
   const value = steps.read?.(message.payload) ?? undefined
@@ -85,10 +90,16 @@ export class Ipc {
     return isTrustedSender({ senderId: sender, expectedId: sender, frameUrl, isMainFrame }, origins)
   }
 
-  readonly #fromSite = (message: Message): boolean =>
-    this.#deps.isSitePage(message.sender) && this.#isFrom(this.#deps.allowedOrigins, message)
+  readonly #fromSite = (message: Message): SiteMessage | undefined => {
+    const { sender: owner, ...rest } = message
+    const isSite = this.#deps.isSitePage(owner) && this.#isFrom(this.#deps.allowedOrigins, message)
+    return isSite ? { ...rest, owner } : undefined
+  }
 
-  readonly #fromShellPage = (message: Message): boolean => this.#isFrom([SHELL_ORIGIN], message)
+  /** The message, if a page of one of the application's own origins sent it. */
+  #fromOwn(origin: string, message: Message): Message | undefined {
+    return this.#isFrom([origin], message) ? message : undefined
+  }
 
   /** A request of the site's pages. It is answered with one `BridgeReply`, never with the platform's own error. */
   handle<Channel extends keyof Answers, Value = undefined>(
@@ -97,11 +108,12 @@ export class Ipc {
   ): void {
     this.#deps.handle(channel, async (message): Promise<BridgeReply> => {
       try {
-        if (!this.#fromSite(message)) {
+        const fromSite = this.#fromSite(message)
+        if (!fromSite) {
           log.warn('pont : appel refusé (origine)', channel, safeUrl(message.frameUrl ?? ''))
           throw refused()
         }
-        return { ok: true, value: await take(steps, message) }
+        return { ok: true, value: await take(steps, fromSite) }
       } catch (error) {
         return this.#failure(channel, error)
       }
@@ -125,7 +137,8 @@ export class Ipc {
   ): void {
     this.#deps.handle(channel, async (message) => {
       try {
-        return this.#fromSite(message) ? await take(steps, message) : refusal
+        const fromSite = this.#fromSite(message)
+        return fromSite ? await take(steps, fromSite) : refusal
       } catch (error) {
         this.#drop(channel, error)
         return refusal
@@ -139,8 +152,8 @@ export class Ipc {
   }
 
   /** The same for the application's own pages. The sender is one of them; each route knows which of them it is for. */
-  onShell<Value = undefined>(channel: string, steps: Steps<Value>): void {
-    this.#on(channel, steps, this.#fromShellPage)
+  onShell<Value = undefined>(channel: string, steps: Steps<Message, Value>): void {
+    this.#on(channel, steps, (message) => this.#fromOwn(SHELL_ORIGIN, message))
   }
 
   /** A request of a panel's page. The panels answer it themselves, refusals included. */
@@ -152,12 +165,19 @@ export class Ipc {
 
   /** A message of a panel's page that nobody answers. */
   onPanel(channel: string, run: (message: Message) => void): void {
-    this.#on(channel, { run: (_, message) => run(message) }, (message) => this.#isFrom([PANELS_ORIGIN], message))
+    const steps: Steps<Message, undefined> = { run: (_, message) => run(message) }
+    this.#on(channel, steps, (message) => this.#fromOwn(PANELS_ORIGIN, message))
   }
 
-  #on<Value>(channel: string, steps: Steps<Value> | SiteSteps<Value>, mayTell: (message: Message) => boolean): void {
+  /** `accept` returns nothing for a message of a page that may not send it. */
+  #on<Sent extends SiteMessage | Message, Value>(
+    channel: string,
+    steps: Steps<Sent, Value>,
+    accept: (message: Message) => Sent | undefined,
+  ): void {
     this.#deps.on(channel, (message) => {
-      if (mayTell(message)) take(steps, message).catch((error) => this.#drop(channel, error))
+      const accepted = accept(message)
+      if (accepted) take(steps, accepted).catch((error) => this.#drop(channel, error))
     })
   }
 

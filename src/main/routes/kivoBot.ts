@@ -10,20 +10,20 @@ export function registerKivoBotRoutes(ipc: Ipc, { kivoBotPc, pages }: Applicatio
   ipc.handle(DESKTOP_IPC.kivoBotSetState, {
     page: 'any',
     read: readKivoBotState,
-    run: (state, { sender }) => {
-      if (pages.isInMainWindow(sender)) kivoBotPc.setBot(state)
+    run: (state, { owner }) => {
+      if (pages.isInMainWindow(owner)) kivoBotPc.setBot(state)
     },
   })
   ipc.handle(DESKTOP_IPC.kivoBotPcStatus, { page, run: () => kivoBotPc.status() })
   ipc.handle(DESKTOP_IPC.kivoBotPcPair, {
     page,
     person: checks.clicked(),
-    run: (_, { sender }) => kivoBotPc.pair(sender),
+    run: (_, { owner }) => kivoBotPc.pair(owner),
   })
   ipc.handle(DESKTOP_IPC.kivoBotPcUnlink, {
     page,
-    run: async (_, { sender }) => {
-      await kivoBotPc.unlink(sender)
+    run: async (_, { owner }) => {
+      await kivoBotPc.unlink(owner)
     },
   })
 }

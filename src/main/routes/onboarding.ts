@@ -4,11 +4,11 @@ import { readWelcomeRequest, WELCOME_IPC, WELCOME_PAGE } from '../../shared/onbo
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
-import { BridgeError, type Check, type Ipc, refused } from './ipc.ts'
+import { BridgeError, type Check, type Ipc, type Message, refused } from './ipc.ts'
 
 /** What the welcome page says, and the site's pages that lead to it. */
 export function registerOnboardingRoutes(ipc: Ipc, { context, gestures, onboarding, pages }: Application): void {
-  const page: Check = ({ sender, frameUrl = '' }) => {
+  const page: Check<Message> = ({ sender, frameUrl = '' }) => {
     if (!onboarding.isPage(sender) || URL.parse(frameUrl)?.pathname !== `/${WELCOME_PAGE}.html`) throw refused()
   }
   ipc.onShell(WELCOME_IPC.ready, { page, run: () => onboarding.push() })
@@ -19,13 +19,13 @@ export function registerOnboardingRoutes(ipc: Ipc, { context, gestures, onboardi
   })
 
   ipc.handle(DESKTOP_IPC.openSetup, {
-    page: ({ sender }) => {
-      if (!pages.showsCode(sender) && !pages.showsSettings(sender)) throw refused()
+    page: ({ owner }) => {
+      if (!pages.showsCode(owner) && !pages.showsSettings(owner)) throw refused()
     },
     read: readSetupStep,
     // In Code, the Enter key sends messages: it does not ask for the assistant.
-    person: ({ sender }) => {
-      if (!gestures.takePointer(sender, 'open-setup'))
+    person: ({ owner }) => {
+      if (!gestures.takePointer(owner, 'open-setup'))
         throw new BridgeError('refused', t(context.lang, 'setup.noGesture'))
     },
     run: (step) => {

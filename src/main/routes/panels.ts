@@ -34,61 +34,61 @@ function readPlace(payload: unknown) {
 /** What the site's Code page asks of the panels that lie over it, and what the pages in these ask. */
 export function registerPanelRoutes(ipc: Ipc, application: Application, checks: Checks): void {
   const { codePanels, pages } = application
-  const page: Check = ({ sender }) => {
-    if (!pages.showsCode(sender)) throw refused()
+  const page: Check = ({ owner }) => {
+    if (!pages.showsCode(owner)) throw refused()
   }
 
   ipc.handle(CODE_PANELS_IPC.mount, {
     page,
     read: readMount,
-    run: (request, { sender }) => codePanels.mount(sender, request),
+    run: (request, { owner }) => codePanels.mount(owner, request),
   })
   ipc.on(CODE_PANELS_IPC.setBounds, {
     page,
     read: readPlace,
-    run: ({ panelId, rect, radius }, { sender }) => codePanels.setBounds(sender, panelId, rect, radius),
+    run: ({ panelId, rect, radius }, { owner }) => codePanels.setBounds(owner, panelId, rect, radius),
   })
   ipc.on(CODE_PANELS_IPC.focus, {
     page,
     read: readPanel,
-    run: (panelId, { sender }) => codePanels.focus(sender, panelId),
+    run: (panelId, { owner }) => codePanels.focus(owner, panelId),
   })
   ipc.on(CODE_PANELS_IPC.unmount, {
     page: checks.mainWindow,
     read: readPanel,
-    run: (panelId, { sender }) => codePanels.unmount(sender, panelId),
+    run: (panelId, { owner }) => codePanels.unmount(owner, panelId),
   })
   ipc.handle(CODE_PANELS_IPC.openFile, {
     page,
     read: readFile,
-    run: ({ connId, path, options }, { sender }) => codePanels.openFile(sender, connId, path, options),
+    run: ({ connId, path, options }, { owner }) => codePanels.openFile(owner, connId, path, options),
   })
   ipc.handle(CODE_PANELS_IPC.reveal, {
     page,
     read: readFile,
-    run: ({ connId, path }, { sender }) => codePanels.reveal(sender, connId, path),
+    run: ({ connId, path }, { owner }) => codePanels.reveal(owner, connId, path),
   })
   ipc.handle(CODE_PANELS_IPC.newTerminal, {
     page,
     read: readConnection,
-    run: (connId, { sender }) => codePanels.newTerminal(sender, connId),
+    run: (connId, { owner }) => codePanels.newTerminal(owner, connId),
   })
   ipc.on(CODE_PANELS_IPC.setCommitMessage, {
     page,
     read: readMembers,
-    run: ({ connId, text }, { sender }) => {
+    run: ({ connId, text }, { owner }) => {
       const id = readConnId(connId)
-      if (id) codePanels.setCommitMessage(sender, id, text)
+      if (id) codePanels.setCommitMessage(owner, id, text)
     },
   })
   ipc.handle(CODE_IPC.openInstructions, {
     page: checks.codePage,
     read: membersOf,
     person: checks.clickedFor('instructions', 'code.instructionsGesture'),
-    run: ({ connId, scope }, { sender }) => {
+    run: ({ connId, scope }, { owner }) => {
       const id = readConnId(connId)
       if (!id) throw new BridgeError('refused', 'Demande invalide.')
-      return codePanels.openInstructions(sender, id, scope)
+      return codePanels.openInstructions(owner, id, scope)
     },
   })
 

@@ -23,7 +23,7 @@ export function registerQuickRoutes(
   let asking = false
 
   /** Whether the page may have what was copied; a second question while one is open counts as refused. */
-  const mayPaste = async (sender: number): Promise<boolean> => {
+  const mayPaste = async (owner: number): Promise<boolean> => {
     if (asking) return false
     asking = true
     const question = confirmOptions(
@@ -33,17 +33,17 @@ export function registerQuickRoutes(
       t(lang, 'approval.modeCancel'),
     )
     try {
-      return (await platform.showQuestion(pages.windowFor(sender), question)) === 0
+      return (await platform.showQuestion(pages.windowFor(owner), question)) === 0
     } finally {
       asking = false
     }
   }
-  const copiedText = async (sender: number): Promise<string> => {
-    if (!quickWindow.isQuickSite(sender)) {
+  const copiedText = async (owner: number): Promise<string> => {
+    if (!quickWindow.isQuickSite(owner)) {
       log.warn('fenêtre rapide : presse-papiers refusé (hors de la fenêtre rapide)')
       throw refuse('quick.clipboardOnlyQuick')
     }
-    if (!(await mayPaste(sender))) throw refuse('quick.clipboardRefused')
+    if (!(await mayPaste(owner))) throw refuse('quick.clipboardRefused')
     if (await clipboardConcealed(platform.clipboard, process.platform)) throw refuse('quick.clipboardConcealed')
     return (await platform.clipboard.readText()).trim()
   }
@@ -57,7 +57,7 @@ export function registerQuickRoutes(
         dictation.start(false)
         return
       }
-      const copied = withClipboard ? await copiedText(message.sender) : ''
+      const copied = withClipboard ? await copiedText(message.owner) : ''
       const all = quickHandOver.cut([text, copied].filter((part) => part !== '').join('\n\n'))
       if (withCapture) checks.mayCapture(message)
       const taken = withCapture ? await captureFlow.run('region', { allowText: true }) : undefined
@@ -81,6 +81,6 @@ export function registerQuickRoutes(
   })
   ipc.handle(DESKTOP_IPC.quickTakePending, {
     page: 'any',
-    run: (_, { sender }) => (quickWindow.isQuickSite(sender) && quickWindow.takePending()) || null,
+    run: (_, { owner }) => (quickWindow.isQuickSite(owner) && quickWindow.takePending()) || null,
   })
 }

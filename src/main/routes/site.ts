@@ -22,21 +22,21 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
   const { authSessions, badge, context, notifications, platform, siteLanguage, windows } = application
   const { lang, site } = context
   // A gateway that answers for the site knows nothing of its colours.
-  const noErrorPage: Check = ({ sender }) => {
-    if (windows.windowOf(sender)?.showsErrorPage) throw refused()
+  const noErrorPage: Check = ({ owner }) => {
+    if (windows.windowOf(owner)?.showsErrorPage) throw refused()
   }
   const barLabels = { create: t(lang, 'title.create'), search: t(lang, 'title.search') }
 
-  const signIn = async (address: string, sender: number): Promise<AuthOutcome> => {
+  const signIn = async (address: string, owner: number): Promise<AuthOutcome> => {
     log.info('session d’authentification', safeUrl(address))
     const outcome = await authSessions.open(address)
     log.info('session d’authentification terminée', outcome.outcome)
-    if (outcome.outcome === 'return') (windows.windowOf(sender) ?? windows.current())?.showAndFocus()
+    if (outcome.outcome === 'return') (windows.windowOf(owner) ?? windows.current())?.showAndFocus()
     return outcome
   }
-  const setTheme = (theme: SiteTheme, sender: number) => {
+  const setTheme = (theme: SiteTheme, owner: number) => {
     // The page's own window first: the others only follow.
-    const own = windows.windowOf(sender)
+    const own = windows.windowOf(owner)
     own?.strip.setSiteTheme(theme)
     for (const window of windows.all) if (window !== own) window.strip.setSiteTheme(theme)
     applyTheme(application)
@@ -45,7 +45,7 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
   ipc.handlePlainly(
     SITE.authSession,
     { outcome: 'error' },
-    { page: 'any', read: readUrlPayload, person: mayOpen, run: (address, { sender }) => signIn(address, sender) },
+    { page: 'any', read: readUrlPayload, person: mayOpen, run: (address, { owner }) => signIn(address, owner) },
   )
   ipc.on(SITE.openExternal, {
     page: 'any',
@@ -58,15 +58,15 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
   ipc.on(SITE.notify, {
     page: 'any',
     read: readNotify,
-    run: (request, { sender }) => notifications.fromSite(request, appPath(request.url, site.origin), sender),
+    run: (request, { owner }) => notifications.fromSite(request, appPath(request.url, site.origin), owner),
   })
   ipc.on(SITE.notifyClose, { page: 'any', read: readNotificationId, run: (id) => notifications.close(id) })
-  ipc.on(SITE.theme, { page: noErrorPage, read: readTheme, run: (theme, { sender }) => setTheme(theme, sender) })
-  ipc.on(SITE.ready, { page: 'any', run: (_, { sender }) => windows.windowOf(sender)?.siteReady() })
+  ipc.on(SITE.theme, { page: noErrorPage, read: readTheme, run: (theme, { owner }) => setTheme(theme, owner) })
+  ipc.on(SITE.ready, { page: 'any', run: (_, { owner }) => windows.windowOf(owner)?.siteReady() })
   ipc.on(SITE.siteLang, { page: mainWindow, read: readSiteLang, run: (spoken) => siteLanguage.seen(spoken) })
   ipc.on(SITE.titleBar, {
     page: mainWindow,
     // Whatever is no declaration takes the last one back.
-    run: (_, { sender, payload }) => windows.windowOf(sender)?.strip.setPageBar(readPageTitleBar(payload, barLabels)),
+    run: (_, { owner, payload }) => windows.windowOf(owner)?.strip.setPageBar(readPageTitleBar(payload, barLabels)),
   })
 }
