@@ -27,7 +27,9 @@ export function setCardFrame(card: boolean): void {
 /** The colour that a token has now, as six hexadecimal digits; what lies behind a see-through one is not mixed in. */
 export function probeColor(variable: string, fallback: string): string {
   const probe = document.createElement('i')
-  probe.style.cssText = `position: fixed; visibility: hidden; transition: none; color: var(${variable}, ${fallback})`
+  // In a contrast theme every text has the system's colour for texts, which would become that of a surface.
+  const bare = 'position: fixed; visibility: hidden; transition: none; forced-color-adjust: none'
+  probe.style.cssText = `${bare}; color: var(${variable}, ${fallback})`
   document.body.append(probe)
   const color = getComputedStyle(probe).color
   probe.remove()

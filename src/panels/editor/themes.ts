@@ -155,7 +155,13 @@ const PARTS: Readonly<Record<string, string>> = {
 
 const isDark = () => document.documentElement.classList.contains('dark')
 
-export const currentTheme = () => (isDark() ? 'kivo-dark' : 'kivo-light')
+export function currentTheme(): string {
+  // The component has themes of its own for the contrast themes of the system.
+  if (matchMedia('(forced-colors: active)').matches) {
+    return matchMedia('(prefers-color-scheme: dark)').matches ? 'hc-black' : 'hc-light'
+  }
+  return isDark() ? 'kivo-dark' : 'kivo-light'
+}
 
 /** Defines both themes; the one in use lies on the surface that the panel has now. */
 export function defineEditorThemes(): void {
