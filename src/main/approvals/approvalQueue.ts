@@ -7,7 +7,7 @@ import {
   mustBeComeTo,
   type RemoteOutcome,
 } from '../../shared/approvals/kinds.ts'
-import { readPermissionRequest, type Unrestricted } from '../../shared/approvals/permission.ts'
+import { accepts, readPermissionRequest, type Unrestricted } from '../../shared/approvals/permission.ts'
 import { CodedError } from '../../shared/core/codedError.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
@@ -201,8 +201,7 @@ export class ApprovalQueue {
       return false
     }
     const chosen = item.details.options.find((option) => option.optionId === optionId)
-    const accepts = chosen !== undefined && chosen.tone !== 'reject'
-    const objection = this.#objection(senderId, item, accepts, shown)
+    const objection = this.#objection(senderId, item, chosen !== undefined && accepts(chosen), shown)
     if (objection) {
       log.warn(`fenêtre d’autorisation : ${objection}`)
       // The view takes no second answer to a question until it is shown again.
@@ -217,14 +216,14 @@ export class ApprovalQueue {
   }
 
   /** Why what the person did in the view does not make this answer theirs. */
-  #objection(viewId: number, { details }: ApprovalItem, accepts: boolean, shown: Shown): string | undefined {
+  #objection(viewId: number, { details }: ApprovalItem, isYes: boolean, shown: Shown): string | undefined {
     const { gestures } = this.#deps
     const at = gestures.lastAt(viewId)
     if (at == null || this.#now() - at > GESTURE_MS) {
       return 'réponse refusée (aucun geste de la personne dans la vue)'
     }
     if (gestures.writing.hasLast) return 'réponse refusée (la personne écrivait)'
-    if (!accepts) return undefined
+    if (!isYes) return undefined
     const armed = shown.armedAt + APPROVAL_ARM_MS - ARM_TOLERANCE_MS
     const press = gestures.lastPress(viewId)
     const byKeyboard = !press || (gestures.lastKeyAt(viewId) ?? 0) > press.at
@@ -313,19 +312,14 @@ export class ApprovalQueue {
    * Rejects when too many wait already: the person has not seen the question, so this is no refusal of theirs. `unanswered`
    * is called when the question ends without an answer, which also counts as a no.
    */
-  async #confirm(
-    owner: number,
-    question: kinds.Question,
-    accepting: string,
-    unanswered?: () => void,
-  ): Promise<boolean> {
+  async #confirm(owner: number, question: kinds.Question, unanswered?: () => void): Promise<boolean> {
     if (this.#of(owner).filter(({ details }) => details.kind !== 'permission').length >= MAX_WAITING) {
       log.warn('fenêtre d’autorisation : trop de questions en attente, refusée', question.details.kind)
       throw new CodedError('busy', 'Une confirmation attend déjà votre réponse.')
     }
     const chosen = await this.#ask(owner, question)
     if (chosen === undefined) unanswered?.()
-    return chosen === accepting
+    return question.details.options.some((option) => option.optionId === chosen && accepts(option))
   }
 
   /**
@@ -363,54 +357,54 @@ export class ApprovalQueue {
   }
 
   mode(request: kinds.ModeRequest): Promise<boolean> {
-    return this.#confirm(request.owner, kinds.modeQuestion(this.#deps.lang, request), 'confirm')
+    return this.#confirm(request.owner, kinds.modeQuestion(this.#deps.lang, request))
   }
 
   keep(request: kinds.KeepRequest): Promise<boolean> {
-    return this.#confirm(request.owner, kinds.keepQuestion(this.#deps.lang, request), 'confirm')
+    return this.#confirm(request.owner, kinds.keepQuestion(this.#deps.lang, request))
   }
 
   blur(request: kinds.BlurRequest): Promise<boolean> {
-    return this.#confirm(request.owner, kinds.blurQuestion(this.#deps.lang, request), 'confirm')
+    return this.#confirm(request.owner, kinds.blurQuestion(this.#deps.lang, request))
   }
 
   async sessionDelete(request: kinds.SessionDeleteRequest): Promise<boolean> {
     if (request.titles.length === 0) return false
-    return this.#confirm(request.owner, kinds.sessionDeleteQuestion(this.#deps.lang, request), 'delete')
+    return this.#confirm(request.owner, kinds.sessionDeleteQuestion(this.#deps.lang, request))
   }
 
   trust(request: kinds.TrustQuestion, unanswered?: () => void): Promise<boolean> {
-    return this.#confirm(request.owner, kinds.trustQuestion(this.#deps.lang, request), 'trust', unanswered)
+    return this.#confirm(request.owner, kinds.trustQuestion(this.#deps.lang, request), unanswered)
   }
 
   folder(request: kinds.FolderRequest): Promise<boolean> {
-    return this.#confirm(request.owner, kinds.folderQuestion(this.#deps.lang, request), 'open')
+    return this.#confirm(request.owner, kinds.folderQuestion(this.#deps.lang, request))
   }
 
   previewOrigin(request: kinds.OriginRequest): Promise<boolean> {
-    return this.#confirm(request.owner, kinds.originQuestion(this.#deps.lang, request), 'open')
+    return this.#confirm(request.owner, kinds.originQuestion(this.#deps.lang, request))
   }
 
   previewPort(request: kinds.PortRequest): Promise<boolean> {
-    return this.#confirm(request.owner, kinds.portQuestion(this.#deps.lang, request), 'allow')
+    return this.#confirm(request.owner, kinds.portQuestion(this.#deps.lang, request))
   }
 
   pcLink({ owner }: { owner: number }): Promise<boolean> {
-    return this.#confirm(owner, kinds.pcLinkQuestion(this.#deps.lang, 'link'), 'link')
+    return this.#confirm(owner, kinds.pcLinkQuestion(this.#deps.lang, 'link'))
   }
 
   pcUnlink({ owner }: { owner: number }): Promise<boolean> {
-    return this.#confirm(owner, kinds.pcLinkQuestion(this.#deps.lang, 'unlink'), 'link')
+    return this.#confirm(owner, kinds.pcLinkQuestion(this.#deps.lang, 'unlink'))
   }
 
   setting(request: kinds.SettingRequest): Promise<boolean> {
-    return this.#confirm(request.owner, kinds.settingQuestion(this.#deps.lang, request), 'confirm')
+    return this.#confirm(request.owner, kinds.settingQuestion(this.#deps.lang, request))
   }
 
   /** Steering a session from another device. What Kivo Blur masks is not masked there: where it is on, that needs its own yes. */
   async share(request: kinds.ShareRequest): Promise<boolean> {
     const ask = (stage: 'confirm' | 'blur') =>
-      this.#confirm(request.owner, kinds.shareQuestion(this.#deps.lang, stage, request), 'confirm')
+      this.#confirm(request.owner, kinds.shareQuestion(this.#deps.lang, stage, request))
     return (await ask('confirm')) && (request.blur === 'off' || (await ask('blur')))
   }
 
@@ -418,7 +412,7 @@ export class ApprovalQueue {
   shareAttach(request: kinds.ShareAttachRequest): { answer: Promise<boolean>; drop(): void } {
     const question = kinds.shareAttachQuestion(this.#deps.lang, request)
     return {
-      answer: this.#confirm(request.owner, question, 'confirm'),
+      answer: this.#confirm(request.owner, question),
       drop: () => this.dropConn(question.connId, [question.requestId]),
     }
   }

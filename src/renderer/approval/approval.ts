@@ -1,6 +1,6 @@
 import { folderName } from '../../shared/approvals/details.ts'
 import { type ApprovalDetails, isUnrestricted } from '../../shared/approvals/kinds.ts'
-import type { ApprovalOption } from '../../shared/approvals/permission.ts'
+import { type ApprovalOption, accepts } from '../../shared/approvals/permission.ts'
 import { visible } from '../../shared/approvals/visible.ts'
 import { fillText } from '../../shared/texts/language.ts'
 import type { ApprovalState } from '../../shared/windows/localPage.ts'
@@ -43,7 +43,6 @@ let drawn: ApprovalState | undefined
 let buttons: { button: HTMLButtonElement; option: ApprovalOption }[] = []
 let armTimer: number | undefined
 
-const accepts = ({ tone }: ApprovalOption) => tone !== 'reject'
 const acceptingButton = () => buttons.find(({ option }) => accepts(option))?.button
 
 function updateButtons(): void {

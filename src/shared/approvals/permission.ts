@@ -35,6 +35,9 @@ export interface ApprovalOption {
   quiet?: true
 }
 
+/** Whether choosing this option is a yes. */
+export const accepts = ({ tone }: ApprovalOption) => tone !== 'reject'
+
 const OPTION_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const
 type OptionKind = (typeof OPTION_KINDS)[number]
 
