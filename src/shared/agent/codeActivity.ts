@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { isRpcId, type RpcId } from './codeBridge.ts'
 
-/** What single messages tell of the agent's work, and what keeps the computer awake. */
+/** Reads what the agent works on from single protocol messages, and decides what keeps the computer awake. */
 
 const BACKGROUND_UPDATE = '_kivo/background/update'
 const COMMAND_ID = /^[A-Za-z0-9_-]{1,128}$/
@@ -35,11 +35,11 @@ export function trackBackground(running: Set<string>, message: JsonRecord): bool
   return true
 }
 
-/** What a tool is about to touch, or has touched. */
+/** The files that a tool call will touch or has touched. */
 export interface ToolTouch {
   toolCallId: string
   paths: string[]
-  /** Null when the message does not tell. */
+  /** Null when the message doesn't say it. */
   writes: boolean | null
   status: (typeof TOOL_STATUSES)[number] | null
 }
@@ -62,11 +62,11 @@ function readToolCall({ toolCallId, kind, status, locations, content }: JsonReco
   }
 }
 
-/** A request for the person's permission to run a tool call. */
+/** The agent's request for permission to run a tool call. */
 export interface ToolQuestion {
   readonly requestId: RpcId
   readonly call: ToolTouch
-  /** The options that let it run. */
+  /** The ids of the options that allow the tool call. */
   readonly allowing: readonly unknown[]
 }
 
@@ -79,7 +79,7 @@ export function toolQuestion({ method, id, params }: JsonRecord): ToolQuestion |
   return { requestId: id, call, allowing }
 }
 
-/** Whether the answer to that question lets the call run. */
+/** Returns true when the person's answer to the permission request allows the tool call. */
 export function letsRun({ allowing }: ToolQuestion, { result }: JsonRecord): boolean {
   const { outcome, optionId } = recordOf(recordOf(result).outcome)
   return outcome === 'selected' && allowing.includes(optionId)
@@ -93,31 +93,31 @@ function namedPaths(entries: unknown, counts: (entry: JsonRecord) => boolean = (
   })
 }
 
-/** The request that opens a turn. */
+/** Returns the id of a request that opens a turn, or null for any other message. */
 export function promptRequestId({ method, id }: JsonRecord): RpcId | null {
   return method === 'session/prompt' && isRpcId(id) ? id : null
 }
 
-/** The request that a message answers. */
+/** Returns the id of the request that a response answers, or null when the message is no response. */
 export function responseId(message: JsonRecord): RpcId | null {
   const answers = Object.hasOwn(message, 'result') || Object.hasOwn(message, 'error')
   return answers && !Object.hasOwn(message, 'method') && isRpcId(message.id) ? message.id : null
 }
 
-/** The request that whoever sent it takes back. */
+/** Returns the id of the request that its sender cancels with this message. */
 export function cancelledRequest({ method, params }: JsonRecord): RpcId | undefined {
   const { requestId } = recordOf(params)
   return method === '$/cancel_request' && isRpcId(requestId) ? requestId : undefined
 }
 
-/** A connection that works keeps the computer awake; one that waits for the person does so for a while. */
+/** A working connection keeps the computer awake. One that only waits for the person does so for a limited time. */
 export function connHoldsAwake(conn: { computing: boolean; waitingSince: number | null }, now: number): boolean {
   return conn.computing || (conn.waitingSince !== null && now - conn.waitingSince < AWAIT_AWAKE_MS)
 }
 
 export interface KeepAwakeInput {
   enabled: boolean
-  /** How many connections hold the computer awake. */
+  /** The number of connections that keep the computer awake. */
   codeWorking: number
   recording: boolean
   kivoBot: boolean

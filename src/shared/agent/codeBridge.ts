@@ -1,18 +1,18 @@
 import { isRecord, type JsonRecord } from '../core/json.ts'
 
-/** What the main process and the bridge script of the Code page must agree on. */
+/** The limits, ids and message checks that the main process and the bridge script of the Code page share. */
 
-/** One page message to the agent, in UTF-8 bytes as well as in characters. */
+/** The limit for one message from a page to the agent. It applies to the UTF-8 bytes and to the characters. */
 export const MAX_SEND_BYTES = 2_097_152
-/** One line of an agent's output, in characters. */
+/** The limit for one line of the agent's output, in characters. */
 export const MAX_AGENT_LINE = 16_777_216
 
-/** Connections of one page, of all pages, and of one page in one folder. */
+/** The limits for connections: of one page, of all pages, and of one page in one folder. */
 export const MAX_CONNS_PER_PAGE = 6
 export const MAX_CONNS = 12
 export const MAX_CONNS_PER_FOLDER = 2
 
-/** Starts of one page in a sliding minute. */
+/** How many agents one page may start within a sliding minute. */
 export const CODE_STARTS = { withGesture: 30, withoutGesture: 15, windowMs: 60_000 } as const
 
 export const FOLDER_ID = /^f_[a-f0-9]{24}$/
@@ -20,18 +20,18 @@ export const CONN_ID = /^c_[a-f0-9]{24}$/
 export const WORKSPACE_ID = /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,127}$/
 const METHOD = /^[A-Za-z_$][A-Za-z0-9_$./-]{0,127}$/
 
-/** The error codes with which the application answers a page in place of the agent. */
+/** The error codes that the application sends to a page when it answers in place of the agent. */
 export const RPC = {
   invalidRequest: -32600,
   methodNotFound: -32601,
   invalidParams: -32602,
-  /** Taken back by whoever sent it. */
+  /** The sender cancelled its request. */
   requestCancelled: -32800,
-  /** Refused by the person, or asked again too soon after such a refusal. */
+  /** The person refused, did not answer in time, or had refused the same shortly before. */
   cancelled: -32001,
-  /** The folder is not trusted: no agent runs. */
+  /** The folder is not trusted, so no agent runs in it. */
   untrusted: -32002,
-  /** Files come back from the trash only with a fresh gesture of the person. */
+  /** Restoring files from the trash needs a fresh click or key press of the person. */
   restoreGesture: -32003,
 } as const
 
@@ -41,16 +41,16 @@ export function isRpcId(value: unknown): value is RpcId {
   return typeof value === 'string' || typeof value === 'number'
 }
 
-/** A recent folder as pages know it: never by its path. */
+/** A recent folder as pages see it. Pages never get its path. */
 export interface FolderView {
   folderId: string
   label: string
   missing?: true
 }
 
-/** How a connection ended, as its page learns it. */
+/** How a connection ended, as reported to its page. */
 export interface CodeExitInfo {
-  /** The agent's exit code; null when a signal ended it or it never started. */
+  /** The agent's exit code. Null when a signal ended the process or it never started. */
   code: number | null
   reason: 'stopped' | 'page_closed' | 'app_quit' | 'exited' | 'spawn_failed' | 'signed_out' | 'workspace_account'
   message?: string
@@ -60,7 +60,7 @@ export type OutgoingRead =
   | { ok: true; kind: 'request'; message: JsonRecord; method: string; id: RpcId }
   | { ok: true; kind: 'notification'; message: JsonRecord; method: string }
   | { ok: true; kind: 'response'; message: JsonRecord; id?: RpcId }
-  /** With the id of a request that can be answered; without one the refusal stays silent. */
+  /** `id` is set when the refused message is a request that can be answered. Without it the page gets no reply. */
   | { ok: false; reason: 'invalid' | 'too_big'; id?: RpcId }
 
 export function utf8Length(text: string): number {
@@ -91,12 +91,12 @@ export function readId(value: unknown): RpcId | undefined {
   return value
 }
 
-/** A session id that can stand in an address and in a notice, or null. */
+/** Returns a session id that is safe in a URL and in a notification, or null. */
 export function safeSessionId(value: unknown): string | null {
   return typeof value === 'string' && /^[A-Za-z0-9_.:-]{1,200}$/.test(value) ? value : null
 }
 
-/** A session as requests to the agent name it. */
+/** Accepts the ids that requests to the agent may use for a session. */
 export function isSessionId(value: unknown): value is string {
   return typeof value === 'string' && /^[A-Za-z0-9_-]{1,128}$/.test(value)
 }
@@ -105,7 +105,7 @@ export function readWorkspaceId(value: unknown): string | undefined {
   return typeof value === 'string' && WORKSPACE_ID.test(value) ? value : undefined
 }
 
-/** The protocol message that a page sends, checked in its form; what it may ask is decided after that. */
+/** Parses a page's message and validates its form. Which methods the page may call is decided later. */
 export function readOutgoing(text: unknown): OutgoingRead {
   if (typeof text !== 'string' || text === '') return invalid()
   if (text.length > MAX_SEND_BYTES || utf8Length(text) > MAX_SEND_BYTES) {
@@ -122,7 +122,7 @@ function readCall(message: JsonRecord): OutgoingRead {
   if (typeof method !== 'string' || !METHOD.test(method)) return invalid(id)
   if (Object.hasOwn(message, 'params') && !isRecord(params)) return invalid(id)
   if (!Object.hasOwn(message, 'id')) return { ok: true, kind: 'notification', message, method }
-  // Its answer could not name it.
+  // An error response needs a valid id, so this request can't be answered.
   if (id === undefined) return invalid()
   return { ok: true, kind: 'request', message, method, id }
 }
@@ -137,7 +137,10 @@ function readResponse(message: JsonRecord): OutgoingRead {
   return { ok: true, kind: 'response', message, ...withId(id) }
 }
 
-/** Reads an oversized text for the one thing that its refusal needs, unless even that would cost too much. */
+/**
+ * Returns the request id of an oversized message, so that its refusal can name it. Skips texts that cost too much to
+ * parse.
+ */
 function requestIdOf(text: string): RpcId | undefined {
   if (text.length > 4 * MAX_SEND_BYTES) return undefined
   const message = parse(text)

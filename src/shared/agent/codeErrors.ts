@@ -1,4 +1,4 @@
-/** The oldest Kivo CLI that can be held to one folder, which the Code page needs. */
+/** The oldest Kivo CLI that supports `--pin-folder`, which the Code page needs. */
 export const MIN_PIN_FOLDER_VERSION = '0.3.0'
 
 export const UNTRUSTED_MESSAGE =

@@ -4,11 +4,11 @@ import { visible } from '../approvals/visible.ts'
 import { rulesOf } from '../core/pathRules.ts'
 import { type CodeFolder, MAX_CODE_FOLDERS } from '../core/settings.ts'
 
-/** The list of recent project folders, and what can be told of them without waiting for a slow disk. */
+/** The list of recent project folders, and checks of these folders that never wait for a slow disk. */
 
 type SameFolder = (a: string, b: string) => boolean
 
-/** One text for all spellings of a folder's path: two systems take capital and small letters for the same. */
+/** Returns the same text for all spellings of a folder's path: Windows and macOS ignore upper and lower case. */
 export function folderKey(path: string, platform: string): string {
   return platform === 'win32' || platform === 'darwin' ? path.toLowerCase() : path
 }
@@ -17,7 +17,7 @@ export function sameFolder(a: string, b: string, platform: string): boolean {
   return folderKey(a, platform) === folderKey(b, platform)
 }
 
-/** The list after a folder was opened: a known one keeps its place and its spelling, a new one takes the first place. */
+/** Returns the list after a folder was opened. A known folder keeps its place and spelling, a new one comes first. */
 export function rememberFolder(
   list: readonly CodeFolder[],
   path: string,
@@ -44,7 +44,7 @@ export function keepOpenFolders(list: readonly CodeFolder[], isOpen: (path: stri
   return list.filter(({ path }) => isOpen(path))
 }
 
-/** Gives a folder's place to another one; nothing when it is not listed. */
+/** Replaces a folder in the list and keeps its place. Returns undefined when the folder is not listed. */
 export function replaceFolder(
   list: readonly CodeFolder[],
   from: string,
@@ -59,24 +59,24 @@ export function replaceFolder(
     .map((folder) => (folder === old ? { path: to, lastOpened: time } : folder))
 }
 
-/** The last opened first, as menus show them. */
+/** Returns the folders in the order of menus: the last opened first. */
 export function recentMenuOrder(list: readonly CodeFolder[]): CodeFolder[] {
   return list.toSorted((a, b) => b.lastOpened - a.lastOpened)
 }
 
 const MAX_LABEL = 256
 
-/** A name as a page may show it. */
+/** Returns a name that a page may show: hidden characters are made visible, and long names are cut. */
 export function displayName(name: string): string {
   return visible(name).text.slice(0, MAX_LABEL)
 }
 
-/** The last name of a path, or the whole path when it has none. */
+/** Returns the last name of a path, or the whole path when it has none. */
 export function lastName(path: string, platform: string): string {
   return rulesOf(platform).basename(path) || path
 }
 
-/** What a folder is called among the others of the list: by its name, and by its parent's when another has the same. */
+/** Returns a folder's label: its name, followed by its parent's name when another listed folder has the same name. */
 export function folderLabel(path: string, list: readonly CodeFolder[], platform: string): string {
   const { basename, dirname } = rulesOf(platform)
   const name = lastName(path, platform)
@@ -85,7 +85,7 @@ export function folderLabel(path: string, list: readonly CodeFolder[], platform:
   return displayName(parent ? `${name} (${parent})` : name)
 }
 
-/** Whether looking at a folder may mean waiting for another computer. */
+/** Returns true when reading the folder may have to wait for another computer. */
 export function isNetworkFolder(
   path: string,
   platform: string,
@@ -100,9 +100,9 @@ type FolderState = 'present' | 'missing' | 'unknown'
 
 export interface FolderCheck {
   check(path: string): Promise<FolderState>
-  /** Drops what is known of a folder that was removed, moved or replaced. */
+  /** Drops the cached state of a folder that was removed, moved or replaced. */
   forget(path: string): void
-  /** How many questions the system has not answered yet. */
+  /** The number of calls to the file system that are still pending. */
   inFlight(): number
 }
 
@@ -120,15 +120,15 @@ const FOLDER_CHECK_TTL_MS = 5000
 const FOLDER_CHECKS_IN_FLIGHT = 2
 const MAX_KNOWN_STATES = 64
 
-/** No such path, or one that goes through a file. */
+/** True when the path doesn't exist or leads through a file. */
 function isGoneError(error: unknown): boolean {
   const code = error instanceof Error && 'code' in error ? error.code : undefined
   return code === 'ENOENT' || code === 'ENOTDIR'
 }
 
 /**
- * Looks whether folders still exist, without ever touching the network and without keeping anybody waiting: a question to
- * a sleeping disk cannot be taken back, so only a few are open at a time.
+ * Checks whether folders still exist. It never touches the network, and callers never wait longer than the timeout. A
+ * call to a sleeping disk can't be cancelled, so only a few may be pending at a time.
  */
 export function createFolderCheck(deps: FolderCheckDeps): FolderCheck {
   const { stat, network, now = Date.now } = deps
@@ -179,8 +179,7 @@ export function createFolderCheck(deps: FolderCheckDeps): FolderCheck {
 }
 
 /**
- * The states of all these folders, one after the other as far as the check has room, and in no more time than one answer
- * may take. What was not reached is unknown.
+ * Returns the states of all these folders within `timeoutMs`. A folder that could not be checked in time is "unknown".
  */
 export async function checkFolders(
   folders: FolderCheck,
@@ -195,7 +194,7 @@ export async function checkFolders(
       states[at] = await folders.check(path)
     }
   }
-  // A question that never got its answer keeps its place.
+  // A call that is still pending keeps its slot.
   const room = Math.max(1, FOLDER_CHECKS_IN_FLIGHT - folders.inFlight())
   await Promise.race([Promise.all(Array.from({ length: room }, work)), wait(timeoutMs, undefined, { ref: false })])
   left.length = 0

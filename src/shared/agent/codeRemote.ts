@@ -4,8 +4,8 @@ import { isRpcId, isSessionId, type RpcId } from './codeBridge.ts'
 import { isPermissionMode, type PermissionMode } from './codeSettings.ts'
 
 /**
- * Steering a session from another device: what the application and the agent say to each other about it. Nothing of the
- * steering itself passes through the application.
+ * Remote control of a session from another device: the messages about it between the application and the agent. The
+ * remote control itself doesn't pass through the application.
  */
 
 export const REMOTE_CHECK = '_kivo/remote/check'
@@ -26,33 +26,33 @@ const MAX_TEXT = 300
 export interface RemoteState {
   sessionId: string | null
   state: (typeof STATES)[number]
-  /** The page that wants to steer, by the number that the answer must carry. */
+  /** The number of the remote page that asks to connect. The application's answer must repeat it. */
   attach?: number
   client?: string
   reason?: (typeof REASONS)[number]
   message?: string
 }
 
-/** A connection whose session can be steered. */
+/** A connection whose session can be controlled from another device. */
 export interface RemoteView extends RemoteState {
   connId: string
-  /** Permission requests that were answered on the other device. */
+  /** The number of permission requests that were answered on the other device. */
   remoteAnswers: number
   notice?: { text: string; at: number }
 }
 
-/** Only the application speaks with the agent about this: such a message of a page is refused. */
+/** True for the messages that only the application may exchange with the agent. A page that sends one is refused. */
 export function isRemoteMethod(method: unknown): boolean {
   return typeof method === 'string' && method.startsWith('_kivo/remote/')
 }
 
-/** Where the site's server joins an agent with the page that steers it. */
+/** The server path that connects an agent with the remote page that controls it. */
 const RELAY_PATH = /\/code\/rc(?:\/|$)/
 const MAX_DECODINGS = 4
 
 /**
- * Whether a page would reach the page's side of that server with this socket. The path is judged as a careless server may
- * read it, for no spelling of it may slip through.
+ * Returns true when a page would connect to the remote page's side of the relay with this WebSocket address. The path
+ * is decoded repeatedly, because a lenient server may accept any spelling of it.
  */
 export function isRelaySocket(address: unknown): boolean {
   const url = typeof address === 'string' ? URL.parse(address) : null
@@ -70,7 +70,7 @@ export function isRelaySocket(address: unknown): boolean {
   return RELAY_PATH.test(path.replace(/[\\/]+/g, '/').toLowerCase())
 }
 
-/** A text from outside as one line without hidden characters. */
+/** Returns untrusted text as one line without hidden characters, cut to `max`. */
 function line(value: unknown, max: number): string {
   if (typeof value !== 'string') return ''
   return value
@@ -120,13 +120,13 @@ export function readRemoteNotice(message: JsonRecord): { sessionId: string | nul
   return params && text ? { sessionId: sessionOf(params), text } : undefined
 }
 
-/** A request of the agent that needs no answer any more. */
+/** Returns the id of the agent's request that needs no answer any more. */
 export function withdrawnRequest({ method, params }: JsonRecord): RpcId | undefined {
   const { requestId } = recordOf(params)
   return method === '_kivo/permission/withdrawn' && isRpcId(requestId) ? requestId : undefined
 }
 
-/** A permission request that the person answered on the other device. */
+/** Returns the answer that the person gave on the other device, or undefined for any other message. */
 export function readRemoteAnswer(message: JsonRecord): { requestId: RpcId; outcome: RemoteOutcome } | undefined {
   const requestId = withdrawnRequest(message)
   const { by, outcome } = recordOf(message.params)
@@ -138,7 +138,7 @@ type RemoteCheck =
   | { ok: true; mode: PermissionMode; blur: string; active: string | null }
   | { ok: false; reason: string; message: string }
 
-/** Whether the agent would let a session be steered, and what the person must know of that session. */
+/** Parses the agent's reply about sharing a session: allowed, with the facts that the person must know, or refused. */
 export function readCheck(reply: JsonRecord | null): RemoteCheck | undefined {
   if (isRecord(reply?.error)) {
     const { message, data } = reply.error
@@ -155,14 +155,17 @@ export function readCheck(reply: JsonRecord | null): RemoteCheck | undefined {
 const NOTICE_SHOWN_MS = 8000
 type Shown = 'confirming' | 'attached' | 'reconnecting' | 'waiting'
 
-/** How far sessions are steered from another device, as a window and the tray show it; "" for not at all. */
+/** The state of remote control as a window and the tray show it. "" means that no session is shared. */
 export interface RemoteIndicator {
   readonly state: Shown | ''
   readonly client?: string
   readonly notice?: string
 }
 
-/** What a window tells of its page's connections: the state that matters most, and the newest notice for a while. */
+/**
+ * Returns what a window shows for its page's connections: the most important state, and the newest notice for 8
+ * seconds.
+ */
 export function remoteIndicator(views: readonly RemoteView[], now: number): RemoteIndicator {
   const live = views.filter(({ state }) => state !== 'stopped')
   const notice = live

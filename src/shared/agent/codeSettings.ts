@@ -2,13 +2,13 @@ import type { AgentMode } from '../approvals/kinds.ts'
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { isSessionId } from './codeBridge.ts'
 
-/** How far an agent may go on its own in a session, and how much it hides from the models: its settings, as it tells them. */
+/** The agent's own settings: how far it may act without asking, and how much data it hides from the models. */
 
-/** From the most careful mode to the freest. */
+/** The permission modes, from the most careful to the freest. */
 const MODES = ['ask', 'edits', 'auto', 'unrestricted'] as const satisfies readonly (AgentMode | 'ask')[]
 export type PermissionMode = (typeof MODES)[number]
 
-/** How strongly each level protects; the first two only watch. */
+/** How strongly each level protects. `off` and `detect` hide nothing. */
 const BLUR_RANK = { off: 0, detect: 0, secrets: 1, redact: 2, strict: 3 } as const
 export type BlurLevel = keyof typeof BLUR_RANK
 
@@ -27,12 +27,12 @@ function isBlurLevel(value: unknown): value is BlurLevel {
   return typeof value === 'string' && Object.hasOwn(BLUR_RANK, value)
 }
 
-/** The application's own part of a message: agent and application add to the protocol there. */
+/** Returns the `_meta.kivo` record, where the application and the agent extend the protocol. */
 function kivoOf(holder: unknown): JsonRecord {
   return recordOf(recordOf(recordOf(holder)._meta).kivo)
 }
 
-/** Whether a message asks for another permission mode, known or not. */
+/** Returns true when a message requests another permission mode, even an unknown one. */
 export function changesMode({ method, params }: JsonRecord): boolean {
   return method === 'session/set_config_option' && recordOf(params).configId === MODE_OPTION
 }
@@ -43,15 +43,15 @@ export function readModeChange(message: JsonRecord): { sessionId: string; mode: 
 }
 
 /**
- * Whether a mode makes the agent more careful than it is now, and than the application last let it be: the agent may not
- * have taken the last change yet.
+ * Returns true when the target mode is more careful than the agent's current mode and than the last mode that the
+ * application sent. The agent may not have applied that last change yet.
  */
 export function isModeDescent(target: PermissionMode, now?: PermissionMode, sent: PermissionMode | undefined = now) {
   const below = (mode: PermissionMode) => MODES.indexOf(target) < MODES.indexOf(mode)
   return now !== undefined && sent !== undefined && below(now) && below(sent)
 }
 
-/** What an agent message says of its autonomous modes, if anything. */
+/** Returns whether the agent's message allows autonomous modes, or undefined when it doesn't say so. */
 export function readAutonomy(message: JsonRecord): 'allowed' | 'denied' | undefined {
   const lists = [recordOf(message.result).configOptions, recordOf(recordOf(message.params).update).configOptions]
   for (const options of lists) {
@@ -65,13 +65,13 @@ export function readAutonomy(message: JsonRecord): 'allowed' | 'denied' | undefi
   return undefined
 }
 
-/** Whether an agent, in its answer to `initialize`, offers the settings that are asked and changed here. */
+/** Returns true when the agent's response to `initialize` announces support for these settings. */
 export function announcesCodeSettings({ result }: JsonRecord): boolean {
   const { codeSettings } = kivoOf(recordOf(result).agentCapabilities)
   return Number.isInteger(codeSettings) && Number(codeSettings) >= 1
 }
 
-/** A request to keep the session's mode for the next sessions of the folder, or to keep it no longer. */
+/** Reads a request to keep the session's mode for the folder's next sessions, or to stop keeping it. */
 export function readKeepRequest({ method, params }: JsonRecord): { sessionId: string; keep: boolean } | undefined {
   const { sessionId, keep } = recordOf(params)
   return method === PERMISSION_KEEP && isSessionId(sessionId) && typeof keep === 'boolean'
@@ -79,7 +79,7 @@ export function readKeepRequest({ method, params }: JsonRecord): { sessionId: st
     : undefined
 }
 
-/** A request for another level in the folder; null goes back to its default. */
+/** Reads a request to change the folder's blur level. Null restores the folder's default. */
 export function readBlurFolderRequest({ method, params }: JsonRecord): { level: BlurLevel | null } | undefined {
   const { level } = recordOf(params)
   return method === BLUR_FOLDER && (level === null || isBlurLevel(level)) ? { level } : undefined
@@ -87,7 +87,7 @@ export function readBlurFolderRequest({ method, params }: JsonRecord): { level: 
 
 interface PermissionStatus {
   mode: PermissionMode
-  /** The folder keeps this mode for its next sessions. */
+  /** True when the folder's next sessions start in this mode. */
   keep: boolean
   keptMode: PermissionMode | null
   autonomous: 'allowed' | 'denied'
@@ -105,9 +105,9 @@ export function readPermissionStatus(reply: JsonRecord | null): PermissionStatus
 }
 
 interface BlurStatus {
-  /** In force now. */
+  /** The level in force. */
   level: BlurLevel
-  /** The folder's own, and what it has without one. */
+  /** The folder's own level, or null when it uses `folderDefault`. */
   folderLevel: BlurLevel | null
   folderDefault: BlurLevel
 }
@@ -119,7 +119,9 @@ export function readBlurStatus(reply: JsonRecord | null): BlurStatus | undefined
   return { level, folderLevel: isBlurLevel(folderLevel) ? folderLevel : null, folderDefault }
 }
 
-/** The protection that the person counts on: the stronger of what is in force and what the folder has on record. */
+/**
+ * Returns the protection that the person relies on: the stronger of the current level and the folder's stored level.
+ */
 export function blurFloor({ level, folderLevel, folderDefault }: BlurStatus): BlurLevel {
   const recorded = folderLevel ?? folderDefault
   return BLUR_RANK[recorded] > BLUR_RANK[level] ? recorded : level
@@ -129,7 +131,7 @@ export function blurLowers(wanted: BlurLevel | null, status: BlurStatus): boolea
   return BLUR_RANK[wanted ?? status.folderDefault] < BLUR_RANK[blurFloor(status)]
 }
 
-/** A message without the marks by which the application tells the agent that the person agreed. */
+/** Removes the marks that tell the agent that the person agreed. Only the application may set them. */
 export function withoutAppConfirm(message: JsonRecord): JsonRecord {
   const { appConfirm, confirmedMode, ...kivo } = kivoOf(message.params)
   return appConfirm === undefined && confirmedMode === undefined ? message : withKivo(message, kivo)
@@ -139,7 +141,7 @@ export function withAppConfirm(message: JsonRecord, appConfirm: string): JsonRec
   return withKivo(message, { ...kivoOf(message.params), appConfirm })
 }
 
-/** Names the mode that the person saw when they agreed to keep it. */
+/** Adds the mode that the person saw when they agreed to keep it. */
 export function withConfirmedMode(message: JsonRecord, confirmedMode: PermissionMode): JsonRecord {
   return withKivo(message, { ...kivoOf(message.params), confirmedMode })
 }

@@ -5,11 +5,11 @@ import { isInsideRoot, rulesOf } from '../core/pathRules.ts'
 import type { RefusalText } from '../texts/refusals.ts'
 import { RPC } from './codeBridge.ts'
 
-/** Messages that open a session, with its folder and outside tools, and those that name a folder. */
+/** The methods that open a session, and below them all methods that name a folder. */
 const OPENING_METHODS = ['session/new', 'session/load', 'session/resume', 'session/fork']
 const CWD_METHODS = [...OPENING_METHODS, 'session/list']
 
-/** Whether the agent begins to work in its folder, or goes on there. */
+/** Returns true when the method starts or continues a session, so that the agent works in its folder. */
 export function opensSession(method: string): boolean {
   return OPENING_METHODS.includes(method)
 }
@@ -17,8 +17,7 @@ export function opensSession(method: string): boolean {
 type Confined = { ok: true; message: JsonRecord } | { ok: false; code: number; error: RefusalText }
 
 /**
- * A page's message as the agent may see it: bound to the folder of its connection, whatever the page wrote. The page's
- * own object stays as it is.
+ * Returns a copy of the page's message that is confined to the folder of its connection, or the reason to refuse it.
  */
 export function confineToFolder(message: JsonRecord, folder: string): Confined {
   const { method } = message
@@ -37,7 +36,7 @@ export function confineToFolder(message: JsonRecord, folder: string): Confined {
   return { ok: true, message: given || Object.keys(params).length > 0 ? { ...message, params } : message }
 }
 
-/** An agent reads files and runs commands itself, under its own rules: never through the page. */
+/** The agent reads files and runs commands itself, under its own rules, so the page may not offer to do it. */
 function allowedCapabilities(given: unknown): JsonRecord {
   const elicitation = keptElicitation(given)
   return {
@@ -47,7 +46,7 @@ function allowedCapabilities(given: unknown): JsonRecord {
   }
 }
 
-/** The one thing that a page may offer the agent: to show its questions as a form. */
+/** Keeps the only capability that a page may offer the agent: showing its questions as a form. */
 function keptElicitation(clientCapabilities: unknown): { form: JsonRecord } | undefined {
   const elicitation = recordOf(clientCapabilities).elicitation
   return isRecord(elicitation) && isRecord(elicitation.form) ? { form: {} } : undefined
@@ -62,7 +61,7 @@ function promptRefusal(prompt: unknown, folder: string): RefusalText | null {
   return null
 }
 
-/** Why a part of a prompt may not reach the agent, or null. */
+/** Returns why a block of a prompt may not reach the agent, or null when it may. */
 export function promptBlockRefusal(block: unknown, folder: string): RefusalText | null {
   if (!isRecord(block)) return 'Bloc de message invalide.'
   const { type, data, uri } = block

@@ -1,17 +1,17 @@
-/** What the agent does in one window; only the application fills it. */
+/** What the agents of one window do. Only the application sets it, never the page. */
 export interface KivoActivity {
-  /** Connections with a turn, a permission or a question in progress. */
+  /** The number of connections with an open turn, permission request or question. */
   working?: number
-  /** Permissions and questions that wait for the person. */
+  /** The number of permission requests and questions that wait for the person. */
   waiting?: number
   places?: readonly KivoPlace[]
-  /** The computer is kept awake for it. */
+  /** True while the application keeps the computer awake for the agents. */
   awake?: boolean
 }
 
 export interface KivoPlace {
   name: string
-  /** It waits for a permission, or only has questions. */
+  /** `waiting` means for a permission; `asking` means that only questions are open. */
   state: 'waiting' | 'asking' | 'working'
 }
 
@@ -19,9 +19,9 @@ interface KivoLabels {
   working: string
   waiting: string
   asking: string
-  /** With `{count}`. */
+  /** Contains `{count}`. */
   folders: string
-  /** With `{folder}`. */
+  /** The three `place…` texts contain `{folder}`. */
   placeWorking: string
   placeWaiting: string
   placeAsking: string
@@ -40,7 +40,7 @@ export function sameActivity(a: KivoActivity | null, b: KivoActivity | null): bo
   return facts(a) === facts(b)
 }
 
-/** What the title strip says of the agent: where it waits for the person, or else where it works. */
+/** Returns what the title bar shows about the agents: where they wait for the person, or else where they work. */
 export function kivoIndicator(activity: KivoActivity | null, labels: KivoLabels): KivoIndicator {
   const waiting = (activity?.waiting ?? 0) > 0
   if (!activity || (!waiting && !((activity.working ?? 0) > 0))) return { state: '', text: '', title: '' }
@@ -51,7 +51,7 @@ export function kivoIndicator(activity: KivoActivity | null, labels: KivoLabels)
   const head = waiting ? (asks ? labels.asking : labels.waiting) : labels.working
   const text = where ? `${head} · ${where}` : head
   const ofPlace = { waiting: labels.placeWaiting, asking: labels.placeAsking, working: labels.placeWorking }
-  // A function, since a folder may be called `$&`.
+  // `replace` takes a function here, because `$&` in a folder's name would otherwise be expanded.
   const lines = places.map(({ name, state }) => ofPlace[state].replace('{folder}', () => name))
   if (activity.awake && labels.awake) lines.push(labels.awake)
   return { state: waiting ? 'waiting' : 'working', text, title: lines.join('\n') || text }

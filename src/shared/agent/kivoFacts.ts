@@ -1,14 +1,16 @@
 import { HELP_URL } from '../config.ts'
 import { type JsonRecord, recordOf } from '../core/json.ts'
 
-/** What the application knows of Kivo CLI: the versions that open its features, its arguments, and what it prints. */
+/** What the application knows about Kivo CLI: minimum versions of its features, its arguments and its output. */
 
-/** Where people read how to install and use Kivo CLI. */
+/** The help page about installing and using Kivo CLI. */
 export const KIVO_INSTALL_URL = new URL('/kivo-cli', HELP_URL).href
 
-/** The oldest agent that takes `--workspace` in protocol mode; older ones are switched beforehand. */
+/**
+ * The oldest agent that accepts `--workspace` in protocol mode. Older agents switch their workspace before they start.
+ */
 export const MIN_ACP_WORKSPACE_VERSION = '0.4.1'
-/** The oldest agent that knows the unrestricted mode and how to lock it again. */
+/** The oldest agent that supports the unrestricted mode and can lock it again. */
 export const MIN_UNRESTRICTED_VERSION = '0.6.7'
 
 export type KivoAccountStatus =
@@ -17,16 +19,16 @@ export type KivoAccountStatus =
   | {
       state: 'ready'
       version: string
-      /** The name of the workspace and its plan, or nothing. */
+      /** The workspace's name and plan, or an empty text. */
       workspace: string
-      /** What the account may do with the agent, or nothing. */
+      /** What the account may do with the agent, or an empty text. */
       access: string
       email?: string
       userId?: string
       cliStatus?: string
     }
 
-/** The arguments of protocol mode. */
+/** Returns the command line arguments that start the agent in protocol mode. */
 export function acpArgs(workspaceId?: string, allowUnrestricted = false): string[] {
   return [
     'acp',
@@ -36,7 +38,7 @@ export function acpArgs(workspaceId?: string, allowUnrestricted = false): string
   ]
 }
 
-/** The text without colours, window titles and other controls of a terminal; tabs and line feeds stay. */
+/** Removes colours, window titles and other terminal control codes. Tabs and line feeds stay. */
 export function plainText(text: string): string {
   return text
     .replace(/\x1b\[[\d;?]*[A-Za-z]/g, '')
@@ -51,7 +53,7 @@ function linesOf(text: string): string[] {
     .filter((line) => line !== '')
 }
 
-/** A line that the agent writes for the application: the person never sees it. */
+/** Returns true for a line that the agent writes for the application. The person never sees it. */
 export function isMachineLine(line: string): boolean {
   return /^KIVO_[A-Z][A-Z_]*(?:\s|$)/.test(plainText(line).trim())
 }
@@ -60,7 +62,7 @@ export function parseVersion(output: string): string | null {
   return /Kivo CLI\s+v?(\d+\.\d+\.\d+(?:[-+][\w.]+)?)/.exec(plainText(output))?.[1] ?? null
 }
 
-/** A test version counts as the release that it prepares. */
+/** Compares two versions by their numbers. A pre-release counts as the release that it prepares. */
 export function versionAtLeast(version: string, min: string): boolean {
   const own = version.split(/[.-]/).map(leadingNumber)
   const wanted = min.split('.').map(leadingNumber)
@@ -83,7 +85,7 @@ function isEmail(text: string): boolean {
   return text.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)
 }
 
-/** The account as older agents print it, in words. `output` is all that the agent printed. */
+/** Parses the account status that older agents print as plain text. `output` is everything that the agent printed. */
 export function parseWhoami(version: string, exitCode: number | null, output: string): KivoAccountStatus {
   const lines = linesOf(output)
   const signedOut = /^Non connecté|refuse cette session|expirée/i
@@ -113,7 +115,7 @@ function workspaceText(name: string, plan: string): string {
   return name && plan ? `${name} · ${plan}` : name
 }
 
-/** The account as recent agents print it. Null when no line holds one: the agent is older, or failed. */
+/** Parses the account status that recent agents print as JSON. Returns null when no line holds one. */
 export function parseWhoamiJson(version: string, output: string): KivoAccountStatus | null {
   const account = linesOf(output)
     .reverse()
@@ -147,17 +149,17 @@ function readAccountLine(line: string): JsonRecord | undefined {
   }
 }
 
-/** A text of the account record as it may be used, or the empty text. */
+/** Returns a valid text from the account record, or an empty text. */
 function field(value: unknown, max: number, pattern = /^/): string {
   if (typeof value !== 'string' || value.length > max || /[\0-\x1f]/.test(value)) return ''
   return pattern.test(value) ? value : ''
 }
 
-/** Stack traces and source excerpts: lines for the agent's developers. */
+/** Matches stack traces and source excerpts, which only help the agent's developers. */
 const TRACE_LINE = /^at\s|^\^|node_modules|\.[cm]?[jt]sx?:\d/
 const STATUS_GLYPHS = /^(?:[!✗✘×⚠✓✔›>•*]\ufe0f?\s*)+/u
 
-/** The last things that a failed agent said, in a form that can be shown to the person. */
+/** Returns the last lines that a failed agent printed, cleaned up for the person. */
 export function launcherMessage(stderr: string): string {
   return linesOf(stderr)
     .filter((line) => !TRACE_LINE.test(line) && !isMachineLine(line))
@@ -168,12 +170,12 @@ export function launcherMessage(stderr: string): string {
     .slice(0, 600)
 }
 
-/** The workspace that the site has open belongs to another account than the agent's. */
+/** Returns true when the workspace that is open on the site belongs to another account than the agent's. */
 export function isWorkspaceAccountRefusal(stderr: string): boolean {
   return /n[’']est pas l[’']un des v[ôo]tres|is not one of yours/i.test(plainText(stderr))
 }
 
-/** Why the agent wants a sign-in; null when it does not ask for one in so many words. */
+/** Returns why the agent requests a sign-in, or null when it prints no such request. */
 export function loginReason(stderr: string): string | null {
   const line = linesOf(stderr).find((candidate) => NEEDS_LOGIN_LINE.test(candidate))
   if (line === undefined) return null
@@ -181,14 +183,14 @@ export function loginReason(stderr: string): string | null {
   return /^[a-z_]{1,40}$/.test(word) ? word : 'other'
 }
 
-/** Older agents ask for the sign-in in these words only. */
+/** The phrases with which older agents ask for a sign-in. */
 const OLDER_LOGIN_PHRASES = /Connexion Kivo AI requise|kivo login|Session Kivo AI expirée|refuse cette session/i
 
 export function needsLogin(stderr: string): boolean {
   return loginReason(stderr) !== null || OLDER_LOGIN_PHRASES.test(plainText(stderr))
 }
 
-/** The file of the person's own instructions, where the agent itself looks for it with this environment. */
+/** Returns the path of the person's own instructions file, as the agent resolves it in this environment. */
 export function kivoPersonalInstructions(
   env: Readonly<Record<string, string | undefined>>,
   platform: string,

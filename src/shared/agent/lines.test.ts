@@ -4,7 +4,7 @@ import { encodeLine, LineDecoder, parseLine, parseStart } from './lines.ts'
 
 const MIB = 1_048_576
 
-/** Pushes the text in pieces of the size in which a pipe delivers it. */
+/** Pushes the text in chunks of the size that a pipe delivers. */
 function pushPieces(decoder: LineDecoder, text: string, size = 65_536): object[] {
   const objects: object[] = []
   for (let at = 0; at < text.length; at += size) objects.push(...decoder.push(text.slice(at, at + size)))
@@ -86,6 +86,6 @@ test('held text is not searched again with every piece that comes', () => {
   const objects = pushPieces(new LineDecoder(), text, 4096)
   const { user, system } = process.cpuUsage(before)
   assert.equal(objects.length, 1)
-  // Some 50 ms; many seconds when each of the 3,000 pieces has the whole line searched.
+  // It takes about 50 ms, but many seconds if each of the 3,000 chunks causes a search of the whole line.
   assert.ok(user + system < 1_000_000, `${(user + system) / 1000} ms of processor time`)
 })

@@ -1,13 +1,13 @@
 import type { JsonRecord } from '../core/json.ts'
 
-/** The longest unfinished line that a decoder holds, in characters. */
+/** The default limit for an unfinished line, in characters. */
 const MAX_LINE = 33_554_432
-/** How much is kept of a line that is too long: enough to tell what it was. */
+/** How many characters of an oversized line are kept, to find out which message it was. */
 const KEPT_START = 1024
-/** The short members that stand before the long one, and the name of that. */
+/** Matches the short members at the start of a message and the name of the member that follows them. */
 const MESSAGE_START = /^\s*\{(?:\s*"(?:jsonrpc|id|method)"\s*:\s*(?:"(?:[^"\\]|\\.)*"|-?\d+)\s*,)+\s*"\w+"/
 
-/** The object that one line holds; nothing for blank lines, lists, plain text and broken JSON. */
+/** Parses the object in one line. Returns undefined for blank lines, lists, plain text and broken JSON. */
 export function parseLine(line: string): JsonRecord | undefined {
   const text = line.trim()
   if (!text.startsWith('{')) return undefined
@@ -18,21 +18,21 @@ export function parseLine(line: string): JsonRecord | undefined {
   }
 }
 
-/** The message that such a text begins, with null in place of its first long member and nothing after it. */
+/** Parses the start of a cut message. Its first long member becomes null, and everything after it is lost. */
 export function parseStart(text: string): JsonRecord | undefined {
   const start = MESSAGE_START.exec(text)
   return start ? parseLine(`${start[0]}:null}`) : undefined
 }
 
-/** One message as one line. JSON escapes the line feeds inside texts, so the only raw one ends the line. */
+/** Encodes a message as one line. JSON escapes the line feeds inside texts, so the only raw one ends the line. */
 export function encodeLine(message: object): string {
   return `${JSON.stringify(message)}\n`
 }
 
-/** Turns the text that an agent prints, in whatever pieces it comes, into the objects it holds, one a line. */
+/** Decodes the agent's output into objects, one per line. The chunks may split the lines anywhere. */
 export class LineDecoder {
   readonly #maxLine: number
-  /** The line that has not ended yet. It is only appended to, never searched again: long lines come in many pieces. */
+  /** The unfinished line. It is only appended to and never searched again, because a long line comes in many chunks. */
   #held = ''
   #skipping = false
   #skipped = 0
@@ -42,12 +42,14 @@ export class LineDecoder {
     this.#maxLine = maxLine
   }
 
-  /** How many lines were thrown away, each time the held text grew too long included. */
+  /** The number of dropped lines. A line counts again each time its held text exceeds the limit. */
   get skipped(): number {
     return this.#skipped
   }
 
-  /** How the line began that the last push threw away because of its length; told once. */
+  /**
+   * Returns the start of the line that the last push dropped because of its length. A second call returns undefined.
+   */
   takeLostStart(): string | undefined {
     const start = this.#lostStart
     this.#lostStart = undefined
@@ -62,7 +64,7 @@ export class LineDecoder {
       start = end + 1
       this.#held = ''
       if (this.#skipping) {
-        // The tail of a line that was counted when its beginning was thrown away.
+        // This is the end of a dropped line, which was counted when its start was dropped.
         this.#skipping = false
         continue
       }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type ToggleSteps, toggleUnrestricted } from './unrestricted.ts'
 
-/** A switch whose steps are written down; `answers` takes the place of some of them. */
+/** Builds a switch that records its steps. `answers` replaces some of them. */
 function desk(on: boolean, answers: Partial<ToggleSteps> = {}) {
   const done: string[] = []
   let now = on

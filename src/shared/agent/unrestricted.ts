@@ -1,14 +1,14 @@
-/** The mode in which the agent asks for nothing: how the person unlocks it for the whole application, and locks it again. */
+/** Locks and unlocks the unrestricted mode, in which the agent asks for no permission, for the whole application. */
 
-/** Whether the installed agent knows the mode. */
+/** Whether the installed agent supports the unrestricted mode. */
 export type UnrestrictedSupport = 'ok' | 'old' | 'missing'
-/** What became of turning back the folders that kept the mode. */
+/** The result of resetting the folders that start in the unrestricted mode. */
 export type ResetResult = 'done' | 'failed' | Exclude<UnrestrictedSupport, 'ok'>
 
 export type ToggleOutcome =
   | 'unchanged'
   | 'locked'
-  /** Locked, though some folders still keep the mode. */
+  /** The mode is locked, but some folders still have it as their stored mode. */
   | 'locked_kept'
   | 'unlocked'
   | 'unsupported'
@@ -18,23 +18,23 @@ export type ToggleOutcome =
 export interface ToggleSteps {
   get(): boolean
   set(on: boolean): void
-  /** Asks the person, after the warning. */
+  /** Shows the warning and asks the person to confirm. */
   ask(): Promise<boolean>
-  /** Ends the agents that may use the mode. */
+  /** Stops the agents that may use the mode. */
   lock(): void
   reset(): Promise<ResetResult>
   support(): Promise<UnrestrictedSupport>
-  /** Notes whether turning back the folders is still owed. */
+  /** Stores whether the folders must still be reset. */
   cleanup(pending: boolean): void
 }
 
-/** Locks or unlocks. A step that fails counts as a refusal. */
+/** Locks or unlocks the mode. A step that throws counts as a refusal. */
 export async function toggleUnrestricted(want: boolean, steps: ToggleSteps): Promise<ToggleOutcome> {
   const { get, set, ask, lock, reset, support, cleanup } = steps
   if (want === get()) return 'unchanged'
   const turnedBack = async () => (await reset().catch(() => 'failed')) === 'done'
   if (!want) {
-    // First, and with nothing in between: no agent may start with the mode once the others end.
+    // This comes first and without an `await` before `lock`, so that no new agent starts with the mode.
     set(false)
     lock()
     const done = await turnedBack()
@@ -44,7 +44,7 @@ export async function toggleUnrestricted(want: boolean, steps: ToggleSteps): Pro
 
   const known = await support().catch(() => 'missing' as const)
   if (known !== 'ok') return known === 'old' ? 'unsupported' : 'missing'
-  // The person may have unlocked it elsewhere while this waited.
+  // The person may have unlocked the mode elsewhere while the question was open.
   if (!(await ask().catch(() => false)) || get()) return 'unchanged'
   if (!(await turnedBack())) return 'reset_failed'
   if (get()) return 'unchanged'
