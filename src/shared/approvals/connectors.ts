@@ -1,7 +1,7 @@
 import { isRecord } from '../core/json.ts'
 import { textOf } from './visible.ts'
 
-/** The outside services that the agent reaches through its connector tools, by the beginning of the tool's name. */
+/** The external services that the agent's connector tools reach, by the start of the tool's name. */
 const SERVICES = {
   microsoft_teams: 'Microsoft Teams',
   gmail: 'Gmail',
@@ -109,7 +109,7 @@ const SERVICES = {
   email: 'E-mail',
 } as const
 
-/** Longest first, so that `zoho_books_` is not taken for `zoho_`. */
+/** Sorted by length, longest first, so that `zoho_books_` is not mistaken for `zoho_`. */
 const CONNECTORS = Object.entries(SERVICES)
   .map(([name, service]) => [`${name}_`, service] as const)
   .sort(([a], [b]) => b.length - a.length)
@@ -117,7 +117,7 @@ const CONNECTORS = Object.entries(SERVICES)
 const TOOL_PREFIX = 'kivoai_'
 const MCP_TOOL_RE = /^mcp_[0-9a-f]{8}_/
 
-/** The first family that has one of the action's words wins. */
+/** The words that name an action's family. The first family with a matching word wins. */
 const FAMILY_WORDS = {
   read: 'list get fetch search find read query retrieve view download lookup describe count check',
   send: 'send reply forward post publish share invite notify',
@@ -135,7 +135,7 @@ export interface Connector {
   family: ConnectorFamily
 }
 
-/** The order in which the fields of a call are shown: to whom and what before how. */
+/** The order in which the fields of a call are shown: recipients and content first, details last. */
 const PREVIEW_ORDER = ['recipients', 'subject', 'body', 'amount', 'files', 'links', 'other'] as const
 type FieldKind = (typeof PREVIEW_ORDER)[number]
 
@@ -143,11 +143,11 @@ export interface ConnectorField {
   key: string
   kind: FieldKind
   text: string
-  /** How many recipients the text lists. */
+  /** The number of recipients in `text`. */
   count?: number
 }
 
-/** What an argument's name says of it; the first pattern that fits wins. */
+/** The kind of a field by its name. The first matching pattern wins. */
 const FIELD_NAMES: readonly (readonly [FieldKind, RegExp])[] = [
   ['subject', /^(subject|title|name|summary|topic|headline|email_subject)$/i],
   [
@@ -176,7 +176,7 @@ function humanised(text: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1)
 }
 
-/** The service and the action of a connector tool's name, without its common prefix. */
+/** Splits a connector tool's name, without the common prefix, into the service and the action. */
 function splitTool(name: string): [service: string, action: string] {
   const mcp = MCP_TOOL_RE.exec(name)
   if (mcp) return ['MCP', name.slice(mcp[0].length)]
@@ -186,7 +186,7 @@ function splitTool(name: string): [service: string, action: string] {
   return [humanised(service), actions.join(' ')]
 }
 
-/** What a tool's title says of the outside service that it uses; none for a tool that uses none. */
+/** Returns the external service and the action that a tool's title names, or undefined for any other tool. */
 export function connectorOf(title: unknown): Connector | undefined {
   const tool = typeof title === 'string' ? title.trim().toLowerCase() : ''
   if (!tool.startsWith(TOOL_PREFIX) || tool === TOOL_PREFIX) return undefined
@@ -230,7 +230,7 @@ function kindOfName(key: string): FieldKind | undefined {
   return FIELD_NAMES.find(([, pattern]) => pattern.test(key))?.[0]
 }
 
-/** The files that a connector call names, also those within its arguments: an attachment is often a record. */
+/** Returns the files that a connector call names. Looks into nested records, because an attachment is often one. */
 export function filesOf(value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap(filesOf)
   if (isRecord(value)) {
@@ -240,7 +240,7 @@ export function filesOf(value: unknown): string[] {
   return names.map((name) => name.trim()).filter((name) => name !== '')
 }
 
-/** What a connector call will send, in the order in which a person wants to know it. */
+/** Returns the fields that a connector call will send, in the order in which the person needs them. */
 export function previewOf(rawInput: unknown): ConnectorField[] | undefined {
   if (!isRecord(rawInput)) return undefined
   const fields = Object.entries(rawInput).map(([key, value]): ConnectorField => {

@@ -3,7 +3,7 @@ import { recordOf } from '../core/json.ts'
 import type { TrustBlock } from '../trust/folderTrust.ts'
 import { hasHidden, textOf, visible } from './visible.ts'
 
-/** The last name of a path, as it may be shown; the whole path when it has none. */
+/** Returns the last name of a path with hidden characters marked, or the whole path when it has no name. */
 export function folderName(path: unknown): { text: string; found: boolean } {
   const whole = textOf(path)
   return visible(
@@ -16,13 +16,13 @@ export function folderName(path: unknown): { text: string; found: boolean } {
 
 export interface TrustDetails {
   name: string
-  /** Whole paths of what will be trusted besides the folder. */
+  /** The full paths that will be trusted together with the folder. */
   outside: string[]
   hidden: boolean
   blocked?: TrustBlock
 }
 
-/** A folder and its repository as a question of trust shows them. */
+/** Returns what a trust question shows about a folder and its repository. */
 export function trustDetails(folder: string, outside: readonly string[], blocked?: TrustBlock): TrustDetails {
   const name = folderName(folder)
   const paths = outside.map(visible)
@@ -45,7 +45,7 @@ export interface SessionDeleteDetails {
   hidden: boolean
 }
 
-/** The sessions of a question about their deletion; `untitled` stands for those without a title. */
+/** Returns what a question about deleting sessions shows. `untitled` replaces a missing title. */
 export function sessionDeleteDetails(
   titles: readonly (string | null | undefined)[],
   untitled: string,
@@ -69,7 +69,7 @@ export function isSessionDelete(message: unknown): boolean {
   return recordOf(message).method === SESSION_DELETE
 }
 
-/** The sessions that such a message names, none when it is malformed. */
+/** Returns the session ids in a delete request, or undefined when the request is malformed. */
 export function readSessionDelete(message: unknown): string[] | undefined {
   const ids = recordOf(recordOf(message).params).sessionIds
   if (!Array.isArray(ids) || ids.length === 0 || ids.length > MAX_SESSION_DELETE) return undefined
@@ -82,11 +82,11 @@ export interface TaskOffer {
   prompt: string
   origin: 'fil' | 'task'
   mode: string
-  /** Seconds since the epoch. */
+  /** A Unix time in seconds. */
   expiresAt: number
 }
 
-/** Whether the task must ask before every step, whatever mode the folder has. */
+/** Returns true when the task must ask before every step, even if the folder's mode allows more. */
 export function offerForcesAsk(offer: TaskOffer): boolean {
   return offer.mode === 'ask' || offer.origin === 'task' || hasHidden(offer.title) || hasHidden(offer.prompt)
 }
@@ -99,7 +99,7 @@ export interface OfferDetails {
   origin: TaskOffer['origin']
   askOnly: boolean
   folderName: string | undefined
-  /** Until the offer expires. */
+  /** The minutes until the offer expires, rounded up. */
   minutes: number
   hidden: boolean
 }

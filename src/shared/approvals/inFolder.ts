@@ -1,14 +1,14 @@
 /**
- * Where the paths of an agent's request lie, judged by their text alone: the files need not exist, and looking at them
- * could already do harm. In doubt a path lies outside.
+ * Decides from the text of a path whether it lies in the project folder. The file system is never read: the files may
+ * not exist yet, and opening a path could already do harm. A path in doubt counts as outside.
  */
 
-/** A project folder on Windows: on a drive or on another computer. */
+/** True for a project folder on Windows: on a drive or on a network share. */
 function isWindowsFolder(folder: string): boolean {
   return /^(?:[A-Za-z]:|[\\/]{2})/.test(folder)
 }
 
-/** The drive, or the computer and its share, that a Windows path begins with. */
+/** Returns the drive or the network share at the start of a Windows path, in one spelling. */
 function windowsRoot(path: string): string {
   const root = /^[A-Za-z]:(?=[\\/]|$)|^[\\/]{2}[^\\/]+[\\/]+[^\\/]+/.exec(path)?.[0] ?? ''
   return root.toLowerCase().replace(/[\\/]+/g, '/')
@@ -23,7 +23,10 @@ function partsOf(path: string, windows: boolean): string[] {
   return windows && /^[A-Za-z]:$/.test(parts[0] ?? '') ? parts.slice(1) : parts
 }
 
-/** The path from the folder, with `/`, and `.` for the folder itself; none when the path does not lead into it. */
+/**
+ * Returns the path relative to the folder, with `/` as separator and `.` for the folder itself. Returns undefined when
+ * the path leads elsewhere.
+ */
 export function relativeToFolder(path: string, folder: string): string | undefined {
   const windows = isWindowsFolder(folder)
   if (path === '' || (windows && isAbsolute(path, folder) && windowsRoot(path) !== windowsRoot(folder)))
@@ -36,10 +39,12 @@ export function relativeToFolder(path: string, folder: string): string | undefin
   return rest.includes('..') ? undefined : rest.join('/') || '.'
 }
 
-/** What a shell puts another place for: somebody's home, or a variable. A name like `$id.tsx` is none. */
+/**
+ * Matches what a shell expands at the start of a path: `~` or a variable. A file name such as `$id.tsx` doesn't match.
+ */
 const EXPANDED = /^(?:~[^\\/]*|\$(?:\w+|env:\w+|\{[^}]*\})|%[^%\\/]+%)(?:[\\/]|$)/i
 
-/** The path of a `file:` address. One that cannot be read leads anywhere. */
+/** Returns the path of a `file:` URL. An invalid URL becomes `..`, so it counts as outside the folder. */
 function pathOfAddress(address: string): string {
   try {
     const { host, pathname } = new URL(address)

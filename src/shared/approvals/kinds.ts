@@ -4,16 +4,16 @@ import type { Lang } from '../texts/language.ts'
 import type { OfferDetails, SessionDeleteDetails, TrustDetails } from './details.ts'
 import type { ApprovalOption, PermissionDetails } from './permission.ts'
 
-/** What the approval view and the queue behind it must agree on. Every text here may be shown as it is. */
+/** The types and rules that the approval view and its queue share. All texts in them are safe to show as they are. */
 
-/** How long a question stands on screen before it can be accepted. */
+/** How long a question must be on screen before the person can accept it. */
 export const APPROVAL_ARM_MS = 700
 
 export type AgentMode = 'edits' | 'auto' | 'unrestricted'
 
 interface ByKind {
   refused: { title: string; reason: string }
-  /** `kept`: the folder keeps the mode for its next sessions. */
+  /** `kept` is set when the folder's next sessions start in this mode too. */
   mode: { mode: AgentMode; kept?: true }
   keep: { mode: string }
   blur: { from: string; to: string }
@@ -39,13 +39,13 @@ interface ByKind {
 
 export type RemoteOutcome = 'allowed' | 'refused' | 'cancelled'
 
-/** What is shown of a question, with its buttons in their order. */
+/** What the approval view shows of a question. The options are its buttons, in order. */
 export type ApprovalDetails =
   | PermissionDetails
   | (OfferDetails & { options: ApprovalOption[] })
   | { [Kind in keyof ByKind]: ByKind[Kind] & { kind: Kind; options: ApprovalOption[] } }[keyof ByKind]
 
-/** The texts that the view lays out itself, sent with every question. */
+/** The keys of the texts that the view lays out itself. They are sent with every question. */
 export const LABEL_KEYS = [
   'heading',
   'filesDeleteOne',
@@ -229,35 +229,36 @@ export interface ApprovalViewState {
   readonly lang: Lang
   readonly key: string
   readonly position: 1
-  /** The questions of this page, the shown one included. */
+  /** The number of questions for this page, including the one on screen. */
   readonly total: number
   readonly folder: string
   readonly details: ApprovalDetails
   readonly labels: ApprovalLabels
   readonly armMs: number
-  /** Another number shows the question afresh. */
+  /** Changes each time the question is shown again. The view then starts over and must be armed again. */
   readonly showing: number
-  /** How long ago the person last wrote, if they may still be writing. */
+  /** How many milliseconds ago the person last typed. Null when they are not in the middle of a text. */
   readonly wroteMsAgo: number | null
 }
 
-/** All that changes about a question when others are queued behind it: it may be long, and they may be many. */
+/** The update for a change in the number of queued questions. It leaves out the details, which may be long. */
 export type ApprovalCount = Pick<ApprovalViewState, 'key' | 'position' | 'total'> & { readonly kind: 'approvalCount' }
 
-/** Whether a yes lets the agent act without asking. */
+/** Returns true when accepting the question lets the agent act without asking. */
 export function isUnrestricted(details: ApprovalDetails): boolean {
   return (details.kind === 'mode' || details.kind === 'keep') && details.mode === 'unrestricted'
 }
 
 /**
- * Whether a yes takes a person who came to the button after the question had appeared. A page chooses the moment of its
- * questions, and what the hand is busy with then. The agent's own requests are answered one after the other.
+ * Returns true when the person must move the pointer or Tab to the accepting button after the question appears. A page
+ * chooses when it asks, so it could place the button under a click that is already under way. The agent's own
+ * permission requests need no such move, because the person often answers several in a row.
  */
 export function mustBeComeTo({ kind }: ApprovalDetails): boolean {
   return kind !== 'permission'
 }
 
-/** The mode that a page's message to the agent would set, when the person must confirm it. */
+/** Returns the mode that a page's message would set, or undefined when the person needn't confirm it. */
 export function modeNeedingConfirmation(message: unknown): AgentMode | undefined {
   const call = recordOf(message)
   const { value } = recordOf(call.params)

@@ -15,33 +15,33 @@ import { folderName } from './details.ts'
 import { outsideFolder, relativeToFolder } from './inFolder.ts'
 import { textOf, visible } from './visible.ts'
 
-/** A larger request could not be read by a person anyway. */
+/** The limit for a request, in characters and in UTF-8 bytes. A person could not read a larger one anyway. */
 const MAX_APPROVAL_BYTES = 1024 * 1024
-/** As it is laid out, each level further in: a few bytes of deep nesting would otherwise fill the memory. */
+/** The limit for the indented JSON. Without it, a few bytes of deep nesting could fill the memory. */
 const MAX_LAID_OUT = 2 * MAX_APPROVAL_BYTES
 const OPTION_ID = /^[A-Za-z0-9_.:-]{1,64}$/
 const MAX_REFUSED_TITLE = 200
 
 export type OptionTone = 'allow' | 'always' | 'reject' | 'danger'
 
-/** One button of a question. Every tone but `reject` accepts. */
+/** A button of a question. Every tone except `reject` accepts. */
 export interface ApprovalOption {
   optionId: string
   label: string
   tone: OptionTone
-  /** A cautious option that is drawn as the main button. */
+  /** True for a cautious option that is drawn as the main button. */
   primary?: true
-  /** An accepting option that is drawn without fill. */
+  /** True for an accepting option that is drawn without fill. */
   quiet?: true
 }
 
-/** Whether choosing this option is a yes. */
+/** Returns true when choosing this option accepts the question. */
 export const accepts = ({ tone }: ApprovalOption) => tone !== 'reject'
 
 const OPTION_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const
 type OptionKind = (typeof OPTION_KINDS)[number]
 
-/** What the buttons say, in the language of the interface; `allow_other` has a `{name}`, which the agent gives. */
+/** The button texts in the language of the interface. `allow_other` contains `{name}`, which the agent provides. */
 export type OptionNames = Partial<Record<OptionKind | 'allow_other' | 'delete_trash' | 'delete_now', string>>
 
 const OPTION_LABELS: Record<OptionKind, { label: string; tone: OptionTone }> = {
@@ -55,7 +55,7 @@ function optionKind(kind: unknown): OptionKind | undefined {
   return OPTION_KINDS.find((known) => known === kind)
 }
 
-/** What choosing an option of the agent means; one of a kind that we do not know accepts. */
+/** Returns the tone of the agent's option. An unknown kind counts as accepting. */
 function optionTone(kind: unknown): OptionTone {
   const known = optionKind(kind)
   return known ? OPTION_LABELS[known].tone : 'allow'
@@ -69,17 +69,17 @@ const DELETION_MAX_PATHS = 50
 const DELETION_MAX_PATH = 300
 const DELETION_MAX_MORE = 1_000_000
 
-/** What the agent says will be deleted. */
+/** What the agent reports that a step will delete. */
 export interface DeletionNotice {
   kinds: (typeof DELETION_KINDS)[number][]
   paths: string[]
   more: number
-  /** The agent could not list everything. */
+  /** True when the agent could not list everything. */
   unread: boolean
   trash: boolean
 }
 
-/** Commands that send something out; `unrestricted_launch` starts an agent that asks nothing. */
+/** The kinds of commands that publish something. `unrestricted_launch` starts an agent that asks for no permission. */
 const PUBLISH_KINDS = [
   'git_push',
   'pr_create',
@@ -101,30 +101,30 @@ export interface ConnectorView {
 export interface ShownPath {
   path: string
   outside: boolean
-  /** The project folder itself. */
+  /** True for the project folder itself. */
   whole?: true
 }
 
-/** What changes what a command does, and is not in its text. */
+/** A setting that changes what a command does but is not part of its text. */
 interface CommandSetting {
   kind: 'args' | 'folder' | 'env'
   text: string
 }
 
-/** Everything that the approval view shows of a request; every text is already marked. */
+/** Everything that the approval view shows of a request. Hidden characters are already marked in every text. */
 export interface PermissionDetails {
   kind: 'permission'
   step: PermissionStep
   title: string | undefined
   command: string | undefined
-  /** Present when there are any. */
+  /** Missing when there are none. */
   settings?: CommandSetting[]
   description: string | undefined
   args: string | undefined
   connector: ConnectorView | undefined
   diffs: (ShownPath & { diff: LineDiff })[]
   locations: ShownPath[]
-  /** Whole paths outside the project folder. */
+  /** The full paths outside the project folder. */
   outside: string[]
   options: ApprovalOption[]
   hidden: boolean
@@ -132,7 +132,7 @@ export interface PermissionDetails {
   publish?: { kinds: PublishKind[]; unrestricted: Unrestricted | undefined }
 }
 
-/** Whether the mode that asks nothing can be chosen on this computer. */
+/** Whether the unrestricted mode is locked or unlocked on this computer. */
 export type Unrestricted = 'locked' | 'unlocked'
 
 type PermissionRead =
@@ -142,7 +142,7 @@ type PermissionRead =
 type See = (value: unknown) => string
 const seeOnly: See = (value) => visible(value).text
 
-/** The JSON text of a value, none for one that has none. */
+/** Returns the JSON text of a value, or undefined when it has none. */
 function jsonOf(value: unknown, indent?: number): string | undefined {
   try {
     return JSON.stringify(value, null, indent)
@@ -193,12 +193,12 @@ function readOptions(options: unknown[], names: OptionNames, see: See): Approval
       : fillText(names.allow_other || 'Autoriser : « {name} »', { name: see(name) || optionId })
     read.push({ optionId, label, tone: optionTone(kind) })
   }
-  // Two buttons with one id give the agent the same answer: its refusal could mean yes.
+  // With two buttons of the same id, a refusal could reach the agent as a yes.
   const distinct = new Set(read.map(({ optionId }) => optionId)).size === read.length
   return distinct && read.length > 0 ? read : undefined
 }
 
-/** A deletion is answered once, for this time only, and the safe answer stands out. */
+/** Returns the two buttons of a deletion: allow once, and the refusal as the main button. */
 function deletionOptions(options: ApprovalOption[], trash: boolean, names: OptionNames): ApprovalOption[] | undefined {
   const allow = options.find((option) => option.tone === 'allow')
   const reject = options.find((option) => option.tone === 'reject')
@@ -210,7 +210,7 @@ function deletionOptions(options: ApprovalOption[], trash: boolean, names: Optio
   ]
 }
 
-/** The arguments that are not already shown as the command and its description. */
+/** Returns the arguments that are not already shown as the command or its description. */
 function otherArgs(rawInput: unknown, hasCommand: boolean): unknown {
   if (!isRecord(rawInput)) return rawInput ?? undefined
   const { command, description, ...others } = rawInput
@@ -218,7 +218,7 @@ function otherArgs(rawInput: unknown, hasCommand: boolean): unknown {
   return Object.keys(args).length > 0 ? args : undefined
 }
 
-/** What agents call them, in small letters and without signs. */
+/** The argument names that agents use for each setting, in lower case without `_` and `-`. */
 const SETTING_NAMES: Readonly<Record<CommandSetting['kind'], readonly string[]>> = {
   args: ['args', 'arguments', 'argv', 'stdin', 'input'],
   folder: ['cwd', 'workdir', 'workingdir', 'workingdirectory', 'directory'],
@@ -226,7 +226,7 @@ const SETTING_NAMES: Readonly<Record<CommandSetting['kind'], readonly string[]>>
 }
 const SETTING_KINDS = ['args', 'folder', 'env'] as const
 
-/** A list or record of settings, one a line. */
+/** Returns a list or record of settings as text with one setting per line. */
 function linesOf(value: unknown): string {
   if (typeof value === 'string') return value
   if (Array.isArray(value)) return value.map(linesOf).join('\n')
@@ -249,21 +249,21 @@ function commandSettings(input: JsonRecord, marker: Marker): CommandSetting[] {
   })
 }
 
-/** Whether a title says nothing that the view does not show anyway. */
+/** Returns true when the title only repeats the command or a path that the view shows anyway. */
 function repeats(title: string, command: string | undefined, paths: readonly string[]): boolean {
   const plain = (text: string) => text.replace(/\s+/g, ' ').trim()
   const short = plain(title)
-  // A path that is only the end of a word is not what the title names.
+  // When the path is only the end of a longer word, the title names something else.
   const names = (path: string) =>
     path !== '' && short.endsWith(path) && !/[\p{L}\p{N}]$/u.test(short.slice(0, -path.length))
   return short === '' || short === plain(command ?? '') || paths.some((path) => names(plain(path)))
 }
 
-/** Marks every text of a request that is shown, and remembers what the person must be warned of. */
+/** Marks hidden characters in every text that is shown, and collects what the person must be warned about. */
 class Marker {
   readonly #folder: string
   hidden = false
-  /** Whole paths outside the project folder. */
+  /** The full paths outside the project folder. */
   readonly outside = new Set<string>()
 
   constructor(folder: string) {
@@ -276,7 +276,7 @@ class Marker {
     return text
   }
 
-  /** How a path is shown: from the project folder where it lies in it, else whole. */
+  /** Returns a path as it is shown: relative inside the project folder, otherwise in full. */
   place(value: unknown): ShownPath {
     const path = textOf(value)
     const whole = this.see(path)
@@ -316,7 +316,7 @@ function readDiffs(content: unknown, marker: Marker): { diffs: ShownDiff[]; only
     if (!isRecord(item) || item.type !== 'diff' || typeof item.newText !== 'string') continue
     const oldText = typeof item.oldText === 'string' ? marker.see(item.oldText) : ''
     if (oldText !== '') onlyNewFiles = false
-    // Marked before the lines are split: a change of line ends alone must be seen.
+    // Hidden characters are marked before the lines are split, so that a change of line endings alone is visible.
     const diff = diffText(oldText, marker.see(item.newText), 3, Number.POSITIVE_INFINITY)
     diffs.push({ ...marker.place(item.path), diff })
   }
@@ -335,8 +335,8 @@ function isTooBig(params: unknown): boolean {
 }
 
 /**
- * Reads what the agent asks permission for into what the person is shown. A request that cannot be shown whole and as it
- * is, is refused here; nothing of it can then be accepted.
+ * Converts the agent's permission request into what the person sees. A request that can't be shown completely is
+ * refused here, so the person can't accept it.
  */
 export function readPermissionRequest(
   params: unknown,
@@ -365,7 +365,7 @@ export function readPermissionRequest(
   const connector = tool && fields && connectorView(tool, rawInput, fields, marker)
 
   const input = tool ? {} : recordOf(rawInput)
-  // A blank command says nothing: the other arguments must then stand open in its place.
+  // A blank command tells the person nothing, so all other arguments are shown in its place.
   const hasCommand = typeof input.command === 'string' && input.command.trim() !== ''
   const command = hasCommand ? see(input.command) : undefined
   const settings = hasCommand ? commandSettings(input, marker) : []
@@ -398,7 +398,7 @@ export function readPermissionRequest(
     ...(deletion && { deletion }),
     ...(publish.length > 0 && { publish: { kinds: publish, unrestricted: opts.unrestricted } }),
   }
-  // What cannot be judged at a glance is never allowed for good, nor is a command that is not shown.
+  // A request with hidden characters, outside paths or a command that isn't shown can only be allowed once.
   const isBlind = !tool && step === 'execute' && command === undefined
   const once = options.filter(({ tone }) => tone !== 'always')
   if ((details.hidden || outside.size > 0 || isBlind) && once.length > 0) details.options = once
@@ -408,11 +408,11 @@ export function readPermissionRequest(
 interface PermissionNotice {
   step: PermissionStep
   connector: { service: string; family: ConnectorFamily } | undefined
-  /** The project folder's name. */
+  /** The name of the project folder. */
   name: string
 }
 
-/** What the notification of a waiting question says; without parameters it serves for the folder's name alone. */
+/** Returns the content of the notification for a pending question. Without `params` only `name` is meaningful. */
 export function permissionNotice(params: unknown, folder: string): PermissionNotice {
   const call = recordOf(recordOf(params).toolCall)
   const tool = connectorOf(call.title)

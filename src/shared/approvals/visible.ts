@@ -1,11 +1,12 @@
 /**
- * Characters that nobody sees or that turn the reading order: they could make a text read otherwise than it acts. So could
- * accents piled upon one letter, which cover the lines above it: no writing needs more than five.
+ * Matches invisible characters and those that change the reading direction, because they can disguise what a text does.
+ * Also matches every accent after the fifth on one letter: stacked accents cover the lines above, and no script needs
+ * that many.
  */
 const HIDDEN =
   /[\u0000-\u0008\u000B-\u001F\u007F-\u009F\u00AD\u061C\u180E\u200B-\u200F\u2028-\u202E\u2060-\u2064\u2066-\u2069\uFEFF\p{Default_Ignorable_Code_Point}\p{Cf}\p{Co}\p{Cn}]|\p{M}(?<=\p{M}{6})/gu
 
-/** Any value as text, nothing as the empty text. Never throws, whatever a peer sends. */
+/** Converts any value to text, null and undefined to an empty text. It never throws, even for hostile values. */
 export function textOf(value: unknown): string {
   if (value === undefined || value === null) return ''
   try {
@@ -16,8 +17,8 @@ export function textOf(value: unknown): string {
 }
 
 /**
- * The form in which a text from outside may be shown: each hidden character as its code, such as ⟨U+202E⟩.
- * `found` tells whether there was any.
+ * Returns an untrusted text in the form in which it may be shown: each hidden character becomes its code, such as
+ * ⟨U+202E⟩. `found` is true when there was one.
  */
 export function visible(value: unknown): { text: string; found: boolean } {
   let found = false
@@ -32,7 +33,7 @@ export function hasHidden(value: unknown): boolean {
   return visible(value).found
 }
 
-/** A text of at most `max` characters, the last one an ellipsis when something was cut. */
+/** Cuts a text to at most `max` characters. The last one is an ellipsis when something was cut. */
 export function cutText(text: string, max: number): string {
   const characters = Array.from(text)
   if (characters.length <= max) return text

@@ -1,32 +1,32 @@
 const NEVER = Number.NEGATIVE_INFINITY
 
-/** After so long without a key, Tab or a click no longer belongs to the text. */
+/** After a pause of this length, Tab or a click in a question no longer counts as part of the text. */
 export const WRITING_PAUSE_MS = 1000
-/** Who wrote so shortly before a question appeared may go on without having seen it. */
+/** A person who typed within this time before a question appeared may still be typing without having seen it. */
 const JUST_BEFORE_MS = 5000
 
-/** Alone they write nothing: who switches windows or silences a screen reader presses them too. */
+/** Keys that write nothing alone. People also press them to switch windows or to silence a screen reader. */
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
-/** In a question these read or answer it, unless the person is in the middle of a text. */
+/** The keys that scroll or answer a question, unless the person is in the middle of a text. */
 const QUESTION_KEYS = new Set([...['Enter', ' '], ...['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End']])
 
 /**
- * Tells who writes from who answers. A question takes the keyboard at any moment, in the middle of a command or a sentence:
- * what was meant for the text must not answer it. The person goes on writing until, after a pause, they press Tab or click
+ * Tells typing apart from answering. A question can take the focus while the person types a command or a sentence, and
+ * keys meant for that text must not answer it. The person counts as typing until they pause and then press Tab or click
  * in the question. Escape always answers.
  */
 export class Writing {
   readonly #pauseMs: number
   #at = NEVER
   #goesOn = false
-  /** The last thing that the person did belongs to the text. */
+  /** True when the person's last key press or click belongs to the text. */
   hasLast = false
 
   constructor(pauseMs = WRITING_PAUSE_MS) {
     this.#pauseMs = pauseMs
   }
 
-  /** When the last key of a text was pressed. */
+  /** The time of the last key press that belongs to a text. */
   get at(): number {
     return this.#at
   }
@@ -39,29 +39,29 @@ export class Writing {
     return at - this.#at >= this.#pauseMs
   }
 
-  /** A key anywhere but in a question. */
+  /** Handles a key press outside a question. */
   elsewhere(key: string, at: number): void {
     if (!MODIFIERS.has(key) && key !== 'Escape') this.#write(at)
   }
 
-  /** A key in a question. */
+  /** Handles a key press in a question. */
   inQuestion(key: string, at: number): void {
     if (MODIFIERS.has(key)) return
     if (key === 'Tab' && this.hasPaused(at)) this.#goesOn = false
     const answers = key === 'Escape' || (!this.#goesOn && (key === 'Tab' || QUESTION_KEYS.has(key)))
     if (answers) this.hasLast = false
-    // The person is then told to press Tab first, which must not need another pause.
+    // The person is asked to press Tab first. This Enter must not restart the pause that Tab needs.
     else if (key === 'Enter' && this.hasPaused(at)) this.hasLast = true
     else this.#write(at)
   }
 
-  /** A click in a question always means it. */
+  /** Handles a click in a question, which always counts as meant for it. */
   click(at: number): void {
     if (this.hasPaused(at)) this.#goesOn = false
     this.hasLast = false
   }
 
-  /** What was written long before a question has nothing to do with it. */
+  /** Forgets typing that ended well before the question appeared. */
   questionAppears(at: number): void {
     if (at - this.#at <= JUST_BEFORE_MS) return
     this.#goesOn = false
