@@ -2,16 +2,16 @@ import type { JsonRecord } from '../core/json.ts'
 import type { ConfirmClass } from './contract.ts'
 import type { Rect } from './readers.ts'
 
-/** A view that appeared, moved or was uncovered takes no click for so long: it was meant for what lay there before. */
+/** How long a view ignores clicks after it appeared or moved: they may be meant for what was there before. */
 export const PANEL_ARM_MS = 700
-/** For so long after that, what changes something is confirmed. */
+/** How long after that some operations need a confirmation. */
 const PANEL_SETTLE_MS = 700
-/** Who pressed a key so recently is typing. */
+/** How long after a key press the person counts as typing. */
 export const FOCUS_TYPING_MS = 500
-/** The terminal's tabs, above the part where it is typed. */
+/** The height of the tab bar above the terminal's text area. */
 const TERMINAL_BAR_PX = 32
 
-/** Everything else runs after a plain click. */
+/** The operations that may need a confirmation. All others run after a plain click. */
 export const CONFIRM_OPS: Readonly<Partial<Record<string, ConfirmClass>>> = {
   gitCommit: 'state',
   gitPull: 'state',
@@ -27,7 +27,7 @@ export const CONFIRM_OPS: Readonly<Partial<Record<string, ConfirmClass>>> = {
   replace: 'always',
 }
 
-/** One confirmation holds for one operation with exactly these arguments. */
+/** Returns the key of a confirmation. It is valid for one operation with exactly these arguments. */
 export function confirmKey(op: string, { confirmed: _, ...args }: JsonRecord): string {
   try {
     return `${op}:${JSON.stringify(args)}`
@@ -38,28 +38,28 @@ export function confirmKey(op: string, { confirmed: _, ...args }: JsonRecord): s
 
 export interface GestureFacts {
   readonly now: number
-  /** The last click, tap or key press in the view. */
+  /** When the person last clicked, tapped or pressed a key in the view. */
   readonly inputAt: number | null
   readonly windowMs: number
   /** When the view last appeared, moved or was uncovered. */
   readonly shownAt: number
-  /** When an operation last used an input of the view. */
+  /** When an operation last used an input in the view. */
   readonly usedAt: number
-  /** The last input that came too soon after `shownAt`. */
+  /** When an input was last ignored because it came too soon after `shownAt`. */
   readonly droppedAt: number | null
   readonly confirm: ConfirmClass | undefined
   readonly confirmed: boolean
-  /** When this very operation was last put to the person. */
+  /** When the person was last asked to confirm this operation with these arguments. */
   readonly askedAt: number | null
   readonly keyAt: number | null
   readonly clickAt: number
-  /** When the page last moved the keyboard into the view. */
+  /** When the site's page last moved the focus into the view. */
   readonly pageFocusAt: number
 }
 
 export type GestureVerdict = 'none' | 'arming' | 'used' | 'confirm' | 'ok'
 
-/** Whether the person's last input in a view can carry an operation. */
+/** Decides whether the person's last input in a view allows an operation. */
 export function gestureVerdict(facts: GestureFacts): GestureVerdict {
   const { now, inputAt, shownAt, confirm, askedAt } = facts
   if (inputAt === null || now - inputAt > facts.windowMs) return 'none'
@@ -79,7 +79,7 @@ function mayBeMeantElsewhere({ shownAt, droppedAt, pageFocusAt, clickAt, keyAt }
   return pageFocusAt > clickAt && keyAt !== null && keyAt >= inputAt
 }
 
-/** Whether a press lies below the terminal's tabs. */
+/** True when a press is below the terminal's tab bar. */
 export function inTerminalArea(y: unknown, zoom: number): boolean {
   return typeof y === 'number' && Number.isFinite(y) && y >= TERMINAL_BAR_PX * validZoom(zoom)
 }

@@ -2,7 +2,7 @@ import { validZoom } from './arming.ts'
 import type { PanelKind } from './contract.ts'
 import type { Rect } from './readers.ts'
 
-/** Below this size, in pixels of the page, a view of that kind is of no use and stays hidden. */
+/** The smallest useful size of each view, in pixels of the page. A smaller view stays hidden. */
 const PANEL_MIN_SIZE: Readonly<Record<PanelKind, readonly [width: number, height: number]>> = {
   terminal: [200, 80],
   git: [160, 120],
@@ -11,10 +11,10 @@ const PANEL_MIN_SIZE: Readonly<Record<PanelKind, readonly [width: number, height
   search: [80, 48],
 }
 
-/** Views side by side may share this many pixels. */
+/** By how many pixels views side by side may overlap. */
 const OVERLAP_TOLERANCE = 2
 
-/** Where a rectangle of the site's page lies in the window, cut to what the site's view shows. */
+/** Converts a rectangle of the site's page to window coordinates, clipped to the visible part of the page. */
 export function pageRectToWindow(page: Rect, site: Rect, zoom: number): Rect | undefined {
   if (page.width <= 0 || page.height <= 0) return undefined
   const z = validZoom(zoom)
@@ -46,7 +46,7 @@ interface Placed {
   readonly placedAt: number
 }
 
-/** Of views that would overlap, the ones that the page placed last. */
+/** Returns the ids of the views to show. When views overlap, the one that the page placed last is shown. */
 export function visibleViews(views: readonly Placed[]): ReadonlySet<string> {
   const shown: Rect[] = []
   const ids = new Set<string>()

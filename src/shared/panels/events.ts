@@ -4,7 +4,7 @@ import type { ConfirmClass, PageAccepts, PanelKind } from './contract.ts'
 import type { FileMatches, SearchStats } from './search.ts'
 import type { PanelTexts } from './strings.ts'
 
-/** What a view asks of the host. `confirmed` among the arguments repeats a request that the person confirmed. */
+/** A request of a view to the host. `confirmed` in `args` marks the repeated request, after the person confirmed it. */
 export interface PanelRequest {
   readonly op: string
   readonly args: JsonRecord
@@ -14,24 +14,24 @@ export type PanelReply =
   | { readonly ok: true; readonly value?: unknown }
   | { readonly ok: false; readonly message: string; readonly confirm?: ConfirmClass }
 
-/** The first answer that every panel page gets. */
+/** The first response that every panel page gets. */
 export interface PanelInit {
   readonly kind: PanelKind
   readonly lang: Lang
   readonly platform: NodeJS.Platform
   readonly folderName: string
   readonly theme: PanelTheme
-  /** The system reports a screen reader. */
+  /** True when the system reports a screen reader. */
   readonly screenReader: boolean
-  /** The page lays the view into a card with round corners. */
+  /** True when the site's page shows the view in a card with round corners. */
   readonly card: boolean
-  /** What a view of this kind last kept for this folder. */
+  /** The state that a view of this kind last saved for this folder. */
   readonly state: unknown
   /** The files that the agent changed. */
   readonly agentPaths: readonly string[]
   readonly strings: PanelTexts
   readonly trusted: boolean
-  /** Where a search view is to look. */
+  /** The folder or pattern that a search view starts with. */
   readonly scope?: string
 }
 
@@ -40,7 +40,7 @@ export interface PanelTheme {
   readonly background: string
 }
 
-/** Which file the editor is to show, and how. */
+/** The file that the editor shows, and how. */
 export interface OpenFile {
   readonly path: string
   readonly line?: number
@@ -50,15 +50,15 @@ export interface OpenFile {
   readonly create?: boolean
 }
 
-/** What the host tells a panel view. */
+/** The events that the host sends to a panel view. */
 export type PanelViewEvent =
-  /** The view appeared or moved: for so long it takes no click. */
+  /** The view appeared or moved, and ignores clicks for `ms`. */
   | { readonly type: 'arm'; readonly ms: number }
   | { readonly type: 'claim' | 'screen-reader'; readonly on: boolean }
-  /** The view closes now: what it wants kept it must say at once. */
+  /** The view is about to close. It must send the state that it wants to keep immediately. */
   | { readonly type: 'ending' }
   | { readonly type: 'claim-needed' | 'close-tab' | 'page-focus' | 'term-new' | 'git-changed' }
-  /** The person works elsewhere in the window now. */
+  /** The keyboard focus moved elsewhere in the window. Only the explorer gets this event. */
   | { readonly type: 'left' }
   | { readonly type: 'frame'; readonly card: boolean }
   | ({ readonly type: 'theme' } & PanelTheme)
@@ -67,11 +67,11 @@ export type PanelViewEvent =
   | { readonly type: 'reveal' | 'deleted'; readonly path: string }
   | { readonly type: 'scope'; readonly include: string }
   | { readonly type: 'renamed'; readonly from: string; readonly to: string }
-  /** `all` when too many changed to name them. */
+  /** `all` is true when too many files changed to list them. */
   | { readonly type: 'fs-change'; readonly paths: readonly string[]; readonly all: boolean }
   | { readonly type: 'agent-changed'; readonly paths: readonly string[] }
   | { readonly type: 'pty-data'; readonly id: string; readonly data: string }
-  /** Takes the place of all that the terminal showed: the view had fallen behind. */
+  /** Replaces everything that the terminal showed, because the view had fallen behind. */
   | { readonly type: 'pty-replay'; readonly id: string; readonly data: string }
   | { readonly type: 'pty-exit'; readonly id: string; readonly code: number | null }
   | { readonly type: 'commit-message'; readonly text: string }
@@ -103,7 +103,7 @@ interface FileReference {
 export type PanelShortcut =
   'palette' | 'search' | 'explorer' | 'git' | 'quick-open' | 'terminal' | 'toggle-sidebar' | 'agent'
 
-/** What the host tells the Code page, with the agent connection that it concerns. */
+/** The events that the host sends to the Code page, with the agent's connection that they belong to. */
 export type PanelEvent = { readonly connId: string } & (
   | { readonly type: 'shortcut'; readonly panelId: string; readonly action: PanelShortcut }
   | { readonly type: 'closed'; readonly panelId: string; readonly reason: 'crashed' | 'conn_ended' }
@@ -117,7 +117,7 @@ export type PanelEvent = { readonly connId: string } & (
   | { readonly type: 'worktree'; readonly folderId: string; readonly label: string; readonly branch: string }
 )
 
-/** The events that a page gets only when it said that it understands them. */
+/** The events that a page gets only if it declared that it accepts them. */
 export const DECLARED_EVENTS: Readonly<Partial<Record<PanelEvent['type'], PageAccepts>>> = {
   command: 'command',
   review: 'review',

@@ -2,11 +2,11 @@ import { clamp } from '../core/payload.ts'
 import { stripAnsi } from './readers.ts'
 
 interface GitStatusEntry {
-  /** From the root of the repository. */
+  /** Relative to the root of the repository. */
   path: string
   /** The old path of a rename or copy. */
   orig?: string
-  /** Git's letters for the index and for the working tree: "." for no change, "?" on both sides for an untracked file. */
+  /** Git's letters for the index and for the working tree: "." for no change, "?" in both for an untracked file. */
   x: string
   y: string
   kind: 'untracked' | 'changed' | 'renamed' | 'unmerged'
@@ -23,13 +23,13 @@ export interface GitBranchStatus {
   behind: number
 }
 
-/** A line of the git view. */
+/** One changed file in the git view. */
 export interface GitChange {
-  /** From the open folder. */
+  /** Relative to the open folder. */
   path: string
   status: string
   orig?: string
-  /** A repository of its own, of which this one holds no more than the commit. */
+  /** The path is a nested repository, of which this repository stores only the commit. */
   submodule?: true
 }
 
@@ -43,7 +43,7 @@ export interface GitCommit {
   sha: string
   short: string
   author: string
-  /** In seconds; 0 when git gives none. */
+  /** In seconds; 0 when git gives no time. */
   time: number
   subject: string
 }
@@ -52,14 +52,14 @@ export interface GitLocalBranch {
   name: string
   upstream: string | null
   current: boolean
-  /** When its last commit was made, in seconds; 0 when git gives none. */
+  /** When its last commit was made, in seconds; 0 when git gives no time. */
   time: number
 }
 
 export interface GitRepo {
   /** The root of the working tree, as git writes it. */
   toplevel: string
-  /** Where the open folder lies in it, ending with "/"; empty at the root. */
+  /** The path of the open folder in the repository, ending with "/"; empty at the root. */
   prefix: string
 }
 
@@ -72,7 +72,7 @@ export type GitState =
       branch: GitBranchStatus
       groups: GitChanges
       remotes: string[]
-      /** A merge waits for its commit, be there anything left to change or not. */
+      /** True while a merge waits for its commit, even when no changes are left. */
       merging: boolean
     }
 
@@ -105,7 +105,7 @@ function sound(name: string | undefined): string {
 
 const MAX_COMMITS = 200
 
-/** The variable that tells a pull its options of merging. */
+/** The environment variable from which `git pull` reads its merge options. */
 export const MERGE_OPTIONS = 'KIVO_MERGE_OPTIONS'
 
 function mergeOptionsOf(branch: string): string {
@@ -121,8 +121,8 @@ export const gitArgs = {
       ...['--', '.'],
     ),
   /**
-   * Has git store which files it found unchanged. It locks the index only after it has read the files, and without a look
-   * at untracked files it lets go of it at once.
+   * Makes git refresh its index, so that the next status is faster. Git locks the index only after it has read the
+   * files, and releases it immediately because it doesn't look for untracked files.
    */
   refresh: () =>
     writing(
@@ -132,15 +132,17 @@ export const gitArgs = {
   /** Prints nothing when HEAD is detached. */
   headBranch: () => readOnly('symbolic-ref', '--quiet', 'HEAD'),
   mergeHead: () => readOnly('rev-parse', '--quiet', '--verify', 'MERGE_HEAD'),
-  /** What the next commit would take, in the whole repository. A file that moved has its new name only. */
+  /**
+   * Prints the files that the next commit would include, in the whole repository. A renamed file has only its new name.
+   */
   stagedNames: () =>
     readOnly(
       ...['-c', 'diff.relative=false', 'diff', '--cached', '--name-only', '-z', '--find-renames'],
       '--ignore-submodules=dirty',
     ),
-  /** The file in the last commit ("HEAD") or in the index (""). */
+  /** Prints a file as it is in the last commit ("HEAD") or in the index (""). */
   blob: (rev: 'HEAD' | '', path: string) => readOnly('cat-file', 'blob', `${rev}:./${path}`),
-  // Git's own short names change when a tag or a remote has the same name, and then name no branch to switch to.
+  // Git's own short names change when a tag or a remote has the same name, and git can't switch to such a name.
   branches: () =>
     readOnly(
       'for-each-ref',
@@ -155,41 +157,42 @@ export const gitArgs = {
       ...['--format=%H%x1f%h%x1f%an%x1f%at%x1f%s%x1e', '--'],
     ),
 
-  /** The paths come through standard input, each ended by a NUL; git takes all or none, and writes down how far it came. */
+  /** Reads the paths from standard input, each ended by NUL. Git stages all or none, and prints each handled path. */
   stage: () => writing('update-index', '--verbose', '--add', '--remove', '--replace', '-z', '--stdin'),
   unstage: (paths: readonly string[]) => writing('restore', '--staged', ...files(paths)),
-  /** Before the first commit. Forced, since git refuses files that were edited after staging; it leaves them on disk. */
+  /** Unstages before the first commit. Files that were edited after staging need `-f`. All files stay on the disk. */
   unstageInitial: (paths: readonly string[]) => writing('rm', '--cached', '-r', '-q', '-f', ...files(paths)),
   discard: (paths: readonly string[]) => writing('restore', '--worktree', ...files(paths)),
-  /** The message comes through standard input. */
+  /** Reads the message from standard input. */
   commit: (all: boolean) => writing('commit', ...(all ? ['--all'] : []), '-F', '-'),
   pushDefault: () => readOnly('config', 'push.default'),
-  /** Some people have git send every branch that the remote knows: the person was asked for this one only. */
+  /** With `sendsAll`, git is configured to push several branches. The person agreed to push only the current one. */
   push: (sendsAll = false) => writing(...(sendsAll ? ['-c', 'push.default=current'] : []), 'push'),
-  /** With full names: a branch called "+main" would else overwrite the remote's "main". */
+  /** Uses full ref names, because a branch called "+main" would otherwise overwrite the remote's "main". */
   pushUpstream: (remote: string, branch: string) => {
     const ref = `refs/heads/${sound(validBranch(branch))}`
     return writing('push', '--set-upstream', sound(validRemote(remote)), `${ref}:${ref}`)
   },
   mergeOptions: (branch: string) => readOnly('config', mergeOptionsOf(branch)),
-  /** Git takes options of merging from the branch's settings only; they stand in the environment, too, by that name. */
+  /** Git reads merge options only from the branch's configuration. The caller must also set them as `MERGE_OPTIONS`. */
   pull: (branch: string, mergeOptions: string) => {
     const setting = mergeOptionsOf(branch)
-    // "-c" ends the name of a setting at its first "=". The other form ends it at its last, but older versions lack it.
+    // `-c` ends a setting's name at the first "=", `--config-env` at the last one. Older versions of git lack
+    // `--config-env`.
     const option = branch.includes('=')
       ? [`--config-env=${setting}=${MERGE_OPTIONS}`]
       : ['-c', `${setting}=${mergeOptions}`]
     return writing(...option, 'pull', '--ff-only', '--progress')
   },
   fetch: () => writing('fetch', '--prune', '--progress'),
-  /** Where git keeps the state of a rebase, relative to the open folder. */
+  /** Prints where git keeps the state of a rebase, relative to the open folder. */
   rebaseFolders: () => readOnly('rev-parse', '--git-path', 'rebase-merge', '--git-path', 'rebase-apply'),
-  /** A branch or tag that contains the current commit, if there is one. */
+  /** Prints a branch or tag that contains the current commit, if there is one. */
   holdingHead: () =>
     readOnly('for-each-ref', '--count=1', '--contains=HEAD', 'refs/heads', 'refs/remotes', 'refs/tags'),
-  /** The files in conflict, several times each. */
+  /** Prints the files in conflict, each of them several times. */
   unmerged: () => readOnly('ls-files', '--unmerged', '-z'),
-  /** Those of the files that still show both sides of a conflict. */
+  /** Prints the files that still have conflict markers. */
   conflictMarks: (paths: readonly string[]) =>
     readOnly(
       ...['-c', 'grep.fullName=false', 'grep', '--no-recurse-submodules', '-lzI'],
@@ -202,15 +205,15 @@ export const gitArgs = {
     writing('worktree', 'add', '-b', sound(validBranch(branch)), sound(folder.startsWith('-') ? undefined : folder)),
 }
 
-/** Windows takes 32,767 characters in all. */
+/** The longest list of paths on one command line. Windows allows 32,767 characters for the whole line. */
 const MAX_PATHS_LENGTH = 24_000
 
-/** The paths in the same order, in lists that each fit a command line. */
+/** Splits the paths into lists that each fit on a command line, in the same order. */
 export function pathRuns(paths: readonly string[]): string[][] {
   const runs: string[][] = []
   let room = 0
   for (const path of paths) {
-    // A space before it, and quotes around it.
+    // A space before the path and two quotes around it.
     const length = path.length + 3
     room -= length
     const last = runs.at(-1)
@@ -224,7 +227,7 @@ export function pathRuns(paths: readonly string[]): string[][] {
   return runs
 }
 
-/** Those of the paths that git says it staged: it writes a line for each, in the order in which it got them. */
+/** Returns the paths that git reports as staged. Git prints one line for each, in the order in which it got them. */
 export function stagedPaths(output: string, paths: readonly string[]): string[] {
   let at = 0
   return paths.filter((path) => {
@@ -235,9 +238,9 @@ export function stagedPaths(output: string, paths: readonly string[]): string[] 
   })
 }
 
-/** The changes at these paths, or below them. */
+/** Returns the changes at or below these paths. */
 export function changesAt(changes: readonly GitChange[], paths: readonly string[]): GitChange[] {
-  // Git ends the name of a repository inside this one with "/".
+  // The path of an untracked nested repository ends with "/" in git's output.
   const chosen = new Set(paths.map((path) => path.replace(/\/$/, '')))
   return changes.filter(({ path }) => {
     for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) {
@@ -249,14 +252,14 @@ export function changesAt(changes: readonly GitChange[], paths: readonly string[
 
 const MAX_TOLD_FILES = 3
 
-/** The first of these files by name, and how many more there are. */
+/** Returns the first files by name, and the number of the others. */
 export function toldFiles(paths: readonly string[]): string {
   const more = paths.length - MAX_TOLD_FILES
   const names = paths.slice(0, MAX_TOLD_FILES).map((path) => `« ${path} »`)
   return `${names.join(', ')}${more > 0 ? ` et ${more} de plus` : ''}`
 }
 
-/** Tells which files stayed out of the index. */
+/** Returns the message that names the files that git could not stage. */
 export function notStaged(paths: readonly string[]): string {
   return `Git n’a pas pu indexer ${toldFiles(paths)}.`
 }
@@ -266,7 +269,7 @@ export function notStaged(paths: readonly string[]): string {
 const MAX_BRANCH_LENGTH = 200
 const NOT_IN_BRANCH = /[\0- \x7f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|(?:[/.]|\.lock)$|(?:^|\/)\.|^(?:@|HEAD)$/
 
-/** The trimmed name, if git can call a branch so and cannot take it for anything else. */
+/** Returns the trimmed name if git accepts it as a branch and can't mistake it for an option or another revision. */
 export function validBranch(name: unknown): string | undefined {
   if (typeof name !== 'string') return undefined
   const branch = name.trim()
@@ -277,7 +280,7 @@ export function validRemote(name: unknown): string | undefined {
   return typeof name === 'string' && /^\w[\w.-]{0,99}$/.test(name) ? name : undefined
 }
 
-/** The branch of a new worktree: the one wanted, or one named after the time when none is. */
+/** Returns the branch for a new worktree: the requested one, or one named after the current time. */
 export function worktreeBranchName(wanted: unknown, now: Date): string | undefined {
   if (typeof wanted === 'string' && wanted.trim() !== '') return validBranch(wanted.trim().replace(/\s+/g, '-'))
   const two = (value: number) => String(value).padStart(2, '0')
@@ -285,7 +288,7 @@ export function worktreeBranchName(wanted: unknown, now: Date): string | undefin
   return `kivo/session-${date}-${two(now.getHours())}${two(now.getMinutes())}`
 }
 
-/** The folder of a new worktree, beside the repository's. */
+/** Returns the name of a new worktree's folder, which is created beside the repository. */
 export function worktreeDirName(repoFolder: string, branch: string): string {
   const slug = branch
     .replace(/^kivo\//, '')
@@ -298,7 +301,7 @@ export function worktreeDirName(repoFolder: string, branch: string): string {
 
 // What git prints
 
-/** The first n - 1 fields of a record, and the path behind them, which may hold spaces. */
+/** Returns the first n - 1 fields of a record and the rest, which is a path and may contain spaces. */
 function splitFields(record: string, n: number): string[] | undefined {
   const fields: string[] = []
   let start = 0
@@ -313,7 +316,7 @@ function splitFields(record: string, n: number): string[] | undefined {
   return fields
 }
 
-/** The kinds of records with a state, by their first character, with the number of fields including the path. */
+/** The kinds of status records by their first character, with the number of fields including the path. */
 const RECORDS: Readonly<Record<string, { kind: GitStatusEntry['kind']; fields: number }>> = {
   1: { kind: 'changed', fields: 9 },
   2: { kind: 'renamed', fields: 10 },
@@ -338,7 +341,7 @@ export function parseStatus(output: string): { branch: GitBranchStatus; entries:
     }
     const known = RECORDS[type]
     if (!known) continue
-    // The old path is a record of its own: left standing, it would be read as the next entry.
+    // The old path follows as a record of its own. If it isn't skipped, it is read as the next entry.
     const orig = known.kind === 'renamed' ? records[++at] : undefined
     const fields = splitFields(record, known.fields)
     const path = fields?.at(-1)
@@ -369,7 +372,7 @@ function readHeader(branch: GitBranchStatus, record: string): void {
   }
 }
 
-/** The changes of the open folder, which lies at the prefix in the repository. */
+/** Groups the changes inside the open folder. `prefix` is the folder's path in the repository. */
 export function groupChanges(entries: readonly GitStatusEntry[], prefix: string): GitChanges {
   const start = prefix === '' || prefix.endsWith('/') ? prefix : `${prefix}/`
   const inFolder = (path = '') =>
@@ -404,7 +407,7 @@ export function parseLog(output: string): GitCommit[] {
     .filter(({ sha }) => /^[0-9a-f]{7,64}$/.test(sha))
 }
 
-/** The local branches: the current one, then the newest first. */
+/** Returns the local branches: the current one first, then by their last commit, newest first. */
 export function parseBranches(output: string): GitLocalBranch[] {
   return output
     .split('\n')
@@ -416,19 +419,19 @@ export function parseBranches(output: string): GitLocalBranch[] {
     .sort((a, b) => Number(b.current) - Number(a.current) || b.time - a.time)
 }
 
-/** The repository of the open folder, if that lies in a working tree. */
+/** Returns the repository of the open folder, or undefined when the folder is in no working tree. */
 export function parseRevParse(output: string): GitRepo | undefined {
-  // Spaces at the ends of the two paths belong to the folders' names.
+  // The paths are not trimmed, because a folder's name may begin or end with a space.
   const [inside, toplevel, prefix = ''] = output.split(/\r?\n/)
   return inside?.trim() === 'true' && toplevel !== undefined ? { toplevel, prefix } : undefined
 }
 
-// What git complains about
+// Error messages
 
 export const WOULD_OVERWRITE =
   'Des modifications locales seraient écrasées : validez-les ou mettez-les de côté d’abord.'
 
-/** Git's English words, and what the person reads. The first that fits counts. */
+/** French messages for git's errors. The first pattern that matches counts. */
 const MESSAGES: readonly (readonly [RegExp, string])[] = [
   [
     /dubious ownership/i,
@@ -492,22 +495,24 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
   [/would be overwritten|Your local changes to the following files/i, WOULD_OVERWRITE],
   [/already exists/i, 'Ce nom existe déjà.'],
   [
-    // "Remote rejected" is a refusal of the server itself, which no fetch would change.
+    // "Remote rejected" is a refusal by the server, which a fetch would not resolve.
     /(?<!remote )rejected|non-fast-forward|fetch first/i,
     'Le dépôt distant a des commits que vous n’avez pas : récupérez-les d’abord.',
   ],
-  // With a path behind it, the folder belongs to a repository that is no longer there: then git's own words say more.
+  // When a path follows, the folder belongs to a repository that was removed. Git's own message says more then.
   [/not a git repository(?!: )/i, 'Ce dossier n’est pas un dépôt Git.'],
 ]
 
 const MAX_GIT_LINE = 300
 
-/** How git ends what it says of a push that failed, whatever the reason. */
+/** The last line of git's output when a push fails, whatever the reason. */
 const PUSH_FAILED = /^error: failed to push some refs.*$/gim
-/** What the server wrote. Its words are not git's: "rejected" may come from the name of a test. */
+/**
+ * A line that the server wrote. It is ignored when git's errors are matched, because a server may use the same words.
+ */
 const SERVER_LINE = /^remote: ?(.*)$/gm
 
-/** One French message for what git wrote when it failed. */
+/** Returns one French message for git's error output. */
 export function gitErrorMessage(written = ''): string {
   const output = written.replace(PUSH_FAILED, '').replace(SERVER_LINE, '')
   const known = MESSAGES.find(([pattern]) => pattern.test(output))
@@ -516,12 +521,12 @@ export function gitErrorMessage(written = ''): string {
     .split('\n')
     .map((text) => text.trim())
     .filter((text) => text !== '' && !/^hint:/i.test(text))
-  // Advice may follow the reason: "remove the file manually", without a word on which, would be all that is read.
+  // Hints may follow the reason: "remove the file manually" alone would not say which file.
   const line = lines.findLast((text) => /^fatal: /i.test(text)) ?? lines.at(-1)
   return line ? `Git : ${line.replace(/^(?:fatal|error): /i, '').slice(0, MAX_GIT_LINE)}` : 'Git a échoué.'
 }
 
-/** What happened, with the last lines that the script or the server wrote: that is where the reason stands. */
+/** Returns the message with the last lines that the hook or the server wrote, because they contain the reason. */
 function withReason(what: string, words: string): string {
   const [last, ...others] = stripAnsi(words)
     .split(/[\r\n]+/)
@@ -545,18 +550,18 @@ interface GitFailure {
   readonly stderr: string
 }
 
-/** Why there is no commit. */
+/** Returns the message for a commit that failed. */
 export function commitRefusal({ code, stdout, stderr }: GitFailure): string {
-  // That there is nothing to commit is not an error to git: it says so at the end of its ordinary output.
+  // "Nothing to commit" is not an error for git: it is the last line of its normal output.
   if (code === 1 && stdout.trim() !== '') return gitErrorMessage(stdout.trim().split('\n').at(-1))
   const isOwn = code !== 1 || /^(?:Aborting commit|error: Error building trees)/m.test(stderr)
   if (!isOwn) return withReason(HOOK_REFUSED, stderr)
-  // Hooks that agreed may have written much before git failed by itself.
+  // Hooks that succeeded may have written output before git's own error.
   const start = stderr.search(/^(?:fatal: |error: |(?:Author|Committer) identity unknown|Aborting commit)/m)
   return gitErrorMessage(stderr.slice(Math.max(0, start)))
 }
 
-/** Why a push did not arrive. */
+/** Returns the message for a push that failed. */
 export function pushRefusal({ code, stdout, stderr }: GitFailure): string {
   const [line, byServer, reason = ''] = /^ ! \[(remote )?rejected\] .* \((.*)\)$/m.exec(stderr) ?? []
   if (line !== undefined && byServer === undefined) return gitErrorMessage(line)
@@ -570,7 +575,7 @@ export function pushRefusal({ code, stdout, stderr }: GitFailure): string {
   return isOwn ? gitErrorMessage(stderr) : withReason(HOOK_REFUSED, `${stdout}\n${stderr.replace(PUSH_FAILED, '')}`)
 }
 
-/** Why a switch ended with an error. The hook that runs after it can't undo it. */
+/** Returns the message for a switch that failed. A hook that fails after the switch doesn't undo it. */
 export function switchFailure(stderr: string): string {
   const hook = /^Switched to .*$/m.exec(stderr)
   if (!hook) return gitErrorMessage(stderr)

@@ -19,7 +19,7 @@ test('a hunk has a name that holds as long as its lines and their places do', ()
   assert.equal(reviewHunks('', 'a\n'.repeat(50_001)), undefined)
 })
 
-/** The same numbers at every run. */
+/** Returns random numbers from a fixed seed, so that every run tests the same texts. */
 function dice(seed: number): (below: number) => number {
   let state = seed
   return (below) => {

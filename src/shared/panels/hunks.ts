@@ -1,12 +1,12 @@
 import { diffOps } from '../core/lineDiff.ts'
 
-/** A text with more lines is kept or abandoned only as a whole. */
+/** How many lines a text may have to be reviewed by hunks. Changes to a longer one are kept or reverted as a whole. */
 const MAX_REVIEW_LINES = 50_000
 const MAX_HUNK_ID = 128
 
-/** One run of changed lines between an earlier text and a current one. Lines count from 0. */
+/** One run of changed lines between a baseline and the current text. Line numbers start at 0. */
 export interface ReviewHunk {
-  /** Names the hunk as long as its lines and their places stay the same, whatever changes elsewhere. */
+  /** Stays the same as long as the hunk's lines and their positions do, whatever changes elsewhere in the file. */
   readonly id: string
   readonly oldStart: number
   readonly oldCount: number
@@ -16,7 +16,7 @@ export interface ReviewHunk {
   readonly removed: number
 }
 
-/** The lines of a text, each with its line end: a changed line end is a changed line. */
+/** Splits a text into lines that include their line ends, so that a changed line end counts as a change. */
 function splitLines(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 }
@@ -27,7 +27,7 @@ function hashOf(text: string): string {
   return (hash >>> 0).toString(16).padStart(8, '0')
 }
 
-/** What changed from one text to the other; nothing when they are too long to tell. */
+/** Returns the changes from one text to the other, or undefined when a text is too long. */
 export function reviewHunks(base: string, current: string): ReviewHunk[] | undefined {
   const [old, young] = [splitLines(base), splitLines(current)]
   if (Math.max(old.length, young.length) > MAX_REVIEW_LINES) return undefined
@@ -64,7 +64,7 @@ export function findHunk(base: string, current: string, id: unknown): ReviewHunk
   return reviewHunks(base, current)?.find((hunk) => hunk.id === id)
 }
 
-/** The earlier text with that one hunk accepted. */
+/** Returns the baseline with this one hunk accepted. */
 export function keepHunk(base: string, current: string, hunk: ReviewHunk): string {
   const { oldStart, oldCount, newStart, newCount } = hunk
   return splitLines(base)
@@ -72,7 +72,7 @@ export function keepHunk(base: string, current: string, hunk: ReviewHunk): strin
     .join('')
 }
 
-/** The current text with that one hunk undone. */
+/** Returns the current text with this one hunk undone. */
 export function revertHunk(base: string, current: string, hunk: ReviewHunk): string {
   const { oldStart, oldCount, newStart, newCount } = hunk
   return splitLines(current)
@@ -81,19 +81,20 @@ export function revertHunk(base: string, current: string, hunk: ReviewHunk): str
 }
 
 /**
- * The earlier text with what somebody else changed in the current one since; nothing when the texts are too long to tell. The
- * lines that they wrote stand in it, wherever they wrote them. Where they changed lines of a hunk, the earlier text stays.
+ * Applies the edits that others than the agent made, from `current` to `edited`, to the baseline. Returns undefined
+ * when a text is too long. Lines that were inserted are always carried over. Where an edit changed lines of one of the
+ * agent's hunks, the baseline's lines stay.
  */
 export function carryEdits(base: string, current: string, edited: string): string | undefined {
   const lineEnd = current.includes('\r\n') ? '\r\n' : '\n'
-  // A line that was the last one is no other line when one follows it.
+  // Without a final line end, the last line would count as changed when another line is added after it.
   const [old, young, next] = [base, current, edited].map((text) => (isOpen(text) ? text + lineEnd : text)) as Texts
   const hunks = reviewHunks(old, young)
   const edits = reviewHunks(young, next)
   if (!hunks || !edits) return undefined
   const nextLines = splitLines(next)
   const lines: (string | readonly string[])[] = splitLines(old)
-  /** What was written between two lines, or in the place of a hunk, by the line of the earlier text that follows. */
+  /** The inserted lines, by the baseline's line that follows them; in a hunk, by the line where the hunk starts. */
   const written = new Map<number, string[]>()
   const isOver = (edit: ReviewHunk) => hunks.some((hunk) => overlap(hunk, edit))
   for (const edit of edits.flatMap((one) => (isOver(one) ? lineByLine(one) : one))) {
@@ -120,7 +121,7 @@ export function carryEdits(base: string, current: string, edited: string): strin
 
 type Texts = [string, string, string]
 
-/** Whether the edit changes lines that the hunk added, or lines on both sides of those that it took out. */
+/** True when the edit changes lines that the hunk added, or lines on both sides of those that it removed. */
 function overlap(hunk: ReviewHunk, edit: ReviewHunk): boolean {
   const [from, to] = [edit.oldStart, edit.oldStart + edit.oldCount]
   if (hunk.newCount === 0) return from < hunk.newStart && hunk.newStart < to
@@ -129,7 +130,7 @@ function overlap(hunk: ReviewHunk, edit: ReviewHunk): boolean {
 
 const isOpen = (text: string) => text !== '' && !text.endsWith('\n')
 
-/** Where as many lines took the place of some, each took that of one. */
+/** Splits an edit that replaces lines by the same number of lines into one edit for each line. */
 function lineByLine(edit: ReviewHunk): ReviewHunk[] {
   const { oldStart, oldCount, newStart, newCount } = edit
   if (oldCount !== newCount) return [edit]
@@ -138,7 +139,7 @@ function lineByLine(edit: ReviewHunk): ReviewHunk[] {
   })
 }
 
-/** All lines of both lists, those that they share once. */
+/** Merges two lists of lines. Lines that both contain appear once. */
 function joined(old: readonly string[], young: readonly string[]): string[] {
   return diffOps(old, young).map(({ type, a, b }) => (type === 'add' ? young[b] : old[a]) ?? '')
 }

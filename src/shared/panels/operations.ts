@@ -18,9 +18,9 @@ type Nothing = {}
 type Path = { readonly path: string }
 type Paths = { readonly paths: readonly string[] }
 
-/** An earlier version of a file. */
+/** An earlier version of a file, to compare with the current one. */
 export type EarlierVersion =
-  /** `needsGit`: only because Git is not installed. */
+  /** `needsGit` is set when Git is not installed and nothing else is missing. */
   | { readonly available: false; readonly needsGit?: boolean }
   | { readonly available: true; readonly exists: boolean; readonly text: string; readonly binary: boolean }
 
@@ -37,7 +37,7 @@ export interface Decorations {
 
 export type ShownHunk = Omit<ReviewHunk, 'added' | 'removed'>
 
-/** The agent's changes to a file, as far as they can be told hunk by hunk. */
+/** The agent's changes to a file as hunks, if they can be shown hunk by hunk. */
 export type ShownReview =
   | { readonly available: false }
   | { readonly available: true; readonly stamp: string | null; readonly hunks: readonly ShownHunk[] }
@@ -47,7 +47,7 @@ interface HunkChoice {
   readonly stamp: string | null
 }
 
-/** Every operation that a panel page can ask for, with what it takes and what it answers. */
+/** Every operation that a panel page can request, with its arguments and its result. */
 interface PanelOperations {
   init: Operation<Nothing, PanelInit>
   requestTrust: Operation<Nothing, { readonly trusted: boolean }>
@@ -81,7 +81,7 @@ interface PanelOperations {
     Path & {
       readonly text: string
       readonly encoding: TextEncoding
-      /** What the file held when it was last read; null for a file that is new. */
+      /** The fingerprint of the content that the page last read; null for a new file. */
       readonly expected: string | null
       readonly force?: boolean
     },
@@ -93,7 +93,7 @@ interface PanelOperations {
   keep: Operation<Path, null>
   revert: Operation<Path, { readonly deleted: boolean; readonly trashed: boolean }>
   reviewHunks: Operation<Path, ShownReview>
-  /** `stamp` is what the view showed; a file that is another one now is left as it is. */
+  /** `stamp` identifies the content that the view showed. If the file has changed since then, the host refuses. */
   keepHunk: Operation<Path & HunkChoice, { readonly remaining: number }>
   revertHunk: Operation<
     Path & HunkChoice,
@@ -109,12 +109,11 @@ interface PanelOperations {
   gitBranches: Operation<Nothing, { readonly local: readonly GitLocalBranch[]; readonly remote: readonly string[] }>
   gitDiff: Operation<Path & { readonly staged?: boolean }, null>
   /**
-   * Stages nothing as long as one of these files still shows both sides of a conflict, unless it is named in `asTheyAre`,
-   * and answers those files.
+   * Stages nothing while one of these files has conflict markers that `asTheyAre` doesn't name. Returns those files.
    */
   gitStage: Operation<Paths & { readonly asTheyAre?: readonly string[] }, { readonly openConflicts: readonly string[] }>
   gitUnstage: Operation<Paths, null>
-  /** What git does not know goes to the trash. */
+  /** Untracked files go to the trash. */
   gitDiscard: Operation<Paths & { readonly untracked: readonly string[] }, null>
   gitCommit: Operation<
     { readonly message: string; readonly all: boolean; readonly stagePaths?: readonly string[] },
@@ -126,7 +125,7 @@ interface PanelOperations {
   gitSwitch: Operation<{ readonly name: string }, null>
   gitCreateBranch: Operation<{ readonly name: string }, string>
   gitInit: Operation<Nothing, null>
-  /** Without a branch the worktree gets a name of its own. */
+  /** An empty `branch` gets a generated name. */
   gitWorktree: Operation<{ readonly branch: string }, { readonly label: string; readonly branch: string }>
   requestCommitMessage: Operation<Nothing, null>
   requestPr: Operation<Nothing, { readonly sent: true }>
@@ -135,7 +134,7 @@ interface PanelOperations {
   termCreate: Operation<{ readonly cols: number; readonly rows: number }, TerminalInfo>
   termResize: Operation<{ readonly id: string; readonly cols: number; readonly rows: number }, null>
   termClose: Operation<{ readonly id: string }, null>
-  /** So many more characters of a terminal's output are drawn. */
+  /** Reports how many more characters of a terminal's output the page has drawn. */
   termDrawn: Operation<{ readonly id: string; readonly length: number }, null>
 }
 

@@ -2,24 +2,24 @@ import type { ConfirmClass } from './contract.ts'
 import type { PanelViewEvent } from './events.ts'
 import type { OperationArgs, OperationResult, PanelOperation } from './operations.ts'
 
-/** What an operation that may need a confirmation came to: its result, or that the person has to be asked. */
+/** The result of an operation, or the confirmation that it needs first. */
 type Acted<Result> = { readonly value: Result } | { readonly confirm: ConfirmClass }
 
-/** Left out only where the operation needs none. */
+/** The arguments may be omitted when the operation requires none. */
 type ArgsOf<Op extends PanelOperation> =
   object extends OperationArgs<Op> ? [args?: OperationArgs<Op>] : [args: OperationArgs<Op>]
 
-/** The one object that a panel's page has of the application. */
+/** The only object that a panel's page gets from the application. */
 export interface KivoaiPanel {
-  /** Rejects with the host's refusal, a text for the person. */
+  /** Runs an operation. Rejects with the host's refusal, whose message is shown to the person. */
   call<Op extends PanelOperation>(op: Op, ...args: ArgsOf<Op>): Promise<OperationResult<Op>>
-  /** The same for what the person may have to confirm: then it is asked again with `confirmed`. */
+  /** Runs an operation that may need a confirmation. After the person agreed, it is called with `confirmed`. */
   act<Op extends PanelOperation>(
     op: Op,
     args?: OperationArgs<Op> & { readonly confirmed?: true },
   ): Promise<Acted<OperationResult<Op>>>
-  /** The answer ends it. */
+  /** Returns a function that removes the listener. */
   onEvent(listener: (event: PanelViewEvent) => void): () => void
-  /** What the person types into a terminal. */
+  /** Sends input to a terminal. */
   ptyInput(id: string, data: string): void
 }

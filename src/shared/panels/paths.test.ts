@@ -3,7 +3,7 @@ import { posix, win32 } from 'node:path'
 import { test } from 'node:test'
 import { normalizeRel, type PathProbe, resolveInside, toRelative, validName, validNewPath } from './paths.ts'
 
-/** What a rule makes of each input, on Windows and elsewhere. */
+/** The result that a rule gives for each input, on Windows and on other systems. */
 type Cases = readonly (readonly [input: unknown, windows: string | undefined, others: string | undefined])[]
 
 function check(rule: (input: unknown, windows: boolean) => string | undefined, cases: Cases) {

@@ -1,8 +1,8 @@
 // biome-ignore-all lint/correctness/noNodejsModules: path rules only; used by the main process and its workers, no page bundles it
 /**
- * How files of a project are named: by a relative path, segments joined by `/`, where the empty text is the folder
- * itself. What pages and agents send becomes one here or nothing, and is held inside the folder twice: by its letters,
- * then on the disk, through links and short names.
+ * The names of a project's files: relative paths with `/` between segments, where the empty text is the folder itself.
+ * Paths from pages and agents are converted to this form or refused. Two checks keep them inside the folder: one of the
+ * text, and one on the disk that follows links and short names.
  */
 import { type PlatformPath, posix, win32 } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -14,10 +14,10 @@ const MAX_NAME = 255
 
 const CONTROL = /[\0-\x1f\x7f]/
 const DRIVE = /^[a-z]:/i
-/** Windows opens a device for these names, whatever follows their first dot. */
+/** The names that Windows reserves for devices, with any extension. */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)[0-9¹²³]|conin\$|conout\$)(?:\.|$)/i
 
-/** What Windows cannot name, or would take for another name. */
+/** True when Windows can't use the name, or would change it to another one. */
 function unfitForWindows(segment: string): boolean {
   return DEVICE_NAME.test(segment) || /[<>"|?*]|[. ]$/.test(segment)
 }
@@ -32,7 +32,7 @@ export function normalizeRel(input: unknown, windows: boolean): string | undefin
   return segments.some(refused) ? undefined : segments.join('/')
 }
 
-/** A path as pages and agents write it, absolute, relative or as a `file:` address. */
+/** Converts a path from a page or an agent to a relative one. It may be absolute, relative or a `file:` address. */
 export function toRelative(folder: string, input: unknown, windows: boolean): string | undefined {
   if (typeof input !== 'string' || input === '' || input.length > MAX_PATH || CONTROL.test(input)) return undefined
   const rules = windows ? win32 : posix
@@ -51,7 +51,7 @@ export function toRelative(folder: string, input: unknown, windows: boolean): st
   return normalizeRel(rules.relative(rules.resolve(folder), rules.resolve(path)), windows)
 }
 
-/** Whether Windows would hand this path to its devices without reading it as a path. */
+/** True for a Windows path that goes to the device namespace without being parsed. */
 function isDevicePath(path: string): boolean {
   return /^[\\/]{2}[?.][\\/]/.test(path)
 }
@@ -68,31 +68,31 @@ export function realInGit(folder: string, target: string, rules: PlatformPath): 
   return rules.relative(folder, target).split(rules.sep).some(isGitName)
 }
 
-/** What is asked of the disk. */
+/** The disk access that `resolveInside` needs. */
 export interface PathProbe {
-  /** Where a path really lies, through every link and short name, in the disk's own letters; throws when it leads nowhere. */
+  /** Resolves links and short names, and returns the path as the disk spells it. Throws when nothing is there. */
   realpath(path: string): string
-  /** Whether anything is there, a link that leads nowhere included. */
+  /** True when an entry exists, even a link without a target. */
   exists?(path: string): boolean
   readLink?: LinkReader
 }
 
 interface ResolveOptions {
-  /** False for what is done to a link itself: then only the place that holds it counts. */
+  /** False for operations on a link itself: then only the folder that contains the link is checked. */
   readonly follow?: boolean
-  /** Refuses what leads into a `.git` folder, under whatever name. */
+  /** Refuses paths that lead into a `.git` folder, also through a link or a short name. */
   readonly noGit?: boolean
 }
 
 export interface ResolvedPath {
-  /** The folder joined with the relative path: links in it are not resolved. */
+  /** The folder joined with the relative path. Links in it are not resolved. */
   readonly abs: string
   readonly rel: string
 }
 
 /**
- * Where a relative path lies on the disk, or nothing when it leads out of the folder or cannot be judged. What doesn't
- * exist yet is judged by the nearest folder above it.
+ * Returns where a relative path is on the disk, or undefined when it leads out of the folder or can't be checked. If
+ * the path doesn't exist, the nearest existing folder above it is checked.
  */
 export function resolveInside(
   folder: string,
@@ -116,7 +116,7 @@ export function resolveInside(
   if (probe.readLink && networkLink(abs, probe.readLink, folder, platform, folder) !== undefined) return undefined
   if (!follow) {
     if (rel === '') return undefined
-    // A link that stands for a `.git` folder is as good as the folder.
+    // A link to a `.git` folder must be protected like the folder itself.
     if (noGit && isGitName(rules.basename(real(abs) ?? ''))) return undefined
   }
 
@@ -133,7 +133,7 @@ export function resolveInside(
   }
 }
 
-/** The name that a person gives to a file or folder, without the blanks around it. */
+/** Returns the name that the person typed for a file or folder, trimmed, or undefined when it isn't valid. */
 export function validName(name: unknown, windows: boolean): string | undefined {
   if (typeof name !== 'string') return undefined
   const trimmed = name.trim()
@@ -141,7 +141,7 @@ export function validName(name: unknown, windows: boolean): string | undefined {
   return normalizeRel(trimmed, windows) === trimmed ? trimmed : undefined
 }
 
-/** The path that a person gives to a new file or folder. */
+/** Returns the path that the person typed for a new file or folder, or undefined when it isn't valid. */
 export function validNewPath(input: unknown, windows: boolean): string | undefined {
   const path = normalizeRel(typeof input === 'string' ? input.trim() : input, windows)
   if (!path) return undefined

@@ -1,16 +1,16 @@
 import { versionAtLeast } from '../agent/kivoFacts.ts'
 
-/** The first version of the agent that can be asked for a pull request. */
+/** The first version of Kivo CLI that can prepare a pull request. */
 const MIN_PR_CLI = '0.5.0'
 
 export interface PrFacts {
   readonly trusted: boolean
   readonly git: 'missing' | 'no_repo' | 'repo'
   readonly remotes: number
-  /** The agent of this session runs. */
+  /** True when the agent of this session is running. */
   readonly live: boolean
   readonly cliVersion: string | undefined
-  /** The Code page said that it can take the command. */
+  /** True when the Code page declared that it accepts the command. */
   readonly pageAccepts: boolean
 }
 
@@ -18,7 +18,7 @@ type PrReason = 'untrusted' | 'no_git' | 'no_repo' | 'no_remote' | 'no_session' 
 
 export type PrVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: PrReason }
 
-/** Whether the agent can be asked to prepare a pull request, or the first thing that is missing. */
+/** Checks whether the agent can prepare a pull request. The reason is the first requirement that is missing. */
 export function prAvailability(facts: PrFacts): PrVerdict {
   const reason = whatIsMissing(facts)
   return reason ? { ok: false, reason } : { ok: true }

@@ -17,7 +17,7 @@ export interface MountRequest {
   readonly kind: PanelKind
   readonly bounds: Rect
   readonly radius: number
-  /** Missing when the page said nothing, which leaves what it declared before. */
+  /** Missing when the page sent none; then its earlier declaration stays valid. */
   readonly accepts?: readonly PageAccepts[]
 }
 
@@ -48,7 +48,7 @@ export function readRect(value: unknown): Rect | undefined {
   }
 }
 
-/** How round the view's corners are, in pixels of the page; 0 when it lies in no card. */
+/** Returns the radius of the view's corners in pixels of the page; 0 when the view is not in a card. */
 export function readRadius(bounds: unknown): number {
   const radius = readMembers(bounds)?.radius
   return typeof radius === 'number' && Number.isFinite(radius) ? clamp(Math.round(radius), 0, MAX_PANEL_RADIUS) : 0
@@ -77,7 +77,7 @@ function textLike(pattern: RegExp) {
 export const readConnId = textLike(CONN_ID)
 export const readPanelId = textLike(PANEL_ID)
 
-/** A path as a page may name it. Whether it lies in the folder is for the workspace to say. */
+/** Returns a path that a page sent, if its text is acceptable. The workspace checks whether it is inside the folder. */
 export function readPathText(value: unknown): string | undefined {
   const fits = typeof value === 'string' && value !== '' && value.length <= MAX_PATH_TEXT
   return fits && !/[\0-\x1f\x7f]/.test(value) ? value : undefined
@@ -93,14 +93,14 @@ export function readOpenFileOptions(value: unknown): OpenFileOptions {
   }
 }
 
-/** The lines that a person asks about, or nothing when they are no lines. */
+/** Returns the range of lines that the person asks about, or undefined when it isn't valid. */
 export function readLines(start: unknown, end: unknown): { startLine: number; endLine: number } | undefined {
   const startLine = Math.trunc(toNumber(start))
   const endLine = Math.trunc(toNumber(end))
   return startLine >= 1 && startLine <= endLine && endLine <= MAX_LINE ? { startLine, endLine } : undefined
 }
 
-/** A text of several lines, with one kind of line end and without control characters but the tab. */
+/** Returns the text with LF line ends, without control characters except tabs, cut to `max` characters. */
 export function cleanMultiline(value: unknown, max: number): string {
   if (typeof value !== 'string') return ''
   return value.replace(/\r\n?/g, '\n').replace(CONTROL_CHARS, '').slice(0, max)
@@ -116,7 +116,7 @@ const ESCAPES = new RegExp(
   'g',
 )
 
-/** Takes the commands of a terminal out of a text: colours, titles, movements. */
+/** Removes a terminal's escape sequences: colours, titles, cursor movements. */
 export function stripAnsi(text: string): string {
   return text.replace(ESCAPES, '')
 }
@@ -126,7 +126,7 @@ export function readCommitMessage(value: unknown): string | undefined {
   return cleanMultiline(text, MAX_COMMIT_MESSAGE).trim() || undefined
 }
 
-/** What a terminal showed, as the Code page gets it; empty when nothing is left of it. */
+/** Returns terminal output as plain text for the Code page. It is empty when only blank lines are left. */
 export function terminalTextForPage(value: unknown): string {
   if (typeof value !== 'string') return ''
   const lines = cleanMultiline(stripAnsi(value), 2 * MAX_TERMINAL_TEXT).split('\n')
@@ -137,7 +137,7 @@ export function terminalTextForPage(value: unknown): string {
   return text.length > MAX_TERMINAL_TEXT ? `${text.slice(0, MAX_TERMINAL_TEXT)}\n…` : text
 }
 
-/** What a terminal answers by itself when a program in its shell asks; it has to arrive though nobody types. */
+/** True for a reply that the terminal itself sends to a program. It is passed on even when the person isn't typing. */
 export function isTerminalReport(data: unknown): boolean {
   if (typeof data !== 'string' || data.length > 300) return false
   return (
@@ -153,7 +153,7 @@ const TERMINAL_KEY_CODE = 'Backquote'
 const SHIFTED: Readonly<Record<string, PanelShortcut>> = { p: 'palette', f: 'search', e: 'explorer', g: 'git' }
 const PLAIN: Readonly<Record<string, PanelShortcut>> = { p: 'quick-open', b: 'toggle-sidebar', l: 'agent' }
 
-/** What a key pressed in a panel asks of the Code page, if anything. */
+/** Returns the action of the Code page that a key press in a panel triggers, if any. */
 export function panelShortcut(press: KeyPress, platform: NodeJS.Platform): PanelShortcut | undefined {
   const { type, key, code, control, meta, alt, shift } = press
   const held = platform === 'darwin' ? meta && !control : control && !meta
@@ -164,7 +164,7 @@ export function panelShortcut(press: KeyPress, platform: NodeJS.Platform): Panel
   return PLAIN[letter ?? '']
 }
 
-/** The first entries of a list that a page sent; nothing when it is none. */
+/** Returns the first `max` entries of an array that a page sent. Anything else gives an empty list. */
 export function readList(value: unknown, max: number): readonly unknown[] {
   return Array.isArray(value) ? value.slice(0, max) : []
 }

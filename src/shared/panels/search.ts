@@ -1,6 +1,6 @@
 import { readMembers } from '../core/payload.ts'
 
-/** The rules of the search in a project's files: what is asked, what matches, and what a replacement becomes. */
+/** The rules of the search in a project's files: what a query is, what matches, and how matches are replaced. */
 
 export const SEARCH_LIMITS = {
   maxQuery: 2000,
@@ -24,7 +24,7 @@ export interface SearchQuery {
   readonly includeIgnored: boolean
   readonly include: string
   readonly exclude: string
-  /** Nothing for a search that replaces nothing. */
+  /** Null when the search replaces nothing. */
   readonly replace: string | null
 }
 
@@ -45,7 +45,7 @@ export interface FileMatches {
   readonly matches: readonly SearchMatch[]
 }
 
-/** What was found in one text, and whether there was more of it than is told. */
+/** The matches in one text. `isCut` is true when a limit left some out. */
 export interface TextMatches {
   readonly matches: readonly SearchMatch[]
   readonly isCut: boolean
@@ -55,7 +55,7 @@ export interface SearchStats {
   files: number
   matches: number
   scanned: number
-  /** There is more, in a line, in a file or beyond them. */
+  /** True when a limit left out matches, in a line, in a file or in the whole search. */
   limitHit: boolean
 }
 
@@ -99,13 +99,15 @@ export function buildMatcher(query: SearchQuery): RegExp | { error: string } {
   return expression(sourceOf(query), query)
 }
 
-/** One part of an expression: an escape, a class, the beginning of a group, a count, or one character. */
+/**
+ * One part of a regular expression: an escape, a character class, the start of a group, a quantifier or one character.
+ */
 const PART =
   /\\(?:[pPu]\{[^}]*\}|u[\da-f]{4}|x[\da-f]{2}|c[a-z]|\d+|k<[^>]*>|.)|\[(?:\\.|[^\]\\])*\]|\((?:\?(?:<?[=!]|<[^>]*>|[\w-]*:))?|\{\d+,?\d*\}|./gisu
-/** A class that certainly holds no line end. */
+/** A character class that certainly contains no line end. */
 const PLAIN_CLASS = /^\[[^\\\x00-\x1f]*\]$/
 
-/** The same part, unable to match a line end. */
+/** Returns a part of an expression, changed so that it can't match a line end. */
 function withinLine(part: string): string {
   if (part === '^') return '(?<![^\\r\\n])'
   if (part === '$') return '(?![^\\r\\n])'
@@ -117,7 +119,7 @@ function withinLine(part: string): string {
   return part
 }
 
-/** The longest text that certainly stands in every match, as an expression of its own. */
+/** Returns the longest text that every match must contain, as a regular expression. */
 function neededText(parts: readonly string[]): string {
   let [longest, current, depth] = ['', '', 0]
   for (const [index, part] of parts.entries()) {
@@ -133,13 +135,13 @@ function neededText(parts: readonly string[]): string {
 }
 
 /**
- * Expressions that all find something in a whole text when the matcher finds something in one of its lines. Most files
- * hold nothing, and so need not be cut into lines. None looks beyond a line's end, or one without the character that
- * it waits for would be read to the end of the file from each of its places.
+ * Returns expressions that all match a whole text if the matcher matches one of its lines. Most files have no match,
+ * and this test saves splitting them into lines. The expressions never match across a line end: otherwise one that
+ * waits for a missing character would read to the end of the file from every position.
  */
 export function firstLooks(query: SearchQuery): RegExp[] {
   const parts = sourceOf(query).match(PART) ?? []
-  // Switches within an expression change what its other parts mean.
+  // Flags inside an expression, such as `(?i:`, change what its other parts mean.
   if (parts.some((part) => /^\(\?[\w-]+:/.test(part))) return []
   const needed = neededText(parts)
   const looks = [expression(parts.map(withinLine).join(''), query)]
@@ -147,14 +149,14 @@ export function firstLooks(query: SearchQuery): RegExp[] {
   return looks.filter((look) => look instanceof RegExp).map((look) => new RegExp(look, look.flags.replace('g', '')))
 }
 
-/** The matches on one line, from its start on. An empty match is none. */
+/** Yields the matches on one line, without empty ones. */
 function* matchesOn(line: string, matcher: RegExp): Generator<RegExpExecArray> {
   for (let from = 0; from <= line.length; ) {
     matcher.lastIndex = from
     const match = matcher.exec(line)
     if (!match) return
     if (match[0] === '') {
-      // Within a pair of surrogates the engine steps back to the first: only counting on from here leads past it.
+      // Inside a surrogate pair the engine steps back to its first half. Counting from `from` gets past the pair.
       from = Math.max(from, match.index) + 1
       continue
     }
@@ -192,7 +194,7 @@ export function searchText(text: string, matcher: RegExp, query: SearchQuery, ma
   return { matches: found, isCut }
 }
 
-/** What a match becomes. `$` has a meaning only with a regular expression. */
+/** Returns the text that replaces a match. `$` has a special meaning only when the query is a regular expression. */
 function expandReplacement(replace: string, match: RegExpExecArray, regex: boolean): string {
   if (!regex) return replace
   return replace.replace(/\$(?:\$|&|<([^>]*)>|(\d)(\d?))/g, (token, name?: string, first?: string, second?: string) => {
@@ -221,14 +223,14 @@ export interface ReplaceOutcome {
   /** How many files were written. */
   readonly files: number
   readonly replaced: number
-  /** Left as they are: they changed since the person saw them, or can't be written. */
+  /** The files that were left unchanged, because they changed since the search or can't be written. */
   readonly skipped: readonly string[]
   readonly written: readonly string[]
 }
 
 const keyOf = (line: number, col: number, text: string) => `${line}:${col}:${text}`
 
-/** Replaces the matches that the person chose, as far as they still stand where they were seen. */
+/** Replaces the matches that the person chose. A match that is not where the search found it is skipped. */
 export function applyReplacements(
   text: string,
   matcher: RegExp,
@@ -269,7 +271,7 @@ function splitOutsideBraces(text: string): string[] {
 
 const GLOB_PART = /\*\*\/|\*\*|\[[^\]]+\]|./gsu
 
-/** A pattern for a file or folder, as people write them; one that names a folder covers all it holds. */
+/** Returns a test for a glob pattern. A pattern that names a folder also matches everything in it. */
 export function globToRegex(pattern: string, caseSensitive: boolean): PathTest {
   let glob = pattern.trim().replaceAll('\\', '/').replace(/^\.\//, '')
   if (glob.endsWith('/')) glob += '**'
@@ -297,9 +299,9 @@ export function globToRegex(pattern: string, caseSensitive: boolean): PathTest {
   return (path) => test.test(path)
 }
 
-/** The pattern for all that a folder holds, whatever its name: `[id]`, say, is none of the letters in it. */
+/** Returns a pattern for everything in a folder. Its name is escaped, because `[id]` would match a single letter. */
 export function globOfFolder(path: string): string {
-  // Lists of patterns are cut at commas, and braces count there: only any character can stand for one of them.
+  // Lists of patterns are split at commas outside braces, so these characters can't be escaped: `?` takes their place.
   return path === '' ? '' : `${path.replace(/[[*?]/g, '[$&]').replace(/[{},]/g, '?')}/**`
 }
 

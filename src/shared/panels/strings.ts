@@ -1,6 +1,8 @@
 import { frenchSpaces, type Lang } from '../texts/language.ts'
 
-/** Every text of the panel pages, in French and English. A page gets those of its language, and asks for them by name. */
+/**
+ * Every text of the panel pages, in French and English. A page gets the texts of its language and looks them up by key.
+ */
 const TEXTS = {
   'common.cancel': ['Annuler', 'Cancel'],
   'common.keep': ['Garder', 'Keep'],
@@ -461,7 +463,7 @@ const TEXTS = {
 type Key = keyof typeof TEXTS
 type Plural<K> = K extends `${infer Name}_one` | `${infer Name}_other` ? Name : K
 
-/** What a page may ask for. A text with plural forms is asked for without their ending, and with a number. */
+/** The keys of the texts. A text with plural forms is looked up without `_one` or `_other`, and with a number. */
 export type PanelTextKey = Plural<Key>
 
 export type PanelTexts = Readonly<Record<string, string>>

@@ -7,7 +7,7 @@ test('tabs of one name are told apart by their folders', () => {
   const tabs = [file('src/config.json'), file('test/config.json'), file('config.json'), file('a.ts')]
   const hints = tabs.map((tab) => folderHint(tab, tabs))
   assert.deepEqual(hints, ['src', 'test', '/', undefined])
-  // A comparison of the same file is no other file.
+  // A comparison doesn't count as a second file of the same name.
   assert.equal(folderHint(file('a.ts'), [file('a.ts'), { kind: 'git', path: 'b/a.ts' }]), undefined)
 })
 

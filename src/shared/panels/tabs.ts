@@ -1,6 +1,6 @@
 import { uniqueName } from '../documents/files.ts'
 
-/** A file, or two versions of it side by side. */
+/** What a tab shows: a file, or a comparison of two of its versions. */
 export type TabKind = 'file' | 'agent' | 'git' | 'gitStaged' | 'disk'
 
 export interface TabPlace {
@@ -8,13 +8,13 @@ export interface TabPlace {
   readonly path: string
 }
 
-/** One tab of each kind for a path. */
+/** Returns the key that identifies a tab. Each path has at most one tab of each kind. */
 export const tabKey = ({ kind, path }: TabPlace) => `${kind}:${path}`
 
-/** Only these can be written in, and saved. */
+/** True when the text in the tab can be edited and saved. */
 export const isEditable = ({ kind }: TabPlace) => kind !== 'gitStaged' && kind !== 'disk'
 
-/** The folder that tells a file from others of its name among the tabs. */
+/** Returns the folder to show beside a file's name, when another open file has the same name. */
 export function folderHint(tab: TabPlace, tabs: readonly TabPlace[]): string | undefined {
   if (tab.kind !== 'file') return undefined
   const at = tab.path.lastIndexOf('/')
@@ -25,20 +25,20 @@ export function folderHint(tab: TabPlace, tabs: readonly TabPlace[]): string | u
   return at < 0 ? '/' : tab.path.slice(0, at)
 }
 
-/** Where a path lies after a file or folder got another name; the same path when it is not concerned. */
+/** Returns the path of a file after `from` was renamed to `to`. A path outside `from` stays the same. */
 export function renamedPath(path: string, from: string, to: string): string {
   return path === from || path.startsWith(`${from}/`) ? to + path.slice(from.length) : path
 }
 
-/** This path, or the first numbered one beside it that is free. */
+/** Returns this path if it is free, otherwise the same path with the first free number. */
 export function freePath(path: string, isTaken: (path: string) => boolean): string {
   const folder = path.slice(0, path.lastIndexOf('/') + 1)
   return folder + uniqueName(path.slice(folder.length), (name) => isTaken(folder + name))
 }
 
 /**
- * The new path of each of these files after a file or folder got another name. A file that is gone from the disk, and whose
- * name another one took, gets a free path: both have unsaved text.
+ * Returns the new path of each file after `from` was renamed to `to`. If a renamed file takes the path of a deleted
+ * one, the deleted one gets a free path, because both have unsaved text.
  */
 export function renamedPaths(paths: readonly string[], from: string, to: string): ReadonlyMap<string, string> {
   const moved = new Map(paths.map((path) => [path, renamedPath(path, from, to)]))

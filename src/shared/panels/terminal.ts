@@ -1,7 +1,7 @@
-/** How many running shells one agent connection may have; also how many tabs a terminal panel holds. */
+/** How many running shells one connection may have, and how many tabs a terminal panel. */
 export const MAX_TERMINALS_PER_CONN = 8
 
-/** The panel tells so often what it has drawn, in characters. */
+/** After how many drawn characters the panel reports its progress to the host. */
 export const DRAWN_STEP = 100_000
 
 export interface TerminalInfo {
@@ -11,9 +11,9 @@ export interface TerminalInfo {
   readonly exitCode: number | null
 }
 
-/** A terminal for a view that is built anew. */
+/** A terminal that a new view shows again. */
 export interface ListedTerminal extends TerminalInfo {
-  /** Its latest output, which was written for this size. */
+  /** The latest output, which was written for a terminal of this size. */
   readonly replay: string
   readonly cols: number
   readonly rows: number
@@ -21,7 +21,7 @@ export interface ListedTerminal extends TerminalInfo {
 
 export interface TerminalList {
   readonly available: boolean
-  /** Why there is none; empty when there is. */
+  /** Why terminals are not available; empty when they are. */
   readonly message: string
   readonly trusted: boolean
   readonly terminals: readonly ListedTerminal[]

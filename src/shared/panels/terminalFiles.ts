@@ -1,13 +1,13 @@
 import { isRecord } from '../core/json.ts'
 
-/** The pseudo-terminal's package. Its native parts lie beside it in the same scope, so the whole scope is watched. */
+/** The package of the pseudo-terminal. Its native parts are packages of the same scope, so all of it is checked. */
 export const PTY_MODULE = '@lydell/node-pty'
 const ROOT_PACKAGE = 'node-pty/package.json'
 
 const MANIFEST_VERSION = 2
 const MAX_PATH = 512
 
-/** What decides which file a package loads. */
+/** The fields of a `package.json` that decide which file is loaded. */
 export interface PackageFields {
   readonly main: string | null
   readonly type: string | null
@@ -15,17 +15,17 @@ export interface PackageFields {
   readonly imports: unknown
 }
 
-/** The module's files as the build shipped them. */
+/** The list of the module's files as the build shipped them. */
 interface PtyManifest {
   readonly version: typeof MANIFEST_VERSION
   readonly module: typeof PTY_MODULE
   readonly moduleVersion: string
-  /** The digest of each file. */
+  /** The SHA-256 digest of each file, by its path. */
   readonly files: Readonly<Record<string, string>>
   readonly packageJsons: Readonly<Record<string, PackageFields>>
 }
 
-/** What was found in the module's folder; `fields` is missing for a package description that does not read. */
+/** An entry that was found in the module's folder. `fields` is null for a `package.json` that can't be parsed. */
 export type PtyEntry = { readonly path: string } & (
   | { readonly kind: 'link' | 'other' }
   | { readonly kind: 'package'; readonly fields: PackageFields | null }
@@ -50,7 +50,7 @@ function isSoundPath(path: string): boolean {
   return !path.split('/').some((segment) => segment === '.' || segment === '..')
 }
 
-/** The manifest that a file holds; null when anything in it is wrong. */
+/** Returns the manifest, or null when any part of it is invalid. */
 export function readPtyManifest(value: unknown): PtyManifest | null {
   if (!isRecord(value)) return null
   const { version, module, moduleVersion, files, packageJsons } = value
@@ -76,7 +76,7 @@ export function readPtyManifest(value: unknown): PtyManifest | null {
   }
 }
 
-/** macOS signs these in place, which changes their bytes; the system itself refuses them when anybody else did. */
+/** True for files that signing on macOS changes. The system itself refuses them after any later change. */
 function signedByPlatform(path: string, platform: NodeJS.Platform): boolean {
   return platform === 'darwin' && (path.endsWith('.node') || /(?:^|\/)spawn-helper$/.test(path))
 }
@@ -94,7 +94,7 @@ function problemOf(entry: PtyEntry, manifest: PtyManifest, platform: NodeJS.Plat
   return 'fichier modifié'
 }
 
-/** Whether a folder holds nothing but what was shipped. Files of other systems may be missing. */
+/** Checks that a folder contains only files that were shipped, unchanged. Files for other systems may be missing. */
 export function checkPtyEntries(
   entries: readonly PtyEntry[],
   manifest: PtyManifest,
@@ -108,7 +108,7 @@ export function checkPtyEntries(
   return { ok: true }
 }
 
-/** Where signing writes in a Windows program: its checksum, the entry of the certificates, and all from `end` on. */
+/** What signing changes in a Windows program: its checksum, its certificate entry and everything from `end` on. */
 interface PeLayout {
   readonly checksum: number
   readonly certificates: number
@@ -120,7 +120,7 @@ const PE32_PLUS = 0x20b
 const CERTIFICATES = 4
 const SECTION_BYTES = 40
 
-/** The layout of a Windows program or library; null when the bytes are no well-formed one. */
+/** Returns the layout of a Windows program or library, or null when the bytes are not a valid one. */
 export function peLayout(bytes: Uint8Array): PeLayout | null {
   const size = bytes.byteLength
   const view = new DataView(bytes.buffer, bytes.byteOffset, size)

@@ -1,6 +1,6 @@
-/** How project files become text for the editor and bytes again for the disk. */
+/** Decodes project files for the editor, and encodes its text for the disk. */
 
-/** `latin1` stands for any file in none of the others: it is shown as windows-1252 and never written back. */
+/** `latin1` stands for every other encoding: such a file is shown as windows-1252 and is read-only. */
 export type TextEncoding = 'utf8' | 'utf8bom' | 'utf16le' | 'utf16be' | 'latin1'
 
 type DecodedText =
@@ -9,7 +9,7 @@ type DecodedText =
 
 const MARKS = { utf8bom: [0xef, 0xbb, 0xbf], utf16le: [0xff, 0xfe], utf16be: [0xfe, 0xff] } as const
 
-/** How far into a file a zero byte tells that it is no text. */
+/** How many bytes from the start are searched for a zero byte, which marks a binary file. */
 const BINARY_TEST_BYTES = 8192
 
 function startsWith(bytes: Uint8Array, mark: readonly number[]): boolean {
@@ -54,7 +54,7 @@ function encodeUtf16(text: string, mark: readonly number[], littleEndian: boolea
   return bytes
 }
 
-/** Throws for an encoding that is only read: whoever writes asks for its encoding first. */
+/** Encodes text for the disk. Throws for `latin1`, which is read-only, so callers check the encoding first. */
 export function encodeText(text: string, encoding: TextEncoding): Uint8Array {
   switch (encoding) {
     case 'utf8':
@@ -70,14 +70,14 @@ export function encodeText(text: string, encoding: TextEncoding): Uint8Array {
   }
 }
 
-/** The stamp by which a save names the content that it means to replace: the length, and an FNV-1a hash. */
+/** Returns the stamp of a file's content: its length and an FNV-1a hash. A save names the content that it replaces. */
 export function fingerprint(bytes: Uint8Array): string {
   let hash = 0x811c9dc5
   for (let at = 0; at < bytes.length; at++) hash = Math.imul(hash ^ (bytes[at] as number), 0x01000193)
   return `${bytes.length.toString(16)}-${(hash >>> 0).toString(16).padStart(8, '0')}`
 }
 
-/** Whether a fingerprint can be that of so many bytes. */
+/** True when the fingerprint can belong to content of `size` bytes. */
 export function isOfSize(stamp: string, size: number): boolean {
   return stamp.startsWith(`${size.toString(16)}-`)
 }
