@@ -7,13 +7,13 @@ import { isQuestionShown, pageOf, type WindowState } from './windowState.ts'
 
 const TRANSPARENT = '#00000000'
 
-/** The view of a main window in which the person answers questions: it exists as long as there is one. */
+/** The view of a main window in which the person answers approval questions. It exists only while one is open. */
 export class ApprovalHost {
   readonly #window: WindowState
   readonly #stack: ViewStack
   readonly #title: TitleStrip
   #ready = false
-  /** What the view has drawn. */
+  /** The question that the view shows. It lets `#push` send only the counter while the question stays the same. */
   #drawn: ApprovalViewState | undefined
 
   constructor(window: WindowState, stack: ViewStack, title: TitleStrip) {
@@ -49,14 +49,14 @@ export class ApprovalHost {
     view.webContents.on('did-finish-load', () => {
       if (this.#window.approval !== view) return
       this.#ready = true
-      // Until now nobody has seen the question.
+      // The person could not see the question before this point, so the delay before it can be accepted starts again.
       options.onApprovalRearm()
     })
     loadLocalPage(view, 'approval', { lang: options.lang, dark: paletteOf(this.#window).dark ? '1' : '0' })
     this.#stack.layOut()
   }
 
-  /** Paints the question in the colours of now, and leaves it and the keyboard as they are. */
+  /** Sends the current colours to the view. The question and the focus stay as they are. */
   applyTheme(): void {
     const { approval, question } = this.#window
     if (!this.#ready || !question) return

@@ -18,10 +18,10 @@ interface OverlayEvents {
 
 const overlays = new WeakSet<BaseWindow>()
 
-/** Under Wayland no window says where it is: only a full screen covers a display. One that keeps its size cannot be that. */
+/** Under Wayland, only a full-screen window covers a display. A window must be resizable for that. */
 const isWayland = () => process.platform === 'linux' && process.env.XDG_SESSION_TYPE === 'wayland'
 
-/** A window that covers one display, above everything, as soon as its page is drawn. */
+/** Creates a hidden window that covers one display and stays above all other windows. The caller shows it. */
 export function openCaptureOverlay(
   { lang, shellSession, bridgeScript, devtools }: CaptureOverlayOptions,
   bounds: Rectangle,
@@ -45,7 +45,7 @@ export function openCaptureOverlay(
     webPreferences: localPagePreferences(shellSession, bridgeScript, devtools),
   })
   const page = window.webContents
-  // A page that cannot hear Escape must not stay above everything.
+  // Without a working page, the person could not close the window with Escape.
   const giveUp = () => {
     if (!window.isDestroyed()) window.destroy()
   }
@@ -58,7 +58,7 @@ export function openCaptureOverlay(
   window.setBounds(bounds)
   overlays.add(window)
   window.on('closed', onClosed)
-  // A link or a further start shows a window below: what is typed must not go where nobody sees it.
+  // A link or another start of the application can focus a window below, where the person would type unseen.
   window.on('blur', () =>
     setImmediate(() => {
       const other = BaseWindow.getFocusedWindow()

@@ -6,12 +6,12 @@ import { loadLocalPage, localPagePreferences, pushState } from './localView.ts'
 import { pageOf } from './windowState.ts'
 
 const BAR_HEIGHT = 56
-/** The page is drawn a moment after it has its state. */
+/** How long the page gets to draw its state before the window is shown. */
 const SHOW_AFTER_MS = 30
-/** A page that does not come must not keep the window away. */
+/** When the window is shown even if its page has not loaded. */
 const SHOW_ANYWAY_MS = 3000
 
-/** Where a PDF is, and the session that answers there. */
+/** The address of a PDF, and the session that serves it. */
 interface PdfSource {
   readonly address: string
   readonly session: Session
@@ -27,12 +27,12 @@ interface DocWindowOptions {
   readonly devtools: boolean
   readonly icon: string | undefined
   readonly pdf: PdfSource | undefined
-  /** The page was made in which the person clicks: their input there must be followed. */
+  /** Called with the page in which the person clicks, so that the application can track their input there. */
   onTrustedView(contents: WebContents): void
   onClosed(): void
 }
 
-/** Holds a page to the one document that it was made for. */
+/** Keeps the page on its document: blocks navigation, redirects and new windows. */
 function lockDown(contents: WebContents): void {
   contents.on('will-navigate', (event) => event.preventDefault())
   contents.on('will-redirect', (event) => event.preventDefault())
@@ -49,9 +49,9 @@ function createPdfView({ devtools, state }: DocWindowOptions, { address, session
       contextIsolation: true,
       nodeIntegration: false,
       webSecurity: true,
-      // The viewer is one.
+      // Chromium's PDF viewer is a plugin.
       plugins: true,
-      // A PDF can ask to show messages as soon as it opens.
+      // A PDF can show message boxes as soon as it opens.
       disableDialogs: true,
       spellcheck: false,
       devTools: devtools,
@@ -61,7 +61,7 @@ function createPdfView({ devtools, state }: DocWindowOptions, { address, session
   lockDown(view.webContents)
   view.webContents.on('will-attach-webview', (event) => event.preventDefault())
   const load = () => void view.webContents.loadURL(address).catch(() => {})
-  // The viewer follows a link without asking, and the refused request leaves an error in place of the document.
+  // The viewer follows a link in the PDF. The navigation is blocked, and an error page replaces the document.
   view.webContents.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {
     if (isMainFrame && code !== ABORTED && url !== address) load()
   })
@@ -69,7 +69,7 @@ function createPdfView({ devtools, state }: DocWindowOptions, { address, session
   return view
 }
 
-/** Opens a window with a document, which the application's own page draws; a PDF stands in a view of its own below its bar. */
+/** Opens a window with a document, drawn by the application's own page. A PDF gets its own view below the bar. */
 export function openDocWindow(options: DocWindowOptions) {
   const { title, bounds, parent, state, shellSession, bridgeScript, devtools, icon, onTrustedView, onClosed } = options
   const { lang, colors } = state
@@ -82,13 +82,13 @@ export function openDocWindow(options: DocWindowOptions) {
     autoHideMenuBar: true,
     backgroundColor: colors.background,
     ...(icon && { icon }),
-    // On macOS a child would move with its parent.
+    // On macOS a child window moves with its parent.
     ...(parent && process.platform !== 'darwin' && { parent }),
   })
   win.removeMenu()
 
   const preferences = localPagePreferences(shellSession, bridgeScript, devtools)
-  // A bar that loads again would take the keyboard from the PDF below.
+  // A bar that reloads would take the focus from the PDF below.
   const bar = new WebContentsView({ webPreferences: { ...preferences, focusOnNavigation: false } })
   bar.setBackgroundColor(colors.background)
   lockDown(bar.webContents)
@@ -96,7 +96,7 @@ export function openDocWindow(options: DocWindowOptions) {
   win.contentView.addChildView(bar)
   const pdf = options.pdf && createPdfView(options, options.pdf)
   if (pdf) win.contentView.addChildView(pdf)
-  // The browser's own viewer has the keyboard there. The bar's page closes the window itself.
+  // The focus is in Chromium's PDF viewer, so the main process handles Escape. The bar's page handles it itself.
   pdf?.webContents.on('before-input-event', (_event, { type, key, isAutoRepeat }) => {
     if (type === 'keyDown' && key === 'Escape' && !isAutoRepeat) win.close()
   })
@@ -126,13 +126,13 @@ export function openDocWindow(options: DocWindowOptions) {
   })
   bar.webContents.on('render-process-gone', (_event, { reason }) => {
     if (reason === 'clean-exit') return
-    // With the same document it would only end the same way.
+    // The document probably crashed the page and would do so again, so the page reloads without it.
     const { bytes, ...rest } = now
     now = bytes ? { ...rest, failed: true } : rest
     pageOf(bar)?.reload()
   })
   win.on('closed', () => {
-    // Views outlive their window.
+    // Electron doesn't close the pages of a closed window.
     for (const view of [bar, pdf]) pageOf(view)?.close()
     onClosed()
   })

@@ -1,9 +1,9 @@
 import { BaseWindow } from 'electron'
 
-/** Hidden only until the picture is taken. */
+/** The windows that are hidden only while a picture of the screen is taken. */
 const aside = new WeakSet<BaseWindow>()
 
-/** Whether the window is out of the way of a picture: to the person it is still there. */
+/** Whether the window is hidden only for a picture. For the person it is still open. */
 export function isAside(window: BaseWindow): boolean {
   return aside.has(window)
 }
@@ -27,7 +27,7 @@ export function hideAppWindows(): () => void {
       window.showInactive()
       aside.delete(window)
     }
-    // Whoever was typing goes on where they were.
+    // Returns the focus to the window that the person was using.
     const next = inFront?.isDestroyed() === false ? inFront : left[0]
     next?.focus()
   }

@@ -4,7 +4,7 @@ import { HistoryDocs } from './historyDocs.ts'
 
 type Step = readonly [urls: string, index: number, document: 'same' | 'new']
 
-/** Records the steps and tells for each entry whether a step to it stays in the document: `=` yes, `|` no, `.` shown. */
+/** Records the steps and describes each entry: `.` is shown, `=` is in the same document, `|` is in another one. */
 function steps(...all: readonly Step[]): string {
   const history = new HistoryDocs()
   for (const [urls, index, document] of all) history.record({ urls: [...urls], index }, document === 'same')

@@ -1,6 +1,6 @@
-/** The history of a page as the platform tells it. */
+/** A page's navigation history, as Chromium reports it. */
 export interface HistorySnapshot {
-  /** The entry that is shown. */
+  /** The position of the current entry in `urls`. */
   readonly index: number
   readonly urls: readonly string[]
 }
@@ -9,17 +9,18 @@ const sameExceptAt = (a: readonly string[], b: readonly string[], except: number
   a.length === b.length && a.every((url, at) => at === except || url === b[at])
 
 /**
- * Knows which entries of a page's history belong to one document. A step between those reloads nothing; any other step
- * ends what runs in the page. Whatever does not follow from the last record counts as another document.
+ * Knows which history entries of a page belong to the same document. A step between such entries reloads nothing; any
+ * other step ends what runs in the page. When the history doesn't follow from the last record, its entries count as
+ * separate documents.
  */
 export class HistoryDocs {
   #urls: readonly string[] = []
   #index = -1
-  /** For each entry the number of its document, where it is known. */
+  /** The document number of each entry, where it is known. */
   #docs: (number | undefined)[] = []
   #lastDoc = 0
 
-  /** To be called after every navigation of the main frame. */
+  /** Updates the record. Must be called after every navigation of the main frame. */
   record({ index, urls }: HistorySnapshot, inSameDocument: boolean): void {
     if (!Number.isInteger(index) || index < 0 || index >= urls.length) {
       this.forget()
@@ -45,7 +46,7 @@ export class HistoryDocs {
     this.#docs = []
   }
 
-  /** Whether a step from the entry shown now to that one stays in the document. */
+  /** Whether a step from the current entry to `target` stays in the same document. */
   isSameDocument(now: HistorySnapshot, target: number): boolean {
     const doc = this.#docs[target]
     return (
@@ -57,7 +58,7 @@ export class HistoryDocs {
     )
   }
 
-  /** What is still known of the entries when the history went on from the last record by one navigation. */
+  /** Returns the document numbers that stay valid if the history differs from the last record by one navigation. */
   #keptDocs(index: number, urls: readonly string[]): (number | undefined)[] | undefined {
     if (this.#index < 0) return undefined
     const before = this.#urls.slice(0, index)

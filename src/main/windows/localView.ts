@@ -6,7 +6,7 @@ import { SHELL_ORIGIN } from '../../shared/config.ts'
 import type { LocalPageState } from '../../shared/windows/localPage.ts'
 import { pageOf } from './windowState.ts'
 
-/** A page that crashed comes back after this; without its title strip a window could not even be moved. */
+/** How long after a crash the page reloads. Without its title strip, the person could not even move the window. */
 const CRASH_RELOAD_MS = 1000
 
 interface LocalViewOptions {
@@ -15,7 +15,7 @@ interface LocalViewOptions {
   readonly devtools: boolean
 }
 
-/** What each of the application's own pages may do, whatever shows it. */
+/** The web preferences of all the application's own pages. */
 export function localPagePreferences(session: Session, bridgeScript: string, devTools: boolean): WebPreferences {
   return {
     session,
@@ -29,10 +29,10 @@ export function localPagePreferences(session: Session, bridgeScript: string, dev
   }
 }
 
-/** A view for one of the application's own pages. */
+/** Creates a view for one of the application's own pages. The page reloads after a crash. */
 export function createLocalView({ shellSession, paths, devtools }: LocalViewOptions, background: string) {
   const view = new WebContentsView({
-    // Other pages share the window, and the person may type in one of them.
+    // The person may type in another page of the same window. This page must not take the focus when it loads.
     webPreferences: {
       ...localPagePreferences(shellSession, paths.shellBridgeScript, devtools),
       focusOnNavigation: false,
@@ -45,7 +45,7 @@ export function createLocalView({ shellSession, paths, devtools }: LocalViewOpti
   return view
 }
 
-/** Opens one of the application's own pages. A page that does not load never asks for its state, so nothing waits for it. */
+/** Loads one of the application's own pages. Load errors are ignored: such a page never requests its state. */
 export function loadLocalPage(
   { webContents }: WebContentsView | BrowserWindow,
   page: string,
@@ -54,7 +54,7 @@ export function loadLocalPage(
   webContents.loadURL(`${SHELL_ORIGIN}/${page}.html?${new URLSearchParams(query)}`).catch(() => {})
 }
 
-/** The one message that pages of the application get: all they draw, each time. */
+/** Sends a page its complete state. The application's own pages get no other message. */
 export function pushState(view: WebContentsView | undefined, state: LocalPageState | ApprovalViewState): void {
   pageOf(view)?.send(SHELL.state, state)
 }

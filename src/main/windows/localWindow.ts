@@ -5,9 +5,9 @@ import type { Lang } from '../../shared/texts/language.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
 import { loadLocalPage, localPagePreferences } from './localView.ts'
 
-/** The page is drawn a moment after it has its state. */
+/** How long the page gets to draw its state before the window is shown. */
 const SHOW_AFTER_MS = 40
-/** How much of the screen's height the window's frame takes. */
+/** The height in pixels that is reserved for the window's frame. */
 const FRAME_HEIGHT = 40
 
 export interface LocalWindowOptions {
@@ -16,10 +16,10 @@ export interface LocalWindowOptions {
   readonly bridgeScript: string
   readonly devtools: boolean
   readonly icon: string | undefined
-  /** The name of the page among the application's own. */
+  /** The name of the application's own page that the window shows. */
   readonly page: string
   readonly title: string
-  /** Of the content; without a smallest one the window keeps its size. */
+  /** The size of the content. Without a minimum size the window can't be resized. */
   readonly size: {
     readonly width: number
     readonly height: number
@@ -28,18 +28,18 @@ export interface LocalWindowOptions {
   }
   colors(): Palette
   parent(): BaseWindow | undefined
-  /** Where it has a parent, that one waits for it. */
+  /** Whether the parent window is blocked while this window is open. */
   readonly modal?: boolean
-  /** The channel of its states; by default that of most pages. */
+  /** The channel on which the page gets its state; default `SHELL.state`. */
   readonly channel?: string
-  /** All that the page draws, made anew each time. */
+  /** Returns the complete state of the page. */
   state(): object
   onClosed(): void
-  /** The person came to it, also from elsewhere. */
+  /** Called each time the window gets the focus. */
   onFocus?(): void
 }
 
-/** The size, reduced to what the screen has room for: the screen of the owner, or else of the pointer. */
+/** Reduces the size to fit the screen of the parent window, or else the screen with the pointer. */
 function fitting(size: LocalWindowOptions['size'], owner: Rectangle | undefined): LocalWindowOptions['size'] {
   const { workArea } = screen.getDisplayNearestPoint(owner ?? screen.getCursorScreenPoint())
   const most = { width: workArea.width, height: workArea.height - FRAME_HEIGHT }
@@ -52,7 +52,7 @@ function fitting(size: LocalWindowOptions['size'], owner: Rectangle | undefined)
   }
 }
 
-/** A small window with one of the application's own pages. There is one at most. */
+/** A small window with one of the application's own pages. Only one exists at a time. */
 export class LocalWindow {
   readonly #options: LocalWindowOptions
   #window: BrowserWindow | undefined
@@ -62,7 +62,7 @@ export class LocalWindow {
     this.#options = options
   }
 
-  /** Brings the window forward, or makes it; true when it is a new one. */
+  /** Shows the window, or creates it. Returns true if it is new. */
   open(): boolean {
     this.#isHidden = false
     if (this.#window) {
@@ -86,7 +86,7 @@ export class LocalWindow {
         if (!window.isDestroyed() && !this.#isHidden) window.show()
       }, SHOW_AFTER_MS)
     })
-    // Asked for again, it opens anew.
+    // The next call of `open` creates a new window.
     window.webContents.on('render-process-gone', () => window.destroy())
     loadLocalPage(window, page, { lang, dark: colors().dark ? '1' : '0' })
     return true
@@ -94,7 +94,7 @@ export class LocalWindow {
 
   #create(): BrowserWindow {
     const { title, size, icon, shellSession, bridgeScript, devtools, colors, parent, modal = false } = this.#options
-    // On macOS a child would move with its parent.
+    // On macOS a child window moves with its parent.
     const owner = process.platform === 'darwin' ? undefined : parent()
     const window = new BrowserWindow({
       ...fitting(size, owner?.getBounds()),
@@ -114,13 +114,13 @@ export class LocalWindow {
     return window
   }
 
-  /** Has the page draw what holds now. */
+  /** Sends the page its current state. */
   push(): void {
     const page = this.#window?.webContents
     if (page && !page.isDestroyed()) page.send(this.#options.channel ?? SHELL.state, this.#options.state())
   }
 
-  /** Paints the colours of now. */
+  /** Updates the colours of the window and its page. */
   applyTheme(): void {
     this.#window?.setBackgroundColor(this.#options.colors().background)
     this.push()
@@ -130,13 +130,13 @@ export class LocalWindow {
     return this.#window !== undefined
   }
 
-  /** Out of the way, with all that the page shows; `open` brings it back. */
+  /** Hides the window and keeps its page running. `open` shows it again. */
   hide(): void {
     this.#isHidden = true
     this.#window?.hide()
   }
 
-  /** Shows it again and leaves the keyboard where it is. */
+  /** Shows the window again without focusing it. */
   showQuietly(): void {
     this.#isHidden = false
     this.#window?.showInactive()
@@ -150,7 +150,7 @@ export class LocalWindow {
     this.#window?.close()
   }
 
-  /** Takes it away at once, without a word to `onClosed`: the next one can open in the same moment. */
+  /** Destroys the window at once and doesn't call `onClosed`, so the caller can open the next one right away. */
   destroy(): void {
     const window = this.#window
     this.#window = undefined

@@ -19,9 +19,9 @@ import { WindowFrame } from './windowFrame.ts'
 import { isQuestionShown, pageOf, type WindowState } from './windowState.ts'
 
 /**
- * A window with the chat site under the application's own title strip. It is built hidden and loads the site at once. Once
- * it is closed every operation does nothing and answers none or false. Each area of what it does has a file of its own; they
- * share one `WindowState`.
+ * A window with the chat site below the application's own title strip. It is created hidden and loads the site at once.
+ * After it is closed, its methods do nothing and return undefined or false. Each area of its behaviour has a file of
+ * its own; they share one `WindowState`.
  */
 export class MainWindow {
   readonly win: BaseWindow
@@ -100,7 +100,7 @@ export class MainWindow {
       if (this.#window.approval) options.onApprovalRearm()
     }
     win.on('focus', () => {
-      // Another window may have the keyboard by now: two that take it back from each other would never end.
+      // Another window may have the focus by now. Two windows that take it back from each other would never stop.
       if (win.isFocused()) this.#stack.takeKeyboard()
       options.onFocus()
       rearm()
@@ -108,7 +108,7 @@ export class MainWindow {
     win.on('blur', rearm)
 
     const page = this.site.webContents
-    // Read now: a page that is destroyed has nothing to tell any more.
+    // Read here because a destroyed page no longer has its id.
     const owner = page.id
     let hasCrashed = false
     const onGone = () => {
@@ -127,7 +127,7 @@ export class MainWindow {
     page.on('destroyed', () => {
       hasCrashed = false
       onGone()
-      // The first page of a window may close itself. Nothing could be shown in its place.
+      // Chromium lets a script close the first page of a window. The window would then stay empty.
       this.close()
     })
     page.on('will-prevent-unload', (event) => {
@@ -137,7 +137,7 @@ export class MainWindow {
 
   #onClosed(cleanups: readonly (() => void)[]): void {
     const { overlay, approval, options } = this.#window
-    // The platform leaves the pages of a closed window running.
+    // Electron doesn't close the pages of a closed window.
     for (const view of [this.site, this.title, overlay, approval]) pageOf(view)?.close()
     this.#window.overlay = undefined
     for (const cleanUp of cleanups) cleanUp()
@@ -148,7 +148,7 @@ export class MainWindow {
     return !this.win.isDestroyed() && this.win.isVisible() && !this.win.isMinimized()
   }
 
-  /** Gone from the screen with all that runs in it; not for a picture, nor into the taskbar or the Dock. */
+  /** Whether the window is hidden while its page goes on running. False if it is hidden only for a picture. */
   get closedAway(): boolean {
     return !this.win.isDestroyed() && !this.win.isVisible() && !this.win.isMinimized() && !isAside(this.win)
   }
@@ -157,7 +157,7 @@ export class MainWindow {
     return !this.win.isDestroyed() && this.win.isFocused()
   }
 
-  /** Where the window stands when it is not maximised. */
+  /** The window's position and size when it is not maximised. */
   get bounds(): Rect | undefined {
     return this.#frame.bounds
   }
@@ -170,24 +170,25 @@ export class MainWindow {
     this.#frame.primary = on
   }
 
-  /** Shows the window unless it was shown before. */
+  /** Shows the window if it was never shown before. */
   firstShow(): void {
     this.#frame.firstShow()
   }
 
-  /** The same for when nobody asked for the window: after a start in the background that is no reason to appear. */
+  /** Shows the window the first time, without a request of the person. A start in the background keeps it hidden. */
   showByItself(): void {
     this.#frame.showByItself()
   }
 
   showAndFocus(): void {
-    // A hidden window has its site turned off, and one that was only about to hide is not shown anew.
+    // The close button turns the site's view off when it hides the window. If the window was only about to hide, no
+    // `show` event turns the view on again.
     if (!this.win.isDestroyed()) this.site.setVisible(true)
     this.#frame.bringForward()
     this.#stack.takeKeyboard()
   }
 
-  /** Goes to its saved place. */
+  /** Moves the window to its saved place. */
   goToPlace(): void {
     this.#frame.goToPlace()
   }
@@ -196,27 +197,27 @@ export class MainWindow {
     this.#frame.hide()
   }
 
-  /** Closes for good, whatever the close rules say. */
+  /** Closes the window without asking the person, and never hides or minimises it instead. */
   close(): void {
     this.#frame.close()
   }
 
-  /** From now on the close button closes for good. */
+  /** Saves the window's place. After this call the close button closes the window instead of hiding it. */
   prepareQuit(): void {
     this.#frame.prepareQuit()
   }
 
-  /** Gives the keyboard to the question on screen, else to the problem that covers the site, else to who had it there. */
+  /** Focuses the approval question if there is one, else the screen over the site, else the last focused view. */
   focusContent(): void {
     this.#stack.focusContent()
   }
 
-  /** The same when the person is done with what lies over the site. */
+  /** Focuses the site's page, even if a view above it had the focus last. An approval question keeps priority. */
   focusPage(): void {
     this.#stack.focusPage()
   }
 
-  /** Gives the content of the window the keyboard that a click or a menu left in the title strip. */
+  /** Focuses the window's content if a click or a menu left the focus in the title strip. */
   handKeyboardBack(): void {
     if (pageOf(this.title)?.isFocused()) this.focusContent()
   }
@@ -225,7 +226,7 @@ export class MainWindow {
     return paletteOf(this.#window)
   }
 
-  /** The id under which everything of the site's page is kept; none when the page is gone. */
+  /** The owner id of the site's page. Undefined when the page is destroyed. */
   get siteContentsId(): number | undefined {
     return pageOf(this.site)?.id
   }
@@ -250,12 +251,12 @@ export class MainWindow {
     return this.#stack.previewHost()
   }
 
-  /** Lays a view above the site and its previews, under the title strip. */
+  /** Adds a view above the site and its previews, below the title strip. */
   attachAboveSite(view: WebContentsView): void {
     this.#stack.attachAboveSite(view)
   }
 
-  /** Shows or updates the question, or removes it with `null`. */
+  /** Shows or updates the approval question; `null` removes it. */
   showApproval(state: ApprovalViewState | null): void {
     this.#approval.show(state)
   }
@@ -264,41 +265,41 @@ export class MainWindow {
     return isQuestionShown(this.#window)
   }
 
-  /** The site's address, as long as the site is what the page shows. */
+  /** The address of the site's page, or undefined when the page shows something else. */
   currentAppUrl(): string | undefined {
     return this.#loader.currentAppUrl()
   }
 
-  /** The last load failed: what the page says now, it does not say for the site. */
+  /** Whether the last load failed. Messages of this page then don't come from the site. */
   get showsErrorPage(): boolean {
     return this.#window.isErrorPage
   }
 
   /**
-   * The window loads the site again though nobody asked. Where a network sends it elsewhere then, that address must not
-   * open in the browser each time.
+   * True while the window reloads the site by itself. If a network redirects that load to another address, the address
+   * must not open in the browser at each retry.
    */
   get loadsUnasked(): boolean {
     return this.#loader.loadsUnasked
   }
 
-  /** The site says that its own start screen is gone. */
+  /** Removes the start screen. Called when the site reports that its page is ready. */
   siteReady(): void {
     this.#loader.siteReady()
   }
 
-  /** A page of the application in this window has mounted and wants its state. */
+  /** Sends an application page of this window its state. Called when the page has mounted. */
   shellReady(senderId: number): void {
     if (this.isOverlayContents(senderId)) this.#overlay.ready()
     if (this.isTitleContents(senderId)) this.strip.push()
   }
 
-  /** Loads again what could not be loaded. */
+  /** Loads the site again after a failed load. */
   retry(): void {
     this.#loader.retry()
   }
 
-  /** Opens a path or address of the site, without a reload where the site can change page by itself. */
+  /** Opens a path or address of the site, without a reload if the site can change page by itself. */
   async navigate(raw: string): Promise<void> {
     const path = this.#navigation.pathOf(raw)
     if (path === undefined) return
@@ -306,19 +307,19 @@ export class MainWindow {
     await this.#navigation.open(path)
   }
 
-  /** Opens it only without a reload, and says whether that worked. */
+  /** Opens a path or address of the site only if that needs no reload. Returns whether it worked. */
   async openInPage(raw: string): Promise<boolean> {
     const path = this.#navigation.pathOf(raw)
     this.showAndFocus()
     return path !== undefined && this.#navigation.openInPage(path)
   }
 
-  /** The caller has asked the person when something runs. */
+  /** Reloads the site's page without asking. If something runs in it, the caller must ask the person first. */
   reload(hard: boolean): void {
     this.#navigation.reload(hard)
   }
 
-  /** One step in or out, or back to the normal size with 0. */
+  /** Zooms one step in (1) or out (-1), or resets the zoom (0). */
   zoom(direction: -1 | 0 | 1): void {
     this.#navigation.zoom(direction)
   }
@@ -339,17 +340,17 @@ export class MainWindow {
     if (this.#window.options.devtools) pageOf(this.site)?.openDevTools({ mode: 'detach' })
   }
 
-  /** Title strip and start screen follow the system's colours by themselves. */
+  /** Updates the approval view after a theme change. The title strip and the start screen update themselves. */
   applyTheme(): void {
     this.#approval.applyTheme()
   }
 
-  /** The page shows a window of its own, and the title strip does nothing else for it. */
+  /** Whether the site's page shows a modal dialog. The title strip then ignores all clicks. */
   get pageModal(): boolean {
     return this.#window.pageBar?.modal === true
   }
 
-  /** Does what a click in the title strip asks of the window, and answers what the site's page must be told. */
+  /** Handles a click in the title strip. Returns the action that must be reported to the site's page, if any. */
   titleClick(click: TitleClick): TitleAction | null {
     if (this.pageModal) return null
     if (click.kind === 'back') this.goBack()

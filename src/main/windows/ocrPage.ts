@@ -4,7 +4,7 @@ import { OCR_ORIGIN } from '../../shared/config.ts'
 import type { OcrPage } from '../capture/localOcr.ts'
 import { localPagePreferences } from './localView.ts'
 
-/** The page that reads the text of captures, in a window that nobody ever sees. */
+/** Opens the page that reads the text of captures, in a window that is never shown. */
 export function openOcrPage(pages: Session, bridgeScript: string, devtools: boolean, onGone: () => void): OcrPage {
   const window = new BrowserWindow({
     show: false,
@@ -15,7 +15,7 @@ export function openOcrPage(pages: Session, bridgeScript: string, devtools: bool
     webPreferences: {
       ...localPagePreferences(pages, bridgeScript, devtools),
       nodeIntegrationInWorker: false,
-      // It is always hidden, and works only then.
+      // Chromium slows hidden pages down, and this one is always hidden.
       backgroundThrottling: false,
     },
   })

@@ -5,64 +5,64 @@ import type { Lang } from '../../shared/texts/language.ts'
 import type { AppPaths } from '../core/paths.ts'
 import type { SettingsStore } from '../core/settingsStore.ts'
 
-/** What the application decides for one main window. */
+/** The values and callbacks that the application gives to a main window. */
 export interface MainWindowOptions {
   readonly lang: Lang
   readonly site: Site
   readonly settings: Pick<SettingsStore, 'get' | 'set'>
   readonly paths: AppPaths
   readonly appVersion: string
-  /** Developer tools may be opened. */
+  /** Whether developer tools may be opened. */
   readonly devtools: boolean
   readonly siteSession: Session
   readonly shellSession: Session
-  /** The one window that opens at the saved place and saves its own. */
+  /** Whether this is the window that opens at the saved place and saves its own. There is only one. */
   readonly primary: boolean
-  /** The bounds of the window that this one opens beside. */
+  /** The bounds of an open window. The new window opens beside it. */
   readonly cascadeFrom?: Rect | undefined
-  /** A path on the site, checked by the caller. */
+  /** The path on the site that opens first. The caller has validated it. */
   readonly initialPath: string
-  /** A page that must be passed before the site lets a developer in. */
+  /** The page that a developer must pass before the site opens. */
   readonly preludeUrl?: string | undefined
-  /** The window started in the background: it stays hidden until `firstShow` or `showAndFocus` is called from outside. */
+  /** Whether the window stays hidden until `firstShow` or `showAndFocus`, after a start in the background. */
   readonly hiddenStart: boolean
 
-  /** The person is busy in the quick window: this one comes up without taking the keyboard from it. */
+  /** Whether the window must not take the focus when it first appears, because the person works in the quick window. */
   comesQuietly(): boolean
-  /** The close button hides the window. */
+  /** Whether the close button hides the window. */
   hideOnClose(): boolean
-  /** The close button minimises the window where it would hide it. */
+  /** Whether the close button minimises the window instead of hiding it. */
   minimizeOnClose(): boolean
-  /** Whether the window may close for good; may first ask the person. */
+  /** Whether the window may close. May ask the person first. */
   beforeClose(): boolean | Promise<boolean>
-  /** Whether a link or a step in the history may end the page that is shown; may first ask the person. */
+  /** Whether a link or a history step may end the current page. May ask the person first. */
   beforeLeavePage(): boolean | Promise<boolean>
   onHiddenByClose(): void
-  /** The question on screen was covered or the focus changed: accepting must wait its time again. */
+  /** Called when the approval question was covered or the focus changed. Its delay must then start again. */
   onApprovalRearm(): void
   onApprovalHidden(): void
-  /** A page was made in which the person takes decisions: their input there must be followed. */
+  /** Called with each new page in which the person takes decisions. The application tracks the input there. */
   onTrustedView(contents: WebContents): void
   /**
-   * The page that the site showed is over; everything kept under its id must go. After a crash the window brings the page
-   * back by itself: until it has, `hasCrashed` is true.
+   * Called when the site's page was replaced, crashed or destroyed. Everything stored under its id must be removed.
+   * `hasCrashed` stays true until the window has reloaded the page.
    */
   onSitePageGone(owner: number, hasCrashed: boolean): void
   onFocus(): void
   onClosed(): void
 }
 
-/** What the previews of a window need of it. */
+/** What a window offers to its previews. */
 export interface PreviewHost {
   readonly win: BaseWindow
-  /** Where the site stands in the window. */
+  /** The bounds of the site's view in the window. */
   siteArea(): Rect
   zoomFactor(): number
-  /** Lays the view directly above the site. */
+  /** Adds the view directly above the site. */
   attach(view: WebContentsView): void
   detach(view: WebContentsView): void
-  /** The view was hidden: what has the keyboard then is the window's to say. */
+  /** Must be called after the view was hidden. The window then moves the focus if the view had it. */
   letGo(view: WebContentsView): void
-  /** Calls back after every change of layout or zoom, until the answer is called. */
+  /** Calls the callback after every change of layout or zoom. The returned function unsubscribes it. */
   onLayout(callback: () => void): () => void
 }

@@ -1,6 +1,6 @@
 import type { WebPreferences } from 'electron'
 
-/** What the pages of the site, of panels and of previews have in common: nothing of the system, and no way around that. */
+/** The web preferences that pages of the site, panels and previews share. They keep each page sandboxed. */
 export const PAGE_RIGHTS = {
   sandbox: true,
   contextIsolation: true,
@@ -12,6 +12,6 @@ export const PAGE_RIGHTS = {
   webviewTag: false,
   safeDialogs: true,
   navigateOnDragDrop: false,
-  // A page that loads again would take the keyboard from the one that the person types in.
+  // A page that reloads would take the focus from the page in which the person types.
   focusOnNavigation: false,
 } satisfies WebPreferences

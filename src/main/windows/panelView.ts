@@ -8,7 +8,7 @@ import type { MainWindow } from './mainWindow.ts'
 import { PAGE_RIGHTS } from './pageRights.ts'
 import { pageOf } from './windowState.ts'
 
-/** The platform counts zoom in levels: each is larger than the one before by this much. */
+/** Chromium counts zoom in levels. Each level is larger than the previous one by this factor. */
 const ZOOM_STEP = 1.2
 
 interface PanelViewOptions {
@@ -26,7 +26,7 @@ interface PanelViewListeners {
   onAstray(): void
 }
 
-/** Makes the native view of a code panel and lays it over the site, hidden until it gets a place. */
+/** Creates the view of a code panel above the site. It stays hidden until `place` gives it bounds. */
 export function createPanelView(window: MainWindow, options: PanelViewOptions, listeners: PanelViewListeners) {
   const view = new WebContentsView({
     webPreferences: {
@@ -40,11 +40,11 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
   const { webContents } = view
   const host = window.previewHost()
   const { id } = webContents
-  // As the site's own: each window has its zoom.
+  // Otherwise all panels would share one zoom, because they have the same origin.
   webContents.setZoomMode('isolated')
   let zoom = 1
   const applyZoom = () => pageOf(view)?.setZoomLevel(Math.log(zoom) / Math.log(ZOOM_STEP))
-  // A page may begin with the zoom of its address.
+  // Chromium may start a page with the zoom that it saved for the address.
   webContents.on('did-finish-load', applyZoom)
   view.setVisible(false)
   view.setBackgroundColor(options.background)
@@ -71,7 +71,7 @@ export function createPanelView(window: MainWindow, options: PanelViewOptions, l
     send: (event: unknown) => pageOf(view)?.send(PANEL_IPC.event, event),
     setBackground: (color: string) => view.setBackgroundColor(color),
     setRadius: (pixels: number) => {
-      // Square corners are no reason to leave the panels of a window half laid out.
+      // An error here would leave the window's panels half laid out. Without rounded corners they still work.
       try {
         view.setBorderRadius(pixels)
       } catch {}

@@ -14,15 +14,15 @@ interface PreviewViewOptions {
   readonly devtools: boolean
 }
 
-/** The picker's part of the page runs there: the page's own scripts do not see it. */
+/** The isolated world in which the element picker's script runs. The page's own scripts can't see it. */
 const PICK_WORLD_ID = 1717
-/** A load that ended because another one began. */
+/** Chromium's error code for a load that was stopped or replaced by another one. */
 const ABORTED = -3
-/** A page that says nothing for that long hangs. */
+/** How long a page may take to answer before it counts as hung. */
 const ANSWER_MS = 1000
 const END_MS = 3000
 
-/** Makes the native view of a preview and lays it directly above the site. */
+/** Creates the view of a preview directly above the site. */
 export function createPreviewView(host: PreviewHost, options: PreviewViewOptions, listeners: PageListeners) {
   const view = new WebContentsView({
     webPreferences: {
@@ -36,7 +36,7 @@ export function createPreviewView(host: PreviewHost, options: PreviewViewOptions
   const { id } = webContents
   view.setBackgroundColor('#ffffff')
   view.setVisible(false)
-  // Calls between pages would go around the proxy that all else goes through.
+  // WebRTC could otherwise bypass the proxy that all other traffic uses.
   webContents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp')
   guard(webContents, listeners)
   report(webContents, listeners)
@@ -89,7 +89,7 @@ export function createPreviewView(host: PreviewHost, options: PreviewViewOptions
   }
 }
 
-/** No size and no factor: those of the view itself. */
+/** Chromium replaces a size or factor of 0 with the value of the view itself. */
 const OWN_VIEW = {
   viewPosition: { x: 0, y: 0 },
   viewSize: { width: 0, height: 0 },
@@ -97,7 +97,7 @@ const OWN_VIEW = {
   scale: 1,
 }
 
-/** Holds the page to where it may go. */
+/** Blocks navigation to addresses that the preview may not open, and reports new windows instead of opening them. */
 function guard(contents: WebContents, listeners: PageListeners): void {
   const judge = (event: { readonly url: string; readonly isMainFrame: boolean; preventDefault(): void }) => {
     if (event.isMainFrame && !listeners.mayNavigate(event.url)) event.preventDefault()
@@ -112,7 +112,7 @@ function guard(contents: WebContents, listeners: PageListeners): void {
     return { action: 'deny' }
   })
   contents.on('will-attach-webview', (event) => event.preventDefault())
-  // A page that guards what was typed in it would refuse "reload" and "back" without a word.
+  // Without this, a page with unsaved input would silently block "reload" and "back".
   contents.on('will-prevent-unload', (event) => event.preventDefault())
   contents.on('before-input-event', (event, press) => {
     if (listeners.onKey(press)) event.preventDefault()
@@ -123,8 +123,8 @@ function guard(contents: WebContents, listeners: PageListeners): void {
 }
 
 /**
- * Gives what ends the process of a page that hangs, in which the next document would wait for ever. Nobody is told of such
- * an end: the next document comes at once.
+ * Returns a function that kills the page's process if it hangs. The next document would otherwise wait for it forever.
+ * Such a kill is not reported as a crash, because the next document loads right after it.
  */
 function freeing(contents: WebContents, listeners: PageListeners): () => Promise<void> {
   let documents = 0

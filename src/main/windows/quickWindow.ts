@@ -32,17 +32,17 @@ export interface QuickWindowOptions {
   readonly devtools: boolean
   readonly siteSession: Session
   readonly shellSession: Session
-  /** While the application ends, a new window would keep it from ending. */
+  /** Whether a window may be created. A new window would keep the application from quitting. */
   mayOpen(): boolean
-  /** Whether the window is kept for the next time once it is hidden. */
+  /** Whether a hidden window is kept for the next use. */
   staysHidden(): boolean
-  /** The page that the window showed is over; everything kept under its id must go. */
+  /** Called when the page was replaced, crashed or destroyed. Everything stored under its id must be removed. */
   onSitePageGone(owner: number): void
 }
 
 interface Parts {
   readonly win: BaseWindow
-  /** By which the person moves the window. */
+  /** The grip with which the person moves the window. */
   readonly bar: WebContentsView
   readonly page: QuickPage
   readonly fade: Fade
@@ -52,24 +52,24 @@ const isSame = (a: Rectangle | undefined, b: Rectangle) =>
   a?.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 
 /**
- * The small window that is at hand in every program. It is made when it is first asked for, and only hidden afterwards, with
- * all that the person wrote there. What is handed to it waits until its page takes it.
+ * The small window that the person can open from every program. It is created when it is first shown. `hide` keeps it
+ * with all that the person wrote there. Pending input waits until the page takes it.
  */
 export class QuickWindow {
   readonly #options: QuickWindowOptions
   #parts: Parts | undefined
   #pending: QuickPending | undefined
-  /** Where the window was put without the person: that is no place to come back to. */
+  /** The bounds that the application gave the window. Only bounds that the person chose are saved. */
   #placed: Rectangle | undefined
   #saveTimer: NodeJS.Timeout | undefined
-  /** It is fading out. */
+  /** True while the window fades out. */
   #leaving = false
 
   constructor(options: QuickWindowOptions) {
     this.#options = options
   }
 
-  /** None before the window was first shown, and after it was closed. */
+  /** Undefined before the window was first shown, and after it was closed. */
   get #live(): Parts | undefined {
     return this.#parts?.win.isDestroyed() ? undefined : this.#parts
   }
@@ -90,7 +90,7 @@ export class QuickWindow {
       win.show()
     }
     fade.to(1)
-    // There a window comes forward only with its application.
+    // On macOS a window only comes to the front together with its application.
     if (isMac) app.focus({ steal: true })
     win.focus()
     pageOf(page.view)?.focus()
@@ -116,25 +116,25 @@ export class QuickWindow {
     else this.show()
   }
 
-  /** Ends a hidden window that nobody keeps: the application would go on for it alone. */
+  /** Destroys a hidden window that must not be kept. Otherwise the application would go on running for it. */
   closeUnseen(): void {
     if (!this.visible && !this.#options.staysHidden()) this.destroy()
   }
 
-  /** Tells the page something at once; false when it is not there to hear it. */
+  /** Sends the page an event. Returns false if the page is not ready, and the event is dropped. */
   signal(type: DesktopEvent): boolean {
     if (type === 'dictate-release') this.#forgetDictation()
     return this.#parts?.page.tell(type) ?? false
   }
 
-  /** The person stopped before the page began: it must not begin to listen later. */
+  /** Drops a pending request to dictate. The person has stopped it, so the page must not start to listen later. */
   #forgetDictation(): void {
     if (!this.#pending?.dictate) return
     const { dictate: _, ...left } = this.#pending
     this.#pending = Object.keys(left).length > 0 ? left : undefined
   }
 
-  /** What was handed over, once. */
+  /** Returns the pending input and clears it. */
   takePending(): QuickPending | undefined {
     const pending = this.#pending
     this.#pending = undefined
@@ -178,7 +178,7 @@ export class QuickWindow {
     this.pushBar()
   }
 
-  /** Has the grip and the window take the colours that hold now. */
+  /** Updates the colours of the window, its grip and its page. */
   pushBar(): void {
     if (!this.#live) return
     const { win, bar, page } = this.#live
@@ -260,7 +260,7 @@ export class QuickWindow {
     })
     win.on('move', saveLater)
     win.on('focus', () => {
-      // It may have gone to another window by now, which would take it back.
+      // Another window may have the focus by now and would take it back.
       if (win.isFocused()) pageOf(page.view)?.focus()
     })
     win.on('closed', () => this.#forget(parts))
@@ -269,11 +269,11 @@ export class QuickWindow {
     site.on('page-title-updated', (_event, title) => {
       if (!win.isDestroyed()) win.setTitle(title || PRODUCT_NAME)
     })
-    // The page hides the window itself, but only once it is there.
+    // The page handles Escape itself, but only after it has loaded.
     site.on('before-input-event', (_event, { type, key }) => {
       if (type === 'keyDown' && key === 'Escape' && !page.ready) this.hide()
     })
-    // A page may close itself. The next time the window is made anew.
+    // The page can close itself. The next `show` creates a new window.
     site.on('destroyed', () => {
       if (this.#parts === parts) this.destroy()
     })
@@ -287,7 +287,7 @@ export class QuickWindow {
     this.#options.settings.set('quickBounds', bounds, { quiet: true, delayMs: STORE_BOUNDS_MS })
   }
 
-  /** The platform leaves the pages of a closed window running. */
+  /** Closes the pages as well, because Electron doesn't close the pages of a closed window. */
   #forget({ fade, bar, page }: Parts): void {
     if (this.#parts?.page === page) {
       this.#parts = undefined

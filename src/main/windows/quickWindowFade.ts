@@ -1,14 +1,14 @@
 const FADE_MS = 110
 const STEPS = 7
 
-/** What is needed of a window. */
+/** The part of a window that `Fade` uses. */
 interface Fading {
   isDestroyed(): boolean
   getOpacity(): number
   setOpacity(opacity: number): void
 }
 
-/** Lets a window come and go softly, one change at a time. Where windows are always opaque it is done at once. */
+/** Fades a window in and out, one fade at a time. Linux has no window opacity, so the change is immediate there. */
 export class Fade {
   readonly #window: Fading
   readonly #platform: string
@@ -19,12 +19,12 @@ export class Fade {
     this.#platform = platform
   }
 
-  /** The window must be made unseen before it is shown. */
+  /** Makes the window transparent. Must be called before the window is shown. */
   begin(): void {
     if (this.#platform !== 'linux') this.#window.setOpacity(0)
   }
 
-  /** From what is seen of it now, so that a change of mind does not make it flash. */
+  /** Fades to the given opacity, starting from the current one. So the window doesn't flash when a fade is reversed. */
   to(opacity: number, done: () => void = () => {}): void {
     this.stop()
     if (this.#platform === 'linux') {

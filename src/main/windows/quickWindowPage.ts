@@ -7,29 +7,32 @@ import type { QuickWindowOptions } from './quickWindow.ts'
 import { createSiteView, onErrorPage } from './siteView.ts'
 import { pageOf } from './windowState.ts'
 
-/** A crashed page that the person looks at comes back after this. */
+/** How long after a crash the page reloads if the window is visible. */
 const CRASH_RELOAD_MS = 1000
 
-/** Another page of the site, such as the one for signing in, takes nothing that was handed over. */
+/** Whether the address is the quick window's own page. Other pages, such as the sign-in, take no pending input. */
 const isQuickAddress = (address: string) => /^\/quick(?:\/|$)/.test(URL.parse(address)?.pathname ?? '')
 
 interface QuickPageEvents {
-  /** The page has loaded. */
+  /** Called when the quick window's own page has loaded. */
   onReady(): void
-  /** Whether the person would see that the page is gone. */
+  /** Whether the person can see the page. */
   isSeen(): boolean
 }
 
-/** The site's page in the quick window. Whenever it is not there, after a crash or without a network, `load` brings it. */
+/** The site's page in the quick window. If it is missing, after a crash or without a network, `load` loads it again. */
 export class QuickPage {
   readonly view: WebContentsView
   readonly #options: QuickWindowOptions
   readonly #events: QuickPageEvents
   #loading = false
   #failed = false
-  /** The page that has loaded: the quick window's own, or another one of the site. */
+  /** The page that has loaded: the quick window's own, or another page of the site. */
   #shown: 'none' | 'quick' | 'other' = 'none'
-  /** False after a return to the quick window's page, until the person's next key or click: a site may redirect in a circle. */
+  /**
+   * Whether the site's first page may be replaced with the quick window's. False after that until the next key or
+   * click, because the site may redirect in a circle.
+   */
   #mayReturn = true
 
   constructor(options: QuickWindowOptions, events: QuickPageEvents) {
@@ -48,7 +51,7 @@ export class QuickPage {
 
   #listen(page: WebContents): void {
     const { settings, site, onSitePageGone } = this.#options
-    // Read now: a page that is destroyed has nothing to tell any more.
+    // Read here because a destroyed page no longer has its id.
     const owner = page.id
     const onGone = () => {
       this.#shown = 'none'
@@ -71,7 +74,7 @@ export class QuickPage {
     })
     page.on('dom-ready', () => page.send(SITE.settings, { notifications: settings.get().notifications }))
     page.on('did-finish-load', () => {
-      // The page that tells of an error finishes as well.
+      // Chromium's error page finishes loading too.
       if (!this.#failed && isAppUrl(page.getURL(), site.allowedOrigins)) this.#arrive(page.getURL())
     })
     page.on('did-navigate-in-page', (_event, url, isMainFrame) => {
@@ -84,7 +87,7 @@ export class QuickPage {
       const wasThere = this.#shown !== 'none'
       this.#loading = false
       onGone()
-      // One that does not even load would go on crashing: that one waits until the window is asked for again.
+      // A page that crashes before it has loaded would crash again and again. It is only loaded at the next `show`.
       if (!wasThere) return
       setTimeout(() => {
         if (this.#events.isSeen()) this.load()
@@ -99,18 +102,18 @@ export class QuickPage {
       this.#events.onReady()
       return
     }
-    // A sign-in ends at the site's first page.
+    // After a sign-in, the site opens its first page.
     if (URL.parse(address)?.pathname !== '/' || !this.#mayReturn) return
     this.#mayReturn = false
     this.#open()
   }
 
-  /** The quick window's own page has loaded and hears what it is told. */
+  /** Whether the quick window's own page has loaded and can receive events. */
   get ready(): boolean {
     return this.#shown === 'quick' && pageOf(this.view) !== undefined
   }
 
-  /** Loads the page unless it is there or on its way. A person who is signing in is not interrupted. */
+  /** Loads the page unless it is loaded or loading. A visible sign-in is not interrupted. */
   load(): void {
     const isBusy = this.#shown === 'other' && this.#events.isSeen()
     if (this.#shown !== 'quick' && !this.#loading && !isBusy) this.#open()
@@ -118,13 +121,13 @@ export class QuickPage {
 
   #open(): void {
     this.#loading = true
-    // Told by the events of the page.
+    // Errors are handled by the page's events.
     pageOf(this.view)
       ?.loadURL(`${this.#options.site.origin}/quick`)
       .catch(() => {})
   }
 
-  /** False when nobody hears it: such events do not wait. */
+  /** Sends the page an event. Returns false if the page is not ready; the event is then dropped. */
   tell(type: DesktopEvent): boolean {
     if (!this.ready) return false
     pageOf(this.view)?.send(DESKTOP_IPC.event, { type })

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { MAX_WINDOWS, WindowRegistry, type WindowStart } from './registry.ts'
 
-/** A registry whose windows tell how they began. The n-th shows the page n. */
+/** Creates a registry whose windows record their start options. The n-th window has the owner id n. */
 function registry() {
   let opened = 0
   return new WindowRegistry((start: WindowStart) => {

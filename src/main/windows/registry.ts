@@ -1,31 +1,31 @@
 import type { Rect } from '../../shared/site/desktop.ts'
 import { log } from '../core/log.ts'
 
-/** What the registry asks of a main window. */
+/** The part of a main window that the registry uses. */
 interface RegisteredWindow {
-  /** Whether that web contents is this window's live site page. */
+  /** Whether this id is the owner id of the window's site page. */
   isWindowSite(id: number): boolean
   readonly bounds: Rect | undefined
   readonly isPrimary: boolean
   setPrimary(on: boolean): void
 }
 
-/** How a new window begins. */
+/** The options of a new window. */
 export interface WindowStart {
-  /** A path on the site, as it came: not judged yet. */
+  /** The path on the site. It has not been validated. */
   readonly path: string
-  /** The one window that opens at the saved place and saves its own. */
+  /** Whether this is the window that opens at the saved place and saves its own. There is only one. */
   readonly primary: boolean
   readonly cascadeFrom: Rect | undefined
-  /** A page that must be passed before the site lets a developer in. */
+  /** The page that a developer must pass before the site opens. */
   readonly prelude: string | undefined
-  /** It stays hidden until the person brings it forward. */
+  /** Whether the window stays hidden until the person brings it forward. */
   readonly hidden: boolean
 }
 
 export const MAX_WINDOWS = 10
 
-/** The open main windows, in opening order; a window hidden by its close button stays among them. */
+/** The open main windows, in opening order. A window that its close button has hidden stays in the list. */
 export class WindowRegistry<Window extends RegisteredWindow> {
   readonly all: Window[] = []
   lastFocused: Window | undefined
@@ -35,12 +35,12 @@ export class WindowRegistry<Window extends RegisteredWindow> {
     this.#create = create
   }
 
-  /** The window to act on now. Asked at every use: the person may have changed windows since. */
+  /** Returns the window to act on. Call it for each use, because the person may have changed windows. */
   current(): Window | undefined {
     return this.lastFocused && this.all.includes(this.lastFocused) ? this.lastFocused : this.all[0]
   }
 
-  /** The window that shows the site page with that id; title strips, previews and panels are not site pages. */
+  /** Returns the window whose site page has this owner id. Title strips, previews and panels have no owner id. */
   windowOf(owner: number): Window | undefined {
     return this.all.find((window) => window.isWindowSite(owner))
   }
@@ -49,7 +49,7 @@ export class WindowRegistry<Window extends RegisteredWindow> {
     return this.all.length >= MAX_WINDOWS
   }
 
-  /** A new window, not shown yet. When there are too many, the current one as it is: who must tell the person asks `isFull`. */
+  /** Creates a hidden window. At the limit it returns the current one, so check `isFull` to tell the person. */
   open(path = '/', start: Partial<Pick<WindowStart, 'prelude' | 'hidden'>> = {}): Window {
     const current = this.current()
     if (current && this.isFull) {
@@ -68,7 +68,7 @@ export class WindowRegistry<Window extends RegisteredWindow> {
     return window
   }
 
-  /** Takes a closed window out. The one that has been open longest then keeps the place for the next start. */
+  /** Removes a closed window. If it was the primary window, the one that has been open longest becomes primary. */
   remove(window: Window): void {
     const at = this.all.indexOf(window)
     if (at >= 0) this.all.splice(at, 1)

@@ -16,13 +16,13 @@ const CRASHES_WITHIN_MS = 60_000
 const MAX_CRASHES = 3
 const ONLINE_POLL_MS = 3000
 const RESUME_RETRY_MS = 1500
-/** How long the start screen stays over a loaded page that never says it is ready. */
+/** How long the start screen still covers a loaded page that doesn't report that it is ready. */
 const SPLASH_FALLBACK_MS = 2500
-/** A retry that brings no document for so long is given up: a server may accept a request and never answer it. */
+/** How long a retry may take to bring a document. A server may accept a request and never answer it. */
 const RETRY_PATIENCE_MS = 20_000
-/** What follows the document may need that long on a slow line. A server may also fall silent in the middle. */
+/** How long the rest of the page may take after its document. Connections can be slow, or servers stop midway. */
 const SLOW_LOAD_PATIENCE_MS = 3 * 60_000
-/** A load that takes the place of another one has begun by then. */
+/** How long a load that replaces another one takes to begin. */
 const REPLACED_MS = 250
 
 const GATE_PATH = '/__staging_gate'
@@ -32,8 +32,8 @@ function isAtGate(address: string): boolean {
 }
 
 /**
- * Loads the site into a main window and brings it back by itself after whatever keeps it away: no network, a dead or silent
- * server, a network that leads elsewhere, a crash, sleep.
+ * Loads the site into a main window. Reloads it automatically after a failure: no network, a server that fails or
+ * doesn't answer, a network that redirects to its own page, a crash, or sleep.
  */
 export class SiteLoader {
   readonly #window: WindowState
@@ -42,9 +42,9 @@ export class SiteLoader {
   readonly #showWindow: () => void
   readonly #startUrl: string
   #prelude: string | undefined
-  /** What the next retry opens; without it, where the page stands. */
+  /** The address that the next retry opens. Without it, the retry opens the page's current address. */
   #wanted: string | undefined
-  /** A load that this class began has not led to a page yet. */
+  /** True while a load that this class started has not led to a page. */
   #awaited = false
   #asked = true
   #retryDelayMs = FIRST_RETRY_MS
@@ -64,7 +64,7 @@ export class SiteLoader {
     this.#prelude = preludeUrl
   }
 
-  /** Begins to load; the answer ends everything that goes on by itself. */
+  /** Starts to load the site. The returned function stops all timers and listeners. */
   start(): () => void {
     const contents = this.#window.site.webContents
     this.#listen(contents)
@@ -93,7 +93,7 @@ export class SiteLoader {
       if (!/^https?:/i.test(url)) return
       this.#window.isErrorPage = false
       clearTimeout(this.#patience)
-      // Without a screen over it the page can be seen to load.
+      // Without a screen over it, the person sees the page load, so it needs no timeout.
       if (this.#window.mode !== 'none') this.#onDocument()
     })
     onErrorPage(contents, (code, description, url) => this.#onFailed(code, description, url))
@@ -117,7 +117,7 @@ export class SiteLoader {
     return isAppUrl(url, this.#window.options.site.allowedOrigins) ? url : undefined
   }
 
-  /** Whether the person sees the site, so that its page can be asked something. */
+  /** Whether the person sees the site, so that its page can answer requests. */
   get isSiteShown(): boolean {
     return !this.#window.isErrorPage && this.#window.mode === 'none' && this.currentAppUrl() !== undefined
   }
@@ -131,19 +131,19 @@ export class SiteLoader {
     return this.#window.isErrorPage || this.#hasProblem
   }
 
-  /** The page is loading again though nobody asked: an address outside the site must not open in the browser now. */
+  /** True while the page reloads by itself. An address outside the site must not open in the browser then. */
   get loadsUnasked(): boolean {
     return this.#awaited && !this.#asked
   }
 
   load(url: string): void {
-    // How it went is told by the events.
+    // Errors are handled by the page's events.
     pageOf(this.#window.site)
       ?.loadURL(url)
       .catch(() => {})
   }
 
-  /** Opens an address now, or with the next retry while the site cannot be shown. */
+  /** Opens an address now. While the site can't be shown, the next retry opens it. */
   open(url: string): void {
     this.#asked = true
     if (this.#window.mode !== 'none') this.#wanted = url
@@ -151,7 +151,7 @@ export class SiteLoader {
   }
 
   retry(): void {
-    // The start screen offers this while a part of the page still has not come, for which it would wait for minutes.
+    // The start screen offers a retry while parts of the page still load. It must not be ignored then.
     if (this.#window.mode === 'splash') this.#window.retrying = false
     this.#retry(true)
   }
@@ -164,18 +164,18 @@ export class SiteLoader {
     this.#begin(this.#wanted ?? this.currentAppUrl() ?? this.#window.options.site.origin, asked)
   }
 
-  /** Loads the site again. The start screen has a patience of its own. */
+  /** Loads the site again, with a timeout. The first load doesn't come here: the start screen offers a retry for it. */
   #begin(url: string, asked: boolean): void {
     this.#awaited = true
     this.#asked = asked
     this.#waitFor(RETRY_PATIENCE_MS)
     const contents = pageOf(this.#window.site)
-    // After a crash a load of the same address would count as a step to another page.
+    // After a crash, loading the same address would change the page's history. A reload keeps it.
     if (contents?.isCrashed() && contents.getURL() === url) contents.reload()
     else this.load(url)
   }
 
-  /** The site answers. However slowly the rest comes, another load would only begin anew. */
+  /** Gives the rest of the page more time. The site has answered, so another retry would only start the load again. */
   #onDocument(): void {
     clearTimeout(this.#retryTimer)
     this.#awaited = true
@@ -187,7 +187,7 @@ export class SiteLoader {
   #waitFor(ms: number): void {
     clearTimeout(this.#patience)
     this.#patience = setTimeout(() => {
-      // The load goes on, and still counts when it gets further before the next retry.
+      // The load continues. It still counts if it succeeds before the next retry.
       if (this.#awaited) this.#showProblem(this.#networkProblem())
     }, ms)
   }
@@ -204,7 +204,7 @@ export class SiteLoader {
     this.#showProblem(this.#networkProblem())
   }
 
-  /** Neither a page nor a failure: the network leads elsewhere, or the server answered with something that is no page. */
+  /** Handles a load without a page or an error: the network redirected it, or the server sent no page. */
   #cameToNothing(): void {
     log.warn('chargement du site sans résultat')
     this.#showProblem(this.#networkProblem())
@@ -221,7 +221,7 @@ export class SiteLoader {
         return
       }
     }
-    // The platform's own error page finishes loading too.
+    // Chromium's error page finishes loading too.
     if (!this.#window.isErrorPage && this.currentAppUrl()) this.#onSiteLoaded()
   }
 
@@ -237,7 +237,7 @@ export class SiteLoader {
     }
   }
 
-  /** The page may still wait for a picture that never comes, so this counts before its load has ended. */
+  /** Shows the page before its load has finished, because it may wait for an image that never comes. */
   siteReady(): void {
     if (this.#window.isErrorPage) return
     this.#onSiteLoaded()

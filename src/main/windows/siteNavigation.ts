@@ -9,14 +9,14 @@ import type { TitleStrip } from './titleStrip.ts'
 import type { ViewStack } from './viewStack.ts'
 import { pageOf, type WindowState } from './windowState.ts'
 
-/** A page that takes longer to answer is held up by something else. */
+/** How long the page may take to answer. After this it is busy or hung. */
 const ANSWER_MS = 1000
 
 function snapshot({ navigationHistory }: WebContents): HistorySnapshot {
   return { index: navigationHistory.getActiveIndex(), urls: navigationHistory.getAllEntries().map(({ url }) => url) }
 }
 
-/** Moves the site's page of a main window, and never ends what runs in it without need or question. */
+/** Navigates the site's page of a main window. Asks the person first if that would end what runs in the page. */
 export class SiteNavigation {
   readonly #window: WindowState
   readonly #stack: ViewStack
@@ -49,12 +49,12 @@ export class SiteNavigation {
     })
   }
 
-  /** The path of the site that an address stands for. */
+  /** Returns the path on the site that an address stands for, or undefined if it is not one of the site. */
   pathOf(raw: string): string | undefined {
     return appPath(raw, this.#window.options.site.origin)
   }
 
-  /** A page that does not go there by itself is replaced. That ends what runs in it, so it may need the person's yes. */
+  /** Opens a path. If the page can't do that by itself, it is replaced, and the person may be asked first. */
   async open(path: string): Promise<void> {
     if (await this.openInPage(path)) return
     if (this.#loader.isSiteShown && !(await this.#mayLeave())) log.info('lien non suivi : la page travaille')
@@ -65,13 +65,13 @@ export class SiteNavigation {
     return Promise.try(() => this.#window.options.beforeLeavePage()).catch(() => false)
   }
 
-  /** Asks the page to go there by itself, and answers whether it does. */
+  /** Asks the page to open the path without a reload. Returns whether it does. */
   async openInPage(path: string): Promise<boolean> {
     if (!this.#loader.isSiteShown) return false
     const detail = JSON.stringify({ url: path })
     const event = `new CustomEvent('kivoai-navigate', { cancelable: true, detail: ${detail} })`
     try {
-      // A script for the whole page would wait until its last picture has come; one for its frame runs at once.
+      // `executeJavaScript` of the page waits until all images have loaded. The frame's runs at once.
       const frame = pageOf(this.#window.site)?.mainFrame
       const answer = frame?.executeJavaScript(`!window.dispatchEvent(${event})`, true)
       const isCancelled = await Promise.race([answer, wait(ANSWER_MS, undefined, { ref: false })])
@@ -96,7 +96,7 @@ export class SiteNavigation {
     this.#stack.placePreviews()
   }
 
-  /** One entry back or forward. Leaving the document ends what runs in it, so that may need the person's yes. */
+  /** Goes one history entry back or forward. If that leaves the document, the person may be asked first. */
   async step(offset: -1 | 1): Promise<void> {
     const contents = pageOf(this.#window.site)
     if (!contents?.navigationHistory.canGoToOffset(offset)) return

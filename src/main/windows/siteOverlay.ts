@@ -4,10 +4,10 @@ import type { ViewStack } from './viewStack.ts'
 import { paletteOf } from './windowColors.ts'
 import { pageOf, type WindowState } from './windowState.ts'
 
-/** The page fades out in a little less. */
+/** How long the overlay stays while it fades out. The page's own animation is a little shorter. */
 const LEAVE_MS = 200
 
-/** The screen over the site while it starts or cannot be shown. */
+/** The screen that covers the site while it starts or can't be shown. */
 export class SiteOverlay {
   readonly #window: WindowState
   readonly #stack: ViewStack
@@ -18,7 +18,7 @@ export class SiteOverlay {
     this.#stack = stack
   }
 
-  /** Puts the screen above the site, new or as it is. */
+  /** Puts the screen above the site, and creates it if needed. */
   show(): void {
     const { win, options } = this.#window
     if (this.#window.overlay) {
@@ -35,7 +35,7 @@ export class SiteOverlay {
     this.push()
   }
 
-  /** The page has mounted. */
+  /** Sends the page its state. Called when the page has mounted. */
   ready(): void {
     this.#ready = true
     this.push()
@@ -63,7 +63,7 @@ export class SiteOverlay {
     })
   }
 
-  /** Lets the screen fade out and ends its page, unless a problem needs it again meanwhile. */
+  /** Fades the screen out and closes its page, unless a problem has to be shown before that. */
   leave(): void {
     const { overlay } = this.#window
     this.push()

@@ -3,9 +3,9 @@ import { type Session, type WebContents, WebContentsView } from 'electron'
 import { bridgeArgument } from '../../shared/site/siteBridge.ts'
 import { PAGE_RIGHTS } from './pageRights.ts'
 
-/** The platform's code for a load that was stopped or replaced by another: the page stays. */
+/** Chromium's error code for a load that was stopped or replaced by another one. The page stays. */
 const ABORTED = -3
-/** Answers from here on come from whoever stands before the site's server and does not reach it. */
+/** From this status on, an answer comes from a gateway that can't reach the site's server. */
 const FIRST_GATEWAY_ERROR = 502
 
 interface SiteViewOptions {
@@ -13,12 +13,12 @@ interface SiteViewOptions {
   readonly bridgeScript: string
   readonly allowedOrigins: readonly string[]
   readonly appVersion: string
-  /** The setting as it is now; the page is told of later changes. */
+  /** The current value of the setting. The page is notified of later changes. */
   readonly notifications: boolean
   readonly devtools: boolean
 }
 
-/** A view for the chat site: a page from outside, with the site's bridge and nothing else of the system. */
+/** Creates a view for the chat site. Its page is untrusted: it is sandboxed and gets only the site's bridge. */
 export function createSiteView(options: SiteViewOptions): WebContentsView {
   const { allowedOrigins: allowed, appVersion, notifications } = options
   const view = new WebContentsView({
@@ -31,12 +31,12 @@ export function createSiteView(options: SiteViewOptions): WebContentsView {
       devTools: options.devtools,
     },
   })
-  // Otherwise all windows on the site would share one zoom, and only one of them would lay its views out for it.
+  // Otherwise all windows of the site would share one zoom, but only one window would adapt its layout to a change.
   view.webContents.setZoomMode('isolated')
   return view
 }
 
-/** Calls back when an error page has taken the place of the site's page: the platform's own, or that of a gateway. */
+/** Calls back when an error page has replaced the site's page: Chromium's own, or the one of a gateway. */
 export function onErrorPage(
   contents: WebContents,
   act: (code: number, description: string, url: string) => void,

@@ -4,8 +4,8 @@ import type { MainWindow } from './mainWindow.ts'
 const HAND_BACK_MS = 400
 
 /**
- * The title strip never keeps the keyboard: who types there would type into nothing. Its keys act as they do in the page,
- * and then the content of the window has the keyboard again.
+ * Returns the focus from the title strip, which has no input, to the window's content. Keys that are pressed in the
+ * strip act as in the site's page.
  */
 export function keepKeyboardInContent(window: MainWindow, devtools: boolean, run: (action: KeyAction) => void): void {
   const strip = window.title.webContents
@@ -16,11 +16,11 @@ export function keepKeyboardInContent(window: MainWindow, devtools: boolean, run
     timer = setTimeout(handBack, HAND_BACK_MS)
   })
   strip.on('input-event', (_event, { type }) => {
-    // The page of the strip must first have the click.
+    // The strip's page must get the click first.
     if (type === 'mouseUp') setImmediate(handBack)
   })
   strip.on('before-input-event', (event, press) => {
-    // On macOS a key that is held back here would not reach the menu either.
+    // On macOS a key that is blocked here would not reach the menu either.
     if (process.platform !== 'darwin' || !press.meta) event.preventDefault()
     if (press.type !== 'keyDown') return
     const action = keyAction(press, process.platform, devtools)

@@ -14,12 +14,12 @@ import type { WindowFrame } from './windowFrame.ts'
 import { isQuestionShown, pageOf, type WindowState } from './windowState.ts'
 import { displayTitle, titleLabels, windowTitle } from './windowTitle.ts'
 
-/** One picture of the screen: however often a page reports, its strip is drawn no faster. */
+/** The duration of one frame. The strip is redrawn at most once per frame, however often a page reports changes. */
 const PUSH_MS = 16
 const STORE_THEME_MS = 2000
 const MAX_BADGE_IMAGE = 50_000
 
-/** What the title strip of a main window shows. */
+/** The title strip of a main window: keeps its state and sends it to the strip's page. */
 export class TitleStrip {
   readonly #window: WindowState
   readonly #frame: WindowFrame
@@ -42,7 +42,7 @@ export class TitleStrip {
     this.#overlay = overlay
   }
 
-  /** Follows the page and the system; the answer ends that. */
+  /** Starts to follow the site's page and the system's colours. The returned function stops that. */
   start(): () => void {
     const { site, title, win } = this.#window
     title.webContents.on('did-finish-load', () => this.push())
@@ -52,7 +52,7 @@ export class TitleStrip {
       this.push()
     }
     site.webContents.on('page-title-updated', (_event, pageTitle) => {
-      // An error page, which the overlay covers, is named after the server.
+      // The overlay covers an error page, whose title is only the server's name.
       if (!this.#window.isErrorPage) setTitle(pageTitle)
     })
     onErrorPage(site.webContents, () => setTitle(PRODUCT_NAME))
@@ -83,7 +83,7 @@ export class TitleStrip {
       update: this.#updateVersion,
       notice: this.#notice,
       nav: { back: history?.canGoBack() ?? false, forward: history?.canGoForward() ?? false },
-      // While the application asks, nothing of the page may stand beside the question.
+      // While an approval question is shown, the strip shows nothing that the site's page controls.
       page: isQuestionShown(this.#window) ? null : pageBar,
       chrome: pageBar !== null,
       kivo: this.#kivo,
@@ -129,7 +129,7 @@ export class TitleStrip {
     this.pushSoon()
   }
 
-  /** A short line that goes by itself. */
+  /** Shows a short text, which disappears after `ms`. */
   showNotice(text: string, ms: number): void {
     const show = (notice: string | null) => {
       this.#notice = notice
@@ -171,7 +171,7 @@ export class TitleStrip {
     this.pushSoon()
   }
 
-  /** The number on the taskbar button. The page of the strip draws it; whatever else it may answer is no picture. */
+  /** Returns the image of the number on the taskbar button. The strip's page draws it, so its answer is validated. */
   async badgeImage(text: string): Promise<NativeImage | null> {
     try {
       const drawn: unknown = await pageOf(this.#window.title)?.executeJavaScript(

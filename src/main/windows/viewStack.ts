@@ -5,14 +5,14 @@ import type { PreviewHost } from './options.ts'
 import { pageOf, type WindowState } from './windowState.ts'
 
 /**
- * The views of a main window. From the bottom: the site, its previews, code panels, the title strip, the overlay, and
- * above everything the view that asks the person.
+ * The views of a main window. From bottom to top: the site, its previews, the code panels, the title strip, the
+ * overlay, and the view with the approval question.
  */
 export class ViewStack {
   readonly #window: WindowState
   readonly #previews = new Set<WebContentsView>()
   readonly #layoutListeners = new Set<() => void>()
-  /** What lies over the site and had the keyboard last, unless the site had it since. */
+  /** The view above the site that had the focus last. Undefined if the site has had it since. */
   #holder: WebContentsView | undefined
 
   constructor(window: WindowState) {
@@ -33,12 +33,12 @@ export class ViewStack {
     this.placePreviews()
   }
 
-  /** To be called when the zoom of the site changed: the previews stand at places in its page. */
+  /** Updates the places of the previews. Must be called when the zoom of the site changes. */
   placePreviews(): void {
     for (const listener of this.#layoutListeners) listener()
   }
 
-  /** Whatever came to lie above a question may have hidden it, so accepting waits its time again. */
+  /** Puts the approval question on top again. It may have been covered, so its delay starts again. */
   raiseApproval(): void {
     const { win, approval, options } = this.#window
     if (!approval || win.contentView.children.at(-1) === approval) return
@@ -50,7 +50,7 @@ export class ViewStack {
     this.#insertAbove([this.#window.site, ...this.#previews], view)
   }
 
-  /** Takes away what lay over the site. */
+  /** Removes a view that was added above the site. */
   detach(view: WebContentsView): void {
     const { win } = this.#window
     this.#previews.delete(view)
@@ -59,12 +59,12 @@ export class ViewStack {
     this.letGo(view)
   }
 
-  /** The view can no longer be seen. If it had the keyboard, no key would reach anything. */
+  /** Moves the focus to the site's page if the view had it. Must be called when the view was hidden. */
   letGo(view: WebContentsView): void {
     if (this.#holder === view) this.focusPage()
   }
 
-  /** From now on the person works in the page, whatever lies over it. */
+  /** Focuses the site's page, even if a view above it had the focus last. An approval question keeps priority. */
   focusPage(): void {
     this.#holder = undefined
     this.focusContent()
@@ -101,7 +101,7 @@ export class ViewStack {
     }
   }
 
-  /** Gives the keyboard to what should have it. Never takes it from another window: that would bring this one forward. */
+  /** Focuses the right view of this window. Does nothing if another window has the focus, and never takes it. */
   focusContent(): void {
     const { win } = this.#window
     if (!win.isDestroyed() && win.isFocused()) this.takeKeyboard()

@@ -3,7 +3,7 @@ import { nativeTheme } from 'electron'
 import { colorsFromSite, type Palette } from '../../shared/windows/palette.ts'
 import type { WindowState } from './windowState.ts'
 
-/** What a window is painted with now: the site decides, or the system as long as the site has said nothing. */
+/** Returns the window's colours: those of the site's theme, or of the system's while the site has reported none. */
 export function paletteOf({ siteTheme }: Pick<WindowState, 'siteTheme'>): Palette {
   return colorsFromSite(siteTheme, nativeTheme.shouldUseDarkColors)
 }

@@ -17,7 +17,7 @@ const allWorkAreas = () => screen.getAllDisplays().map((display) => display.work
 
 const captionButtons = (color: string, { text }: Palette) => ({ color, symbolColor: text, height: TITLE_BAR_HEIGHT })
 
-/** The frame of a main window: its place on the screen, how it shows, hides and closes. */
+/** The native window of a main window: its place on the screen, and how it shows, hides and closes. */
 export class WindowFrame {
   readonly win: BaseWindow
   primary: boolean
@@ -25,7 +25,7 @@ export class WindowFrame {
   readonly #startMaximized: boolean
   #shown = false
   #allowClose = false
-  /** It hides as soon as it has left the full screen. */
+  /** True while the window leaves full screen in order to hide. */
   #hidesSoon = false
   #saveTimer: NodeJS.Timeout | undefined
 
@@ -105,7 +105,7 @@ export class WindowFrame {
     const { win } = this
     if (win.isDestroyed()) return
     if (win.isMinimized()) win.restore()
-    // Windows lets no program in the background take the front, but an always-on-top window is there already.
+    // Windows doesn't let a background program bring a window forward. An always-on-top window comes forward anyway.
     const isWindows = process.platform === 'win32'
     if (isWindows) win.setAlwaysOnTop(true)
     this.#show()
@@ -117,7 +117,7 @@ export class WindowFrame {
   hide(): void {
     const { win } = this
     if (win.isDestroyed()) return
-    // macOS would keep the full screen of a hidden window, all black.
+    // macOS shows a black screen in place of a hidden window that is in full screen.
     this.#hidesSoon = isMac && win.isFullScreen()
     if (this.#hidesSoon) win.setFullScreen(false)
     else win.hide()
@@ -129,11 +129,11 @@ export class WindowFrame {
     try {
       this.win.setTitleBarOverlay(captionButtons(strip, colors))
     } catch {
-      // Some systems draw no buttons over the content; there is nothing to colour then.
+      // Some systems draw no buttons over the content, so there is nothing to colour.
     }
   }
 
-  /** Goes to the saved place, which the settings did not tell yet when the window opened. */
+  /** Moves the window to its saved place. Called when the settings could only be read after the window had opened. */
   goToPlace(): void {
     const { win } = this
     if (win.isDestroyed()) return
@@ -155,7 +155,7 @@ export class WindowFrame {
   #saveBounds(): void {
     const { win } = this
     if (!this.primary || win.isDestroyed() || win.isFullScreen() || win.isMinimized()) return
-    // A window that was never shown is not maximised yet, but will be.
+    // A window that was never shown is only maximised when it is shown.
     const maximized = this.#shown ? win.isMaximized() : this.#startMaximized
     this.#options.settings.set(
       'window',

@@ -5,12 +5,12 @@ const DEFAULT_SIZE: Size = { width: 1200, height: 820 }
 export const MIN_SIZE: Size = { width: 420, height: 520 }
 const CASCADE_OFFSET = 32
 
-/** The strip at a window's top by which a person takes hold of it. */
+/** The height of the strip at a window's top with which the person can move it. */
 const GRAB_STRIP_HEIGHT = 32
 const GRAB_WIDTH = 120
 const GRAB_HEIGHT = 16
 
-/** Where a window opens; without a position it is centred. */
+/** The initial place of a window. Without a position it is centred. */
 interface WindowPlace extends Size {
   readonly x?: number
   readonly y?: number
@@ -25,7 +25,7 @@ function overlap(a: Rect, b: Rect): number {
   return width > 0 && height > 0 ? width * height : 0
 }
 
-/** Whether a person would find the window there and could take hold of it. */
+/** Whether the person would see enough of the window to find and move it. */
 function isReachable(window: Rect, workAreas: readonly Rect[]): boolean {
   const strip = { ...window, height: GRAB_STRIP_HEIGHT }
   const grab = Math.min(GRAB_WIDTH, window.width) * GRAB_HEIGHT
@@ -35,7 +35,7 @@ function isReachable(window: Rect, workAreas: readonly Rect[]): boolean {
   )
 }
 
-/** Puts a window back where it was, as far as the screens that are there now allow. */
+/** Returns the place for a saved window, adapted to the current screens. */
 export function placeWindow(saved: SavedWindow | null, workAreas: readonly Rect[]): WindowPlace {
   const largest = workAreas.reduce<Size | undefined>((a, b) => (a && area(a) >= area(b) ? a : b), undefined)
   const fit = (side: 'width' | 'height') =>
@@ -47,7 +47,7 @@ export function placeWindow(saved: SavedWindow | null, workAreas: readonly Rect[
   return isReachable(window, workAreas) ? { ...window, maximized } : { ...size, maximized }
 }
 
-/** The place to ask for when a window opens beside another one. Where it would leave the screen, it begins anew at the edge. */
+/** Returns the place of a window that opens beside another one. It starts at the screen's edge if it would leave it. */
 export function cascadedFrom(from: Rect, workAreas: readonly Rect[]): SavedWindow {
   const { width, height } = from
   const [screen] = workAreas.toSorted((a, b) => overlap(b, from) - overlap(a, from))

@@ -6,10 +6,10 @@ import type { PageTitleBar } from '../../shared/windows/titleBar.ts'
 import type { HistoryDocs } from './historyDocs.ts'
 import type { MainWindowOptions } from './options.ts'
 
-/** Why the site cannot be seen. */
+/** The reason why the site can't be shown. */
 export type Problem = Exclude<OverlayMode, 'splash'>
 
-/** What the areas of one main window have in common. Only the area named with a member changes it. */
+/** The state that the areas of one main window share. A member's comment names the only class that changes it. */
 export interface WindowState {
   readonly options: MainWindowOptions
   readonly win: BaseWindow
@@ -17,23 +17,23 @@ export interface WindowState {
   readonly title: WebContentsView
   readonly history: HistoryDocs
 
-  /** An error page stands where the site's should be; changed by the site's loader, as are the next two. */
+  /** Whether an error page replaces the site's page. Changed by `SiteLoader`. */
   isErrorPage: boolean
-  /** What covers the site. */
+  /** What covers the site. Changed by `SiteLoader`. */
   mode: OverlayMode | 'none'
-  /** A load is under way that no retry may disturb. */
+  /** True while a load is in progress that a retry must not interrupt. Changed by `SiteLoader`. */
   retrying: boolean
-  /** Still there for a moment after the mode became none; changed by the overlay. */
+  /** The view that covers the site. It stays while it fades out after `mode` became none. Changed by `SiteOverlay`. */
   overlay: WebContentsView | undefined
-  /** The view that asks the person, and what it asks; changed by the approval host. */
+  /** The view with the approval question, and the question. Changed by `ApprovalHost`. */
   approval: WebContentsView | undefined
   question: ApprovalViewState | undefined
-  /** Changed by the title strip. */
+  /** The site's theme and what the site's page shows in the title strip. Changed by `TitleStrip`. */
   siteTheme: SiteTheme | null
   pageBar: PageTitleBar | null
 }
 
-/** The page of a view, unless it is gone; the platform then takes it away from its view. */
+/** Returns the page of a view, or undefined if it is destroyed. Electron then removes `webContents` from the view. */
 export function pageOf(view: WebContentsView | undefined): WebContents | undefined {
   const contents: WebContents | undefined = view?.webContents
   return contents && !contents.isDestroyed() ? contents : undefined

@@ -5,7 +5,7 @@ import { type RecordingLight, TITLE_LABELS, type TitleLabel, type TitleState } f
 
 const MAX_TITLE = 120
 
-/** What the site calls the page, without the site's own name around it. */
+/** Returns the title of the site's page without the site's own name in it. */
 export function displayTitle(raw: unknown): string {
   if (typeof raw !== 'string') return PRODUCT_NAME
   const title = raw.replace(/\s+/g, ' ').trim()
@@ -15,13 +15,13 @@ export function displayTitle(raw: unknown): string {
   return [...own].slice(0, MAX_TITLE).join('')
 }
 
-/** The title that the system shows for the window. */
+/** Returns the title that the system shows for the window. */
 export function windowTitle(raw: unknown): string {
   const title = displayTitle(raw)
   return title === PRODUCT_NAME ? PRODUCT_NAME : `${title} · ${PRODUCT_NAME}`
 }
 
-/** The texts of the title strip; its page fills their placeholders. */
+/** Returns the texts of the title strip. The strip's page fills their placeholders. */
 export function titleLabels(lang: Lang, light: RecordingLight | null): TitleState['labels'] {
   const isSound = light === 'sound'
   const labels: Partial<Record<TitleLabel, string>> = {
