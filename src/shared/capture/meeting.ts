@@ -1,13 +1,13 @@
 import { readOnlyMembers } from '../core/payload.ts'
 import type { RecordingLight } from '../windows/localPage.ts'
 
-/** What a page of the site may have of the computer's sound, and what the person sees of it. A page is known by its number. */
+/** The rules for recording the computer's sound. A page of the site is identified by its `owner` id. */
 
 export const MEETING_ARM_MS = 20_000
 export const ASK_WITHOUT_GESTURE_MS = 10 * 60_000
 const ASK_WITHOUT_GESTURE_GLOBAL = 2
 
-/** The only system that gives an application the sound of all others. */
+/** Only Windows lets an application capture the sound of all others. */
 export function systemAudioSupported(platform: NodeJS.Platform): boolean {
   return platform === 'win32'
 }
@@ -17,7 +17,7 @@ export function readRecording(payload: unknown): boolean | null {
   return typeof recording === 'boolean' ? recording : null
 }
 
-/** The person's yes opens one capture of the computer's sound, for a short while. */
+/** After the person agreed, a page may capture the computer's sound once, within `MEETING_ARM_MS`. */
 export class MeetingAudioGate {
   readonly #until = new Map<number, number>()
 
@@ -25,7 +25,7 @@ export class MeetingAudioGate {
     this.#until.set(owner, now + MEETING_ARM_MS)
   }
 
-  /** A yes is spent by the first look, whatever comes of it. */
+  /** Uses up the permission, even when it has expired. */
   take(owner: number, now: number): boolean {
     const until = this.#until.get(owner)
     this.#until.delete(owner)
@@ -38,8 +38,8 @@ export class MeetingAudioGate {
 }
 
 /**
- * Which pages record, and which were given the computer's sound or the picture of a screen. Those count until they go: the
- * platform does not tell when a page gives it back.
+ * Which pages record, and which got the computer's sound or the picture of a screen. A page counts as having them until
+ * it is closed, because the platform doesn't report when it stops using them.
  */
 export class RecordingBoard {
   readonly #recording = new Set<number>()
@@ -63,7 +63,7 @@ export class RecordingBoard {
     return this.#recording.has(owner)
   }
 
-  /** The light does not tell of a shared screen. */
+  /** Remembers that the page got the picture of a screen. It doesn't change `state`. */
   showScreen(owner: number): void {
     this.#seeing.add(owner)
   }
@@ -72,7 +72,7 @@ export class RecordingBoard {
     return this.#seeing.has(owner)
   }
 
-  /** These three tell whether the light changes. */
+  /** Returns true when `state` has changed. */
   set(owner: number, on: boolean): boolean {
     return this.#change(() => (on ? this.#recording.add(owner) : this.#recording.delete(owner)))
   }
@@ -96,14 +96,14 @@ export class RecordingBoard {
   }
 }
 
-/** When a page may have the person asked for the computer's sound. */
+/** Decides when a page may have the person asked for the computer's sound. */
 export class MeetingAskPolicy {
   readonly #askedAt = new Map<number, number>()
   readonly #refusedAt = new Map<number, number>()
-  /** Of all pages, when nobody had just acted there. */
+  /** When pages asked without a recent gesture, for all pages together. */
   #unprompted: readonly number[] = []
 
-  /** A question that comes without a gesture is counted by this. */
+  /** Returns whether the page may ask now. A question without a recent gesture counts towards the limits. */
   mayAsk(owner: number, recentGesture: boolean, lastGestureAt: number | null, now: number): boolean {
     const refusedAt = this.#refusedAt.get(owner)
     if (refusedAt !== undefined) return recentGesture && lastGestureAt !== null && lastGestureAt > refusedAt
@@ -131,7 +131,7 @@ export class MeetingAskPolicy {
 const RED = [229, 72, 77]
 const WHITE = [255, 255, 255]
 
-/** The dot of a recording, red in a white ring, over what the bitmap shows there. */
+/** Paints the recording dot onto a bitmap: red, with a white ring. */
 export function paintDot(
   pixels: Uint8Array,
   width: number,

@@ -2,7 +2,7 @@ import { clamp, isFiniteNumber, readMembers } from '../core/payload.ts'
 import type { Rect, Size } from '../site/desktop.ts'
 import { HIDDEN } from './redact.ts'
 
-/** The text that was read in a picture. What the page that reads it says is checked here before anybody relies on it. */
+/** The result of text recognition. The page that produces it is not trusted, so the result is validated here. */
 
 export interface OcrWord {
   readonly text: string
@@ -43,7 +43,7 @@ function readWord(raw: unknown, size: Size): OcrWord | undefined {
   return text && box ? { text, box } : undefined
 }
 
-/** An answer that is too long is refused, not cut: what was cut off could not be masked. */
+/** Validates a result. One that is too long is refused, not cut, because the person could not mask the missing part. */
 export function readOcrResult(raw: unknown, size: Size): OcrResult | null {
   const result = readMembers(raw)
   if (typeof result?.text !== 'string' || !Array.isArray(result.lines)) return null

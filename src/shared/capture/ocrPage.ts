@@ -1,7 +1,7 @@
 import type { Rect } from '../site/desktop.ts'
 import type { OcrResult } from './ocr.ts'
 
-/** What the main process and the hidden page that reads text agree on. */
+/** The interface between the main process and the hidden page that recognises text. */
 
 export const OCR_IPC = {
   job: 'kivoai-ocr:job',
@@ -11,7 +11,7 @@ export const OCR_IPC = {
 
 export const OCR_JOB_ID = /^[a-z0-9]{6,32}$/
 
-/** The one object that the page has. */
+/** The only object that the page gets from the application. */
 export interface KivoaiOcr {
   onJob(callback: (id: string, png: Uint8Array<ArrayBuffer>) => void): void
   result(id: string, result: OcrResult): void
@@ -22,7 +22,7 @@ export interface KivoaiOcr {
 const SMALL_SIDE = 1800
 const LARGEST_SIDE = 4000
 
-/** By how much a picture is enlarged before it is read: letters of a small one are often too low to be told apart. */
+/** Returns the factor by which a picture is enlarged before recognition, because small letters are often misread. */
 export function ocrUpscale(width: number, height: number): number {
   const side = Math.max(width, height)
   if (side <= 0 || side >= SMALL_SIDE) return 1
@@ -30,7 +30,7 @@ export function ocrUpscale(width: number, height: number): number {
   return factor > 1.05 ? Math.round(factor * 100) / 100 : 1
 }
 
-/** The same text, in a picture that is so many times smaller. */
+/** Converts the boxes of a result to those of the original picture, which is `factor` times smaller. */
 export function scaleOcrResult({ text, lines }: OcrResult, factor: number): OcrResult {
   const smaller = ({ x, y, width, height }: Rect): Rect => ({
     x: x / factor,

@@ -1,6 +1,6 @@
 import type { Rect, Size } from '../site/desktop.ts'
 
-/** Draws on the raw pixels of a picture: four bytes each, row by row, without gaps. */
+/** Draws on the raw pixels of a picture: four bytes for each pixel, row by row, without gaps. */
 
 export type PixelOrder = 'rgba' | 'bgra'
 
@@ -24,7 +24,7 @@ function writePixel({ data, width, order }: PixelBuffer, x: number, y: number, [
   data[at + 3] = 255
 }
 
-/** Writes each pixel of an area, as far as it lies in the picture, whose middle passes the test. */
+/** Sets every pixel of the area whose centre passes the test. Pixels outside the picture are skipped. */
 function fillWhere(
   buffer: PixelBuffer,
   { left, top, right, bottom }: Record<'left' | 'top' | 'right' | 'bottom', number>,
@@ -40,7 +40,7 @@ function fillWhere(
   }
 }
 
-/** In whole pixels. */
+/** Fills a rectangle whose sides are whole pixels. */
 export function fillRect(buffer: PixelBuffer, { x: left, y: top, width, height }: Rect, rgb: Rgb): void {
   for (let y = Math.max(0, top); y < Math.min(buffer.height, top + height); y++) {
     for (let x = Math.max(0, left); x < Math.min(buffer.width, left + width); x++) writePixel(buffer, x, y, rgb)
@@ -52,7 +52,7 @@ function disc(buffer: PixelBuffer, cx: number, cy: number, radius: number, rgb: 
   fillWhere(buffer, area, rgb, (x, y) => (x - cx) ** 2 + (y - cy) ** 2 <= radius ** 2)
 }
 
-/** A line with round ends. */
+/** Draws a line with round ends. */
 export function drawLine(
   buffer: PixelBuffer,
   x1: number,
@@ -69,7 +69,7 @@ export function drawLine(
   }
 }
 
-/** On which side of the line from `from` to `to` the point lies. */
+/** Returns a number whose sign says on which side of the line from `from` to `to` the point is. */
 function sideOf(from: Point, to: Point, { x, y }: Point): number {
   return (to.x - from.x) * (y - from.y) - (to.y - from.y) * (x - from.x)
 }
@@ -88,7 +88,7 @@ export function fillTriangle(buffer: PixelBuffer, a: Point, b: Point, c: Point, 
   })
 }
 
-/** Whether nothing but black is left in these places. The order of the colours makes no difference. */
+/** True when these rectangles contain only black pixels. It works for both pixel orders. */
 export function masksHold({ data, width, height }: PixelBuffer, rects: readonly Rect[], tolerance = 6): boolean {
   return rects.every((rect) => {
     const right = Math.min(width, rect.x + rect.width)

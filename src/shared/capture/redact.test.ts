@@ -77,7 +77,7 @@ test('nothing shows through a mask, and marks are where they were drawn', () => 
       applyEdits(drawn, edits)
       const red = order === 'rgba' ? '255,69,58' : '58,69,255'
       assert.ok(masksHold(drawn, [hidden], 0))
-      // Three pixels thick: two outside of the frame, one inside.
+      // The line is three pixels thick: two are outside the frame, one is inside.
       const across = [197, 198, 199, 200, 201, 202].map((x) => colourAt(drawn, x, 130) === red)
       assert.deepEqual(across, [false, false, true, true, true, false])
       assert.equal(colourAt(drawn, 170, 130), '255,255,255')
@@ -86,7 +86,7 @@ test('nothing shows through a mask, and marks are where they were drawn', () => 
       assert.equal(colourAt(drawn, 300, 253), '255,255,255')
     }
   }
-  // The head of a short arrow does not outgrow it.
+  // The head of a short arrow is not longer than the arrow.
   const [, barb] = arrowHead(0, 0, 10, 0, 7)
   assert.equal(Math.round(Math.hypot(barb.x - 10, barb.y) * 10), 45)
   const widths = [

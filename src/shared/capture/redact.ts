@@ -3,7 +3,7 @@ import type { Rect, Size } from '../site/desktop.ts'
 import { drawLine, fillRect, fillTriangle, type PixelBuffer, type Point, type Rgb } from './pixels.ts'
 import { MAX_FINDINGS } from './sensitive.ts'
 
-/** What a person draws on a capture, and how it gets into the picture. The editor draws by the same measures. */
+/** What a person draws on a capture, and how it is drawn into the picture. The editor uses the same measures. */
 
 export type CaptureEdit =
   | ({ readonly kind: 'mask' } & Rect)
@@ -15,19 +15,19 @@ export type CaptureEditAnswer =
   | { readonly action: 'attach'; readonly edits: readonly CaptureEdit[] }
   | { readonly action: 'text'; readonly text: string }
 
-/** A mask for all that recognition can find, and 200 things that the person draws. */
+/** The limit allows a mask for every finding of text recognition, and 200 more edits. */
 export const MAX_EDITS = MAX_FINDINGS + 200
 export const MAX_CAPTURE_TEXT = 100_000
 const MASK_RGB: Rgb = [0, 0, 0]
 export const MARK_RGB: Rgb = [255, 69, 58]
-/** What nobody sees in a text, and what turns the order in which it reads. */
+/** Control characters, and characters that change the reading direction. */
 export const HIDDEN = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f\u202a-\u202e\u2066-\u2069]/g
 
 const MIN_ARROW = 4
-/** What scaling may bleed over the edge of a mask. */
+/** By how many pixels scaling can blur the edge of a mask. */
 const SOFT_EDGE = 2
 
-/** Whole pixels inside of the picture. A part of a pixel counts as all of it: no mask gets smaller. */
+/** Clips a rectangle to the picture and rounds it outwards to whole pixels, so that no mask gets smaller. */
 export function clampRect({ x, y, width, height }: Rect, size: Size): Rect | undefined {
   const left = Math.max(0, Math.floor(Math.min(x, x + width)))
   const top = Math.max(0, Math.floor(Math.min(y, y + height)))
@@ -43,7 +43,7 @@ function readNumbers<Name extends string>(item: unknown, names: readonly Name[])
   return members as Record<Name, number>
 }
 
-/** Nothing when it does not read, `null` for one that lies outside of the picture or is too small to be seen. */
+/** Returns undefined for an invalid edit, and null for one that is outside the picture or too small. */
 function readEdit(item: unknown, size: Size): CaptureEdit | null | undefined {
   const kind = readMembers(item)?.kind
   if (kind === 'mask' || kind === 'box') {
@@ -58,7 +58,7 @@ function readEdit(item: unknown, size: Size): CaptureEdit | null | undefined {
   return Math.hypot(x2 - x1, y2 - y1) < MIN_ARROW ? null : { kind: 'arrow', x1, y1, x2, y2 }
 }
 
-/** One edit that does not read refuses them all: it could have been the mask that matters. */
+/** Validates the edits. One invalid edit refuses all, because it could have been the mask that matters. */
 export function readEdits(raw: unknown, size: Size): CaptureEdit[] | undefined {
   if (raw === undefined || raw === null) return []
   if (!Array.isArray(raw) || raw.length > MAX_EDITS) return undefined
@@ -78,12 +78,12 @@ export function readEditAnswer(raw: unknown, size: Size): CaptureEditAnswer | un
   return edits && { action: 'attach', edits }
 }
 
-/** How thick frames and arrows are in a picture of that size. */
+/** Returns the thickness of frames and arrows for a picture of this size. */
 export function strokeWidth(width: number, height: number): number {
   return Math.max(3, Math.round(Math.min(width, height) / 160))
 }
 
-/** The tip of an arrow and its two barbs. */
+/** Returns the tip of an arrow and the ends of its two barbs. */
 export function arrowHead(
   x1: number,
   y1: number,
@@ -114,14 +114,14 @@ function drawMark(buffer: PixelBuffer, edit: CaptureEdit, thickness: number): vo
   fillRect(buffer, { x: x + width - thickness, y, width: thickness, height }, MARK_RGB)
 }
 
-/** Draws all of it into the pixels. Masks come last, so that nothing shows through them. */
+/** Draws the edits into the pixels. Masks are drawn last, so that they cover everything. */
 export function applyEdits(buffer: PixelBuffer, edits: readonly CaptureEdit[]): void {
   const thickness = strokeWidth(buffer.width, buffer.height)
   for (const edit of edits) if (edit.kind !== 'mask') drawMark(buffer, edit, thickness)
   for (const edit of edits) if (edit.kind === 'mask') fillRect(buffer, edit, MASK_RGB)
 }
 
-/** What of a mask must still be black in the picture at another size; nothing when too little of it is left to tell. */
+/** Returns the part of a mask that must still be black after scaling, or undefined when it is too small to check. */
 export function scaledMaskInterior(mask: Rect, from: Size, to: Size): Rect | undefined {
   const kx = to.width / Math.max(1, from.width)
   const ky = to.height / Math.max(1, from.height)

@@ -1,9 +1,9 @@
 import { CodedError } from '../core/codedError.ts'
 import { asWritten } from '../texts/language.ts'
 
-/** A capture that is not handed over because it may show what the person has masked. */
+/** Thrown when a capture is not delivered because it may show what the person masked. */
 export class CaptureRefused extends CodedError<'refused'> {
-  /** Inside of a capture a short reason for the log, to everybody else the sentence for the person. */
+  /** While the picture is built, the message is a short reason for the log. Later it is the sentence for the person. */
   constructor(message: string) {
     super('refused', asWritten(message))
   }

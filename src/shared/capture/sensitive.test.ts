@@ -8,7 +8,7 @@ const SIZE = { width: 1000, height: 1_000_000 }
 const CARD = '4111 1111 1111 1111'
 const IBAN = 'FR14 2004 1010 0505 0001 3M02 606'
 
-/** Words of ten pixels a letter, one line below the other. */
+/** Returns lines of text, one below the other, in letters that are ten pixels wide. */
 function lines(texts: readonly string[], lineHeight = 40, letterHeight = 12): OcrLine[] {
   return texts.map((text, row) => {
     let x = 0
@@ -68,7 +68,7 @@ test('what is masked covers whole words and all that touches it', () => {
   const [first] = findSensitive(lines(['Tél:0639981207 fin']), SIZE)
   assert.deepEqual(first?.box, { x: 0, y: 0, width: 143, height: 15 })
 
-  // Small lines lie so close that their boxes touch: none of them may stay readable.
+  // The boxes of small lines touch each other. All of the lines must be covered.
   const numbers = Array.from({ length: 12 }, (_, at) => `06 39 98 12 ${10 + at}`)
   const findings = findSensitive(lines(numbers, 15, 12), SIZE)
   const covers = (y: number) => findings.some(({ box }) => box.y <= y && box.y + box.height >= y + 12)

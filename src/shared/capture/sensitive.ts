@@ -1,7 +1,7 @@
 import type { Rect, Size } from '../site/desktop.ts'
 import type { OcrLine } from './ocr.ts'
 
-/** Finds in a recognised text what a person may not want to send: addresses, account, card and phone numbers. */
+/** Finds text that a person may not want to send: email addresses, account, card and phone numbers. */
 
 export type SensitiveKind = 'email' | 'iban' | 'card' | 'phone'
 
@@ -9,16 +9,16 @@ interface SensitiveFinding {
   readonly id: string
   readonly kind: SensitiveKind
   readonly box: Rect
-  /** As it stands in its line. */
+  /** The text as it was recognised. */
   readonly text: string
-  /** The other texts that lie under the same box. */
+  /** The texts of other findings that were merged into this box. */
   readonly more: readonly string[]
 }
 
 export const MAX_FINDINGS = 1000
 const MARGIN = 3
 
-/** Digits as a picture's text is often misread. */
+/** Replaces letters that text recognition often confuses with digits. */
 function asDigits(text: string): string {
   return text.replace(/[Oo]/g, '0').replace(/[Il|]/g, '1').replace(/[Ss]/g, '5').replace(/B/g, '8')
 }
@@ -40,7 +40,7 @@ function luhnValid(text: string): boolean {
   return digits.reduce((sum, digit) => sum + (digit > 9 ? digit - 9 : digit), 0) % 10 === 0
 }
 
-/** One whose check does not fit counts all the same where its line says what it is. */
+/** Checks a possible IBAN. If its line contains the word "IBAN", it counts even with a wrong checksum. */
 function looksLikeIban(match: string, isNamed: boolean): boolean {
   const iban = compact(match)
   if (iban.length < 15 || iban.length > 34) return false
@@ -60,7 +60,7 @@ const RULES: readonly Rule[] = [
     pattern: /[\p{L}\p{N}][\p{L}\p{M}\p{N}._%+-]*\s?@\s?(?:[\p{L}\p{M}\p{N}-]+\.)+[\p{L}\p{M}]{2,}/gu,
     holds: () => true,
   },
-  // In groups of four, the last one of some countries is a single digit.
+  // IBANs are written in groups of four. In some countries the last group is a single character.
   {
     kind: 'iban',
     pattern: /\b[A-Z]{2}\s?[0-9OIl]{2}(?:[\s-]?[A-Z0-9]{2,4}){3,8}(?:[\s-][A-Z0-9])?\b/g,
@@ -72,7 +72,7 @@ const RULES: readonly Rule[] = [
     pattern: /\b(?:3[47]\d\d[\s-]\d{6}[\s-]\d{5}|\d{4}(?:[\s-]?\d{3,4}){2,4})\b/g,
     holds: luhnValid,
   },
-  // A single digit often follows the zero that callers from abroad leave out: +33 (0)6.
+  // Numbers such as +33 (0)6 have a single digit after the zero that callers from abroad leave out.
   {
     kind: 'phone',
     pattern:
@@ -111,12 +111,12 @@ interface Match {
   readonly box: Rect
 }
 
-/** What a pattern has found, then the same without its last groups: a short word or a number may stand right behind. */
+/** Yields the match, then the match without its last groups, because an unrelated word or number may follow it. */
 function* readingsOf(match: string): Generator<string> {
   for (let text = match; text !== ''; text = text.replace(/[\s.-]*[^\s.-]+$/, '')) yield text
 }
 
-/** What one line holds, in the order of the rules. A word that is touched counts whole. */
+/** Yields the findings of one line, in the order of the rules. The box always covers whole words. */
 function* matchesIn({ words }: OcrLine): Generator<Match> {
   const line = words.map(({ text }) => text).join(' ')
   let end = -1
@@ -131,7 +131,7 @@ function* matchesIn({ words }: OcrLine): Generator<Match> {
     const search = new RegExp(pattern)
     for (let match = search.exec(line); match; match = search.exec(line)) {
       const start = match.index
-      // A number that stands in front may look like the beginning.
+      // The next search starts one character later, because an unrelated number may stand before the real one.
       search.lastIndex = start + 1
       const touching = (text: string) => (range: { start: number; end: number }) =>
         range.start < start + text.length && start < range.end
@@ -148,8 +148,8 @@ function* matchesIn({ words }: OcrLine): Generator<Match> {
 }
 
 /**
- * Two of a kind that touch are one finding, as the same thing read twice would be. Its box covers both: each can also be one
- * of many small lines.
+ * Returns the findings of a picture. Findings of one kind whose boxes touch are merged, because they may be the same
+ * text recognised twice. The merged box covers both, because they may also be two small lines.
  */
 export function findSensitive(lines: readonly OcrLine[], size: Size, pad = MARGIN): SensitiveFinding[] {
   const findings: SensitiveFinding[] = []
@@ -169,7 +169,7 @@ export function findSensitive(lines: readonly OcrLine[], size: Size, pad = MARGI
   return findings
 }
 
-/** Puts a label in the place of each masked text, however it is spaced there. One may stand within another. */
+/** Replaces each masked text with a label, whatever its spacing. Longer texts go first: they may contain others. */
 export function maskInText(text: string, masked: readonly string[], label: string): string {
   const lengthOf = (words: readonly string[]) => words.join('').length
   return masked

@@ -36,15 +36,15 @@ const names: readonly (readonly [raw: unknown, expected: string])[] = [
   [`${long(296)}.pdf`, `${long(176)}.pdf`],
   [`${long(200)}.elevenchars`, `${long(168)}.elevenchars`],
   [`${long(170)}.twelve-chars`, `${long(170)}.twelve-ch`],
-  // Cut right behind a dot, this would be a program once Windows has dropped the dot.
+  // If the name were cut right after the dot, Windows would drop the dot and the file would be a program.
   [`${long(175)}.exe.${long(14)}`, `${long(175)}.exe`],
   [`${long(178)}. ${long(20)}`, long(178)],
-  // Half a character would come back from the disk as another one.
+  // Half a surrogate pair would be stored as another character.
   [`${long(179)}😀 and more`, long(179)],
   [`${long(175)}😀😀.pdf`, `${long(175)}.pdf`],
   ['a\ud83d.txt', 'a\ufffd.txt'],
   [long(10_000_000), long(180)],
-  // A disk counts bytes, and these letters have three.
+  // Disks limit the bytes of a name, and each of these letters has three.
   [`${'資'.repeat(90)}.pdf`, `${'資'.repeat(77)}.pdf`],
   [`${'資'.repeat(77)}. ${'資'.repeat(12)}`, '資'.repeat(77)],
 ]

@@ -1,13 +1,13 @@
 import { PRODUCT_NAME } from '../config.ts'
 
 /**
- * Names of files that come from outside. Such a name must not leave its folder, hide its true type, take the place of
- * another file or run as a program.
+ * Rules for file names from outside the application. Such a name must not lead out of its folder, hide the file's real
+ * type, replace another file or make the file run as a program.
  */
 
 const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/))
 
-/** Extensions of programs, installers, scripts, shortcuts and disk images. */
+/** File extensions of programs, installers, scripts, shortcuts and disk images. */
 const EXECUTABLE = words(`
   exe msi msix msixbundle appx appxbundle bat cmd com scr pif cpl msc lnk url inf reg ps1 psm1 psd1 vbs vbe js jse wsf
   wsh hta jar dll sys chm application gadget appref-ms app dmg pkg mpkg command tool workflow scpt sh bash zsh csh ksh
@@ -15,28 +15,28 @@ const EXECUTABLE = words(`
   vbscript shb shs scf library-ms search-ms searchconnector-ms settingcontent-ms website appinstaller diagcab cab
   terminal fileloc inetloc webloc desktop kext plugin prefpane action osx bundle`)
 
-/** Extensions of documents that can carry scripts or macros. */
+/** File extensions of documents that can contain scripts or macros. */
 const ACTIVE_DOCUMENT = words(`
   html htm xhtml xht shtml mht mhtml svg xml xsl xslt docm dotm xlsm xltm xlam pptm potm ppam ppsm sldm`)
 
-/** Extensions that the person may open in the browser from a preview. */
+/** File extensions that the person may open in the browser from a preview. */
 const BROWSER_OPENABLE = words('html htm xhtml svg pdf png jpg jpeg gif webp avif txt md json')
 
-/** Names that Windows takes for a device, whatever their extension. */
+/** Names that Windows reserves for devices, with any extension. */
 const RESERVED = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 
-/** The attribute by which macOS knows a file from the internet. */
+/** The extended attribute that marks a downloaded file on macOS. */
 export const QUARANTINE = 'com.apple.quarantine'
 
 const MAX_NAME_LENGTH = 180
-/** Linux and macOS take 255; a number for a taken name and the end of an unfinished file need some of them. */
+/** Linux and macOS allow 255 bytes. The rest is room for a number and for the extension of an unfinished download. */
 const MAX_NAME_BYTES = 235
 const MAX_EXTENSION_LENGTH = 12
-/** They are not seen, or turn the reading order. */
+/** Characters that are invisible or change the reading direction. */
 export const INVISIBLE_CHARS = /[\u061c\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g
 const FORBIDDEN_CHARS = /[\0-\x1f\x7f<>:"/\\|?*]/g
 
-/** A name that is sound in any folder of any system; `fallback` where nothing usable remains, even an empty one. */
+/** Returns a name that is valid and safe on every system, or `fallback` when nothing usable is left. */
 export function safeFilename(raw: unknown, fallback = 'telechargement'): string {
   // Half a surrogate pair would be written to the disk as another character.
   const text = typeof raw === 'string' ? raw.toWellFormed() : ''
@@ -49,14 +49,14 @@ export function safeFilename(raw: unknown, fallback = 'telechargement'): string 
   return clean === '' || RESERVED.test(clean) ? fallback : fitDisk(shorten(clean))
 }
 
-/** Windows drops these from a name's end, and what stands before them becomes the extension. */
+/** Removes final dots and spaces. Windows drops them too, which could turn an earlier part into the extension. */
 function trimEnd(name: string): string {
   let end = name.length
   while (name[end - 1] === '.' || name[end - 1] === ' ') end--
   return name.slice(0, end)
 }
 
-/** Cuts a name that is too long, and keeps its extension. */
+/** Shortens a name to `MAX_NAME_LENGTH` characters and keeps its extension. */
 export function shorten(name: string): string {
   if (name.length <= MAX_NAME_LENGTH) return name
   const [base, extension] = splitName(name)
@@ -64,7 +64,7 @@ export function shorten(name: string): string {
   return extension === '' ? trimEnd(cut) : cut + extension
 }
 
-/** Cuts a name of many bytes a letter, as in most alphabets, to what a disk takes. */
+/** Shortens a name to `MAX_NAME_BYTES`: most alphabets need several bytes for a letter. */
 function fitDisk(name: string): string {
   const [base, extension] = splitName(name)
   const encoder = new TextEncoder()
@@ -74,13 +74,13 @@ function fitDisk(name: string): string {
   return extension === '' ? trimEnd(base.slice(0, read)) : base.slice(0, read) + extension
 }
 
-/** The name before and from its last dot. What is too long to be an extension belongs to the name. */
+/** Splits a name at its last dot. An ending that is too long for an extension stays in the name. */
 function splitName(name: string): [base: string, extension: string] {
   const dot = name.lastIndexOf('.')
   return dot > 0 && name.length - dot <= MAX_EXTENSION_LENGTH ? [name.slice(0, dot), name.slice(dot)] : [name, '']
 }
 
-/** The name itself, or the first numbered one that no file has. */
+/** Returns the name if it is free, otherwise the name with the first free number. */
 export function uniqueName(name: string, taken: (name: string) => boolean): string {
   if (!taken(name)) return name
   const [base, extension] = splitName(name)
@@ -91,7 +91,7 @@ export function uniqueName(name: string, taken: (name: string) => boolean): stri
   return `${base} (${Date.now()})${extension}`
 }
 
-/** In lower case and without its dot; empty for a name such as `.bashrc`. */
+/** Returns the extension in lower case, without its dot. It is empty for a name such as `.bashrc`. */
 export function extensionOf(name: string): string {
   const file = name.slice(Math.max(name.lastIndexOf('/'), name.lastIndexOf('\\')) + 1)
   const dot = file.lastIndexOf('.')
@@ -106,7 +106,7 @@ function isActiveDocument(name: string): boolean {
   return ACTIVE_DOCUMENT.has(extensionOf(name))
 }
 
-/** Whether the notice of a finished download may only show this file in its folder. */
+/** True when the notice of a finished download may only show the file in its folder, and not open it. */
 export function mustNotOpenDownload(name: string): boolean {
   return isExecutableName(name) || isActiveDocument(name)
 }
@@ -115,7 +115,7 @@ export function opensInBrowser(name: string): boolean {
   return BROWSER_OPENABLE.has(extensionOf(name)) && !isExecutableName(name)
 }
 
-/** The `Zone.Identifier` stream by which Windows knows a file from the internet. */
+/** Returns the content of the `Zone.Identifier` stream, which marks a downloaded file on Windows. */
 export function zoneIdentifier(url: string): string {
   const from = URL.parse(url)
   const isWeb = from?.protocol === 'https:' || from?.protocol === 'http:'
@@ -123,7 +123,7 @@ export function zoneIdentifier(url: string): string {
   return lines.map((line) => `${line}\r\n`).join('')
 }
 
-/** The value of the `QUARANTINE` attribute of a file downloaded now. */
+/** Returns the value of the `QUARANTINE` attribute for a file that was downloaded at `nowMs`. */
 export function quarantineValue(nowMs: number, agent: string = PRODUCT_NAME): string {
   return `0081;${Math.floor(nowMs / 1000).toString(16)};${agent.replaceAll(';', ' ')};`
 }

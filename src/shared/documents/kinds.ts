@@ -1,6 +1,6 @@
 import { extensionOf } from './files.ts'
 
-/** Which files the application can show, and how it tells. */
+/** The kinds of documents that the application can show, and how it recognises them. */
 
 export const MAX_DOC_BYTES = 50 * 1024 * 1024
 
@@ -31,7 +31,7 @@ const IMAGE_TYPES: ReadonlyMap<string, string> = new Map([
 ])
 
 const PDF_MARK = '%PDF-'
-/** Some programs write a few lines of their own before the mark. */
+/** Some programs write a few lines before the mark. */
 const PDF_MARK_WITHIN = 1024
 const ZIP_MARK = [0x50, 0x4b, 0x03, 0x04]
 
@@ -43,7 +43,7 @@ export function imageType(name: string): string | undefined {
   return IMAGE_TYPES.get(extensionOf(name))
 }
 
-/** Whether the content can be of that kind. Only some kinds begin with a mark. */
+/** True when the content can be of that kind. Only some kinds begin with a fixed mark. */
 export function looksLike(kind: DocKind, bytes: Uint8Array): boolean {
   if (kind === 'pdf') return String.fromCharCode(...bytes.subarray(0, PDF_MARK_WITHIN)).includes(PDF_MARK)
   if (kind === 'docx' || kind === 'xlsx') return ZIP_MARK.every((byte, at) => bytes[at] === byte)

@@ -1,4 +1,4 @@
-/** The texts that the page with a document shows; each is `doc.` and its name among the messages. */
+/** The texts of the document page. In the table of texts, each key begins with `doc.`. */
 export const DOC_LABELS = [
   'reveal',
   'close',

@@ -81,9 +81,9 @@ export function revertHunk(base: string, current: string, hunk: ReviewHunk): str
 }
 
 /**
- * Applies the edits that others than the agent made, from `current` to `edited`, to the baseline. Returns undefined
- * when a text is too long. Lines that were inserted are always carried over. Where an edit changed lines of one of the
- * agent's hunks, the baseline's lines stay.
+ * Applies edits by the person or another program, from `current` to `edited`, to the baseline. Returns undefined when a
+ * text is too long. Inserted lines are always carried over. Where an edit changed lines of one of the agent's hunks,
+ * the baseline's lines stay.
  */
 export function carryEdits(base: string, current: string, edited: string): string | undefined {
   const lineEnd = current.includes('\r\n') ? '\r\n' : '\n'

@@ -1,6 +1,6 @@
-/** The site's Code page and its previews. Every request is answered with a `BridgeReply`. */
+/** The channels between the site's Code page and its previews. Every request is answered with a `BridgeReply`. */
 export const PREVIEW_IPC = {
-  // The page asks and awaits one answer.
+  // Requests of the page, each with one response.
   show: 'kivoai-code:preview-show',
   navigate: 'kivoai-code:preview-navigate',
   reload: 'kivoai-code:preview-reload',
@@ -11,8 +11,8 @@ export const PREVIEW_IPC = {
   hide: 'kivoai-code:preview-hide',
   pick: 'kivoai-code:preview-pick',
   pickCancel: 'kivoai-code:preview-pick-cancel',
-  // The page tells.
+  // Messages of the page that get no response.
   setBounds: 'kivoai-code:preview-bounds',
-  // The main process tells the page.
+  // Events for the page.
   event: 'kivoai-code:preview-event',
 } as const

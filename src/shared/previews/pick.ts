@@ -2,11 +2,11 @@ import { isRecord, recordOf } from '../core/json.ts'
 import type { Rect, Size } from '../site/desktop.ts'
 import type { PictureFile } from '../site/kivoAI.ts'
 
-/** Turns what a previewed page says of a picked element into a record that can be passed on. Nothing of it is trusted. */
+/** Validates what a previewed page reports about a picked element. Nothing that the page sends is trusted. */
 
 export const MAX_PICK_TEXT = 300
 export const MAX_PICK_PATH = 200
-/** Around the element's picture, and the least side of it, in pixels of the view. */
+/** The margin around the element's picture, and the picture's smallest side, in pixels of the view. */
 const MARGIN = 8
 const MIN_SIDE = 24
 
@@ -25,19 +25,19 @@ interface PickedElement {
   readonly height: number
 }
 
-/** An element that the person chose in a preview, as the Code page gets it. */
+/** An element that the person picked in a preview, as the Code page gets it. */
 export interface PickResult {
   readonly element: PickedElement & { readonly url: string }
   readonly capture: PictureFile | null
-  /** Something in the picture could not be hidden. */
+  /** Set when something in the picture could not be hidden. */
   readonly notice?: string
 }
 
 interface PickedRecord {
   readonly element: PickedElement
-  /** The element's box, in fractions of what the view shows of the page. */
+  /** The element's box, as fractions of the visible part of the page. */
   readonly frame: Rect
-  /** A frame of another site may lie in the picture. */
+  /** True when the picture may contain a frame of another site. */
   readonly foreign: boolean
 }
 
@@ -90,7 +90,7 @@ export function readPicked(raw: unknown): PickedRecord | undefined {
   }
 }
 
-/** The element's part of the view's picture; `scale` is how many pixels of the picture make one of the view. */
+/** Returns the element's part of the view's picture. `scale` is the number of its pixels for each pixel of the view. */
 export function pickCrop(frame: Rect, { width, height }: Size, scale = 1): Rect | undefined {
   if (!(width > 0 && height > 0)) return undefined
   const k = Number.isFinite(scale) ? Math.min(8, Math.max(0.25, scale)) : 1
@@ -110,7 +110,7 @@ function side(start: number, length: number, whole: number, k: number): { from: 
   return to - from < 2 ? undefined : { from, to }
 }
 
-/** Where the element was, without what a query may carry. A file's path is left as it is: its name may hold any mark. */
+/** Returns the page's address without its query, which may contain secrets. A file's path has no query. */
 export function pickPageUrl(shown: string): string {
   if (shown.startsWith('/')) return shown
   const url = URL.parse(shown)
@@ -124,7 +124,7 @@ const CLICK_MS = 3000
 interface PressTimes {
   readonly now: number
   readonly downAt: number | undefined
-  /** When the press that was taken last was made. */
+  /** When the last press that picked an element was made. */
   readonly usedAt: number
   readonly startedAt: number
   readonly movedAt: number
@@ -132,7 +132,7 @@ interface PressTimes {
 
 export type PickVerdict = 'ok' | 'none' | 'used' | 'arming'
 
-/** Whether a press chose the element that the page tells of. */
+/** Decides whether a press of the person picked the element that the page reports. */
 export function pickVerdict({ now, downAt, usedAt, startedAt, movedAt }: PressTimes): PickVerdict {
   if (downAt === undefined || downAt < startedAt || now - downAt > CLICK_MS) return 'none'
   if (downAt <= usedAt) return 'used'

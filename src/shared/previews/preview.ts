@@ -2,7 +2,7 @@ import { PREVIEW_SCHEME } from '../core/shellFiles.ts'
 import { validZoom } from '../panels/arming.ts'
 import type { Rect, Size } from '../site/desktop.ts'
 
-/** What a preview may show, where it stands, and what its page is told: the rules without any state. */
+/** The rules for what a preview may show, where it is placed, and what its page may open. */
 
 export const PREVIEW_ID = /^v_[0-9a-f]{24}$/
 const FOLDER_ID = /^f_[0-9a-f]{24}$/
@@ -12,18 +12,18 @@ const MAX_PATH = 1024
 
 export type PreviewTarget =
   | { readonly kind: 'url'; readonly url: string }
-  /** The empty path is the folder itself. */
+  /** An empty path stands for the folder itself. */
   | { readonly kind: 'file'; readonly folderId: string; readonly path: string }
 
 export type Device = 'desktop' | 'tablet' | 'phone'
 
-/** In pixels of the page; a desktop's screen is as large as the page wants it. */
+/** The sizes in pixels of the page. A desktop is as large as the page requests. */
 export const DEVICE_SIZES: Readonly<Record<Exclude<Device, 'desktop'>, Size>> = {
   tablet: { width: 820, height: 1180 },
   phone: { width: 390, height: 844 },
 }
 
-/** How many of its page's errors and warnings a preview tells for each document. */
+/** How many errors and warnings of its page a preview reports for each document. */
 export const MAX_CONSOLE_EVENTS = 100
 
 export type FailureReason = 'refused' | 'timeout' | 'unreachable' | 'blocked' | 'other' | 'crashed'
@@ -38,7 +38,7 @@ export type PreviewEvent =
       readonly source?: string
     }
 
-/** The normalised address of a server of this computer. */
+/** Returns the normalised address of a server on this computer, or undefined for any other address. */
 export function loopbackUrl(raw: unknown): string | undefined {
   if (typeof raw !== 'string' || raw.length > MAX_ADDRESS || /[\0-\x20\\]/.test(raw)) return undefined
   const url = URL.parse(raw)
@@ -59,7 +59,7 @@ function decoded(text: string): string | undefined {
   }
 }
 
-/** The path of a file inside a folder, as an address of a preview writes it. */
+/** Returns the path of a file inside a folder, decoded from a preview's address. */
 export function relativePreviewPath(raw: unknown): string | undefined {
   if (typeof raw !== 'string' || raw.length > MAX_PATH || /[\0-\x1f]/.test(raw)) return undefined
   const written = raw.replaceAll('\\', '/')
@@ -97,7 +97,7 @@ export function readDevice(raw: unknown): Device | undefined {
   return raw === 'desktop' || raw === 'tablet' || raw === 'phone' ? raw : undefined
 }
 
-/** Where a preview stands in its window, from where the page wants it; without a size it is to be hidden. */
+/** Returns the preview's place in the window, from the place that the page requests. It is hidden when a side is 0. */
 export function placePreview(page: Rect, site: Rect, zoom: number, device: Device): Rect {
   const k = validZoom(zoom)
   const wanted = page.width * k
@@ -116,7 +116,7 @@ export function placePreview(page: Rect, site: Rect, zoom: number, device: Devic
   }
 }
 
-/** Large enough for the person to know what they see of it. */
+/** True when the preview is visible and large enough for the person to see what is captured. */
 export function capturable(visible: boolean, { width, height }: Size): boolean {
   return visible && width >= 160 && height >= 100
 }
@@ -125,12 +125,12 @@ export function fileAddress(previewId: string, path: string): string {
   return `${PREVIEW_SCHEME}://${previewId}/${path.split('/').map(encodeURIComponent).join('/')}`
 }
 
-/** The files of folders have addresses without an origin: scheme and host are compared. */
+/** Addresses of a folder's files have no usable origin, so the scheme and the host are compared. */
 function isFileOf(url: URL, previewId: string): boolean {
   return url.protocol === `${PREVIEW_SCHEME}:` && url.host === previewId
 }
 
-/** What becomes of an address to which a preview's page leads; `opened` tells whether a server's origin may be shown. */
+/** Decides what happens when a preview's page opens an address. `opened` says which servers may be shown. */
 export function previewNavigation(
   address: unknown,
   previewId: string,
@@ -147,14 +147,14 @@ export function previewNavigation(
   return isWeb && url.hostname && !url.username && !url.password ? 'external' : 'block'
 }
 
-/** What the Code page is told that a preview shows: of a file its path in the folder. */
+/** Returns the address that the Code page gets for a preview. For a file it is the path in the folder. */
 export function shownUrl(address: string, previewId: string): string {
   const url = URL.parse(address)
   const path = url && isFileOf(url, previewId) ? decoded(url.pathname) : undefined
   return path === undefined ? address.slice(0, MAX_ADDRESS) : path || '/'
 }
 
-/** A text of a previewed page, as the Code page gets it. */
+/** Returns a console message of a previewed page without control characters, cut to `max` characters. */
 export function consoleText(text: string | undefined, max = 2000): string {
   return (text ?? '').replace(/[\0-\x08\x0b-\x1f\x7f]/g, '').slice(0, max)
 }
