@@ -92,6 +92,7 @@ export const fileOperations = {
     kinds: ['editor'],
     gesture: true,
     run: (call) => {
+      const { ws } = call.conn
       const { path, text, expected, force } = call.args
       const encoding = WRITABLE.find((one) => one === call.args.encoding)
       if (!encoding) throw new PanelError('Encodage non pris en charge.')
@@ -99,7 +100,8 @@ export const fileOperations = {
       const replaces = typeof expected === 'string' ? expected : undefined
       const write = () => shelfOf(call).write(path, text, encoding, replaces, force === true)
       if (path === PERSONAL_INSTRUCTIONS) return write()
-      return call.reviews.byPerson(call.conn, [call.conn.ws.rel(path)], write)
+      const place = ws.resolve(ws.rel(path))
+      return call.reviews.byPerson(call.conn, [ws.targetOf(place) ?? place.rel], write)
     },
   },
   baseline: {

@@ -354,10 +354,11 @@ test('what the person puts aside with git and takes back is the agent’s again'
 test('what the person does with the panels while the agent works is none of its changes', async () => {
   const words = 'word\n'.repeat(12)
   const p = await reviewed(
-    { 'named.txt': TEN, 'words.txt': words, 'branch.txt': 'main\n' },
+    { 'named.txt': TEN, 'words.txt': words, 'branch.txt': 'main\n', 'linked.txt': 'linked\n' },
     ['words.txt'],
     (folder) => appendFileSync(join(folder, 'words.txt'), 'agent\n'),
     (folder) => {
+      symlinkSync('linked.txt', join(folder, 'link.txt'))
       git(folder, 'init', '-q', '-b', 'main')
       git(folder, 'add', '.')
       git(folder, 'commit', '-qm', 'a')
@@ -374,11 +375,17 @@ test('what the person does with the panels while the agent works is none of its 
   const targets = Array.from({ length: 12 }, (_, at) => ({ line: at + 1, col: 0, text: 'word' }))
   const query = { query: 'word', replace: 'term' }
   await p.ask('replace', { query, files: [{ path: 'words.txt', targets }] }, search)
+  await p.ask('write', { path: 'link.txt', text: 'mine\n', encoding: 'utf8', force: true })
   assert.equal(await p.ask('gitSwitch', { name: 'other' }, gitView), null)
   assert.equal(p.text('branch.txt'), 'other\n')
   // What the switch replaced is recorded anew.
   await wait(3000)
-  const expected = { 'new name.txt': TEN, 'words.txt': words.replaceAll('word', 'term'), 'branch.txt': 'other\n' }
+  const expected = {
+    'new name.txt': TEN,
+    'words.txt': words.replaceAll('word', 'term'),
+    'branch.txt': 'other\n',
+    'linked.txt': 'mine\n',
+  }
   for (const path of Object.keys(expected)) appendFileSync(join(p.folder, path), 'agent too\n')
   await wait(500)
   for (const [path, text] of Object.entries(expected)) {

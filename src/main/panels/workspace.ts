@@ -164,7 +164,8 @@ export class Workspace extends FolderPaths {
     const info = regularOrAbsent(place.abs)
     const conflict = replaces === undefined ? undefined : conflictAt(place.abs, info, replaces)
     if (conflict) return conflict
-    await writeInPlace(this, this.changes, place, bytes)
+    // The watcher reports the file itself, not the link that leads there.
+    await writeInPlace(this, this.changes, { ...place, rel: this.targetOf(place) ?? rel }, bytes)
     return { ok: true, fingerprint: fingerprint(bytes) }
   }
 
