@@ -1,13 +1,13 @@
 /**
- * The names of the channels between pages and the main process. Pages reach the main process through these
- * alone. A name does not always follow from its key, and installed sites rely on both.
+ * The names of the channels between pages and the main process. Pages can't reach the main process in any other way. A
+ * channel's name may differ from its key.
  */
 
-/** What every page of the chat site may send and receive. */
+/** The channels for every page of the chat site. */
 export const SITE = {
-  // The page asks and awaits one answer.
+  // Requests from the page, with one reply.
   authSession: 'kivoai:auth-session',
-  // The page tells.
+  // Messages from the page, without a reply.
   openExternal: 'kivoai:open-external',
   setBadge: 'kivoai:set-badge',
   notify: 'kivoai:notify',
@@ -16,24 +16,24 @@ export const SITE = {
   ready: 'kivoai:site-ready',
   titleBar: 'kivoai:title-bar',
   siteLang: 'kivoai:site-lang',
-  // The main process tells the page.
+  // Messages from the main process to the page.
   notificationEvent: 'kivoai:notification-event',
   settings: 'kivoai:settings',
   titleAction: 'kivoai:title-action',
 } as const
 
-/** The answer to `SITE.authSession`: what became of a sign-in in the system's browser. */
+/** The reply to `SITE.authSession`: the result of a sign-in in the system's browser. */
 export type AuthOutcome =
-  /** With the return link, trimmed. */
+  /** The sign-in is complete. `url` is the trimmed return link. */
   | { readonly outcome: 'return'; readonly url: string }
-  /** No return came in time, or another sign-in or the end of the application took its place. */
+  /** No return came in time, another sign-in replaced this one, or the application quit. */
   | { readonly outcome: 'closed' }
   /** The address was refused, or no browser could be opened. */
   | { readonly outcome: 'error' }
 
-/** The application's own pages. They never await an answer. */
+/** The channels for the application's own pages. These pages never await a reply. */
 export const SHELL = {
-  // The page tells.
+  // Messages from the page.
   retry: 'kivoai-shell:retry',
   menu: 'kivoai-shell:menu',
   installUpdate: 'kivoai-shell:install-update',
@@ -49,16 +49,16 @@ export const SHELL = {
   titleClick: 'kivoai-shell:title-click',
   shareDone: 'kivoai-shell:share-done',
   captureEditDone: 'kivoai-shell:capture-edit-done',
-  // The main process tells the page.
+  // Messages from the main process to the page.
   state: 'kivoai-shell:state',
   captureModeChanged: 'kivoai-shell:capture-mode',
   captureWindows: 'kivoai-shell:capture-windows',
   captureSuggest: 'kivoai-shell:capture-suggest',
 } as const
 
-/** The site's Code page and its agent. Every request is answered with a `BridgeReply`. */
+/** The channels for the site's Code page and its agents. The reply to every request is a `BridgeReply`. */
 export const CODE_IPC = {
-  // The page asks and awaits one answer.
+  // Requests from the page, with one reply.
   status: 'kivoai-code:status',
   signIn: 'kivoai-code:sign-in',
   signOut: 'kivoai-code:sign-out',
@@ -78,10 +78,10 @@ export const CODE_IPC = {
   relocateFolder: 'kivoai-code:relocate-folder',
   remoteShare: 'kivoai-code:remote-share',
   remoteStop: 'kivoai-code:remote-stop',
-  // The page tells.
+  // Messages from the page, without a reply.
   send: 'kivoai-code:send',
   connectorRecorded: 'kivoai-code:connector-recorded',
-  // The main process tells the page.
+  // Messages from the main process to the page.
   message: 'kivoai-code:message',
   exit: 'kivoai-code:exit',
   approval: 'kivoai-code:approval',
@@ -91,9 +91,9 @@ export const CODE_IPC = {
   remote: 'kivoai-code:remote',
 } as const
 
-/** The site's desktop features. Every request is answered with a `BridgeReply`. */
+/** The channels for the site's desktop features. The reply to every request is a `BridgeReply`. */
 export const DESKTOP_IPC = {
-  // The page asks and awaits one answer.
+  // Requests from the page, with one reply.
   capture: 'kivoai-desktop:capture',
   meetingSystemAudio: 'kivoai-desktop:meeting-system-audio',
   meetingSetRecording: 'kivoai-desktop:meeting-set-recording',
@@ -116,11 +116,11 @@ export const DESKTOP_IPC = {
   trustedOpen: 'kivoai-desktop:trusted-open',
   setQuietHours: 'kivoai-desktop:set-quiet-hours',
   openSetup: 'kivoai-desktop:open-setup',
-  // The main process tells the page.
+  // Messages from the main process to the page.
   event: 'kivoai-desktop:event',
 } as const
 
-/** The types of the pushed `event`; the site's bridge relays no other. */
+/** The types of the pushed `event`. The site's bridge ignores any other type. */
 export const DESKTOP_EVENTS = [
   'pending',
   'capture',

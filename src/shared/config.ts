@@ -1,18 +1,18 @@
 import { release } from '../../release.config.ts'
 
-/** The constants of this release. Bridge scripts are compiled with this file too, so it knows no platform. */
+/** The constants of this release. Bridge scripts in pages import this file, so it may not use Node.js or Electron. */
 
 export const APP_ID = release.appId
 export const PRODUCT_NAME = release.productName
 export const PUBLISHER = release.publisher
 export const PROTOCOL = release.protocol
 export const HELP_URL = release.helpUrl
-/** What to do when the system keeps the application from something. */
+/** The help page about problems that the operating system's restrictions cause. */
 export const KIVO_DESKTOP_TROUBLESHOOTING_URL = new URL('/kivo-desktop/depannage', HELP_URL).href
 export const WHATS_NEW_URL = release.whatsNewUrl
-/** Named in texts, so only the host. */
+/** The texts name only the host, not the full address. */
 export const DOWNLOAD_HOST = new URL(release.downloadUrl).host
-/** The server that Kivo CLI is downloaded from: on the host that people are told. */
+/** The download server of Kivo CLI. It is on `DOWNLOAD_HOST`, the host that the texts name. */
 export const KIVO_DL_BASE = new URL('/kivo-cli', release.downloadUrl).href
 export const GIT_HOST = 'git-scm.com'
 export const GIT_PAGE = `https://${GIT_HOST}/downloads`
@@ -27,7 +27,7 @@ export const LOCAL_DEV_ORIGIN = 'http://localhost:5173'
 export const UPDATE_URL = release.updateUrl
 export const UPDATE_INTERVAL_MS = release.updateIntervalHours * 3_600_000
 
-/** Stands in the user agent of the site's session, followed by "/" and the version. */
+/** The name of the application in the user agent of the site's session. "/" and the version follow it. */
 export const UA_TOKEN = 'KivoDesktop'
 export const TITLE_BAR_HEIGHT = 36
 

@@ -2,12 +2,12 @@ import { MAX_ATTACH_FILES, MAX_ATTACH_PATH_LENGTH } from '../core/attach.ts'
 import { extensionOf, INVISIBLE_CHARS, isExecutableName, shorten } from '../documents/files.ts'
 import { checkFolderArg } from './openFolder.ts'
 
-/** Files that the system hands over for a message: which of them go along, and why the others do not. */
+/** Selects the files that the system hands over for a message, and names the reasons for refusing the others. */
 
 export const MAX_ATTACH_FILE_BYTES = 32 * 1024 * 1024
 const MAX_ATTACH_TOTAL_BYTES = 64 * 1024 * 1024
 
-/** Why something was not taken, in the order in which a page is told. */
+/** The reasons for refusing a file, in the order in which they are reported to the page. */
 const INTAKE_REFUSALS = [
   'concealed',
   'empty',
@@ -21,7 +21,7 @@ const INTAKE_REFUSALS = [
 ] as const
 export type IntakeRefusal = (typeof INTAKE_REFUSALS)[number]
 
-/** Each reason once, whatever happened how often. */
+/** Returns each reason once, in the fixed order. */
 export function uniqueRefusals(list: readonly IntakeRefusal[]): IntakeRefusal[] {
   return INTAKE_REFUSALS.filter((reason) => list.includes(reason))
 }
@@ -30,7 +30,7 @@ type AttachPath = { ok: true; path: string; name: string } | { ok: false; reason
 
 const refused = (reason: IntakeRefusal): AttachPath => ({ ok: false, reason })
 
-/** A file as it was handed over, judged by its text alone. */
+/** Checks a file's path as it was handed over. Only the text counts: the file system is not read. */
 export function checkAttachPath(raw: unknown, platform: string): AttachPath {
   if (typeof raw !== 'string' || raw.length > MAX_ATTACH_PATH_LENGTH) return refused('invalid')
   const place = checkFolderArg(raw, platform)
@@ -47,7 +47,7 @@ function lastSegment(path: string): string {
   return path.split(/[\\/]/).findLast((segment) => segment !== '') ?? ''
 }
 
-/** The name that the page shows. */
+/** Returns the file name that the page shows. */
 export function cleanAttachName(name: string, fallback = 'fichier'): string {
   const shown = lastSegment(name)
     .replace(/[\0-\x1f\x7f]/g, '')
@@ -60,7 +60,7 @@ interface SizedFile {
   readonly size: number
 }
 
-/** Takes files in their order as long as there is room; a later one may still fit where a larger one did not. */
+/** Takes the files that fit, in order. A later file can still fit after a larger one was refused. */
 export function pickAttachments<File extends SizedFile>(
   files: readonly File[],
 ): { chosen: File[]; refused: IntakeRefusal[] } {
@@ -79,7 +79,7 @@ export function pickAttachments<File extends SizedFile>(
   return { chosen, refused }
 }
 
-/** Whether a file of that size may join others of that size in all. */
+/** Returns true when a file of this size fits beside files of `total` bytes. */
 export function fits(size: number, total: number): boolean {
   return size <= MAX_ATTACH_FILE_BYTES && total + size <= MAX_ATTACH_TOTAL_BYTES
 }

@@ -3,15 +3,15 @@ import { posix, win32 } from 'node:path'
 import { recordOf } from '../core/json.ts'
 import { switchValues } from '../core/launchSwitch.ts'
 
-/** Folders that come to the Code page from outside: what may be opened, and in which window. */
+/** The rules for folders that are opened from outside: which ones are allowed, and in which window they open. */
 
 export const OPEN_FOLDER_SWITCH = '--open-folder'
 const MAX_OPEN_FOLDER_LENGTH = 2048
-/** How long a page may start in a folder that was opened for it from outside, without a further question. */
+/** How long a page may start an agent in a folder that was opened for it, without asking the person again. */
 export const OPEN_FOLDER_GRANT_MS = 180_000
 export const OPEN_FOLDER_RATE = { max: 5, windowMs: 10_000 } as const
 
-/** The folder that a launch was given. Several, or one without its value, are a mistake: then none is opened. */
+/** Returns the folder that a launch requests. If the switch occurs twice or has no value, no folder is opened. */
 export function openFolderArg(argv: readonly string[]): string | undefined {
   const values = switchValues(argv, OPEN_FOLDER_SWITCH)
   return values.length === 1 && values[0] ? values[0] : undefined
@@ -19,7 +19,7 @@ export function openFolderArg(argv: readonly string[]): string | undefined {
 
 export function readOpenFolderData(data: unknown): string | undefined {
   const openFolder = recordOf(data).openFolder
-  // Longer than a folder may be, so that one that is too long is refused with its reason instead of being lost.
+  // The limit is twice the longest path, so that a path that is too long is refused with its reason and not dropped.
   const fits = typeof openFolder === 'string' && openFolder !== '' && openFolder.length <= 2 * MAX_OPEN_FOLDER_LENGTH
   return fits ? openFolder : undefined
 }
@@ -27,16 +27,16 @@ export function readOpenFolderData(data: unknown): string | undefined {
 export type FolderRefusal = 'invalid' | 'too_long' | 'drive_root' | 'device' | 'network' | 'missing' | 'not_folder'
 export type FolderRead = { ok: true; path: string } | { ok: false; reason: FolderRefusal }
 
-/** Control characters, and those that are not seen or turn the reading order. */
+/** Control characters, invisible ones and those that change the reading direction. */
 const UNSEEN = /[\u0000-\u001F\u007F-\u009F\u061C\u200B\u200E\u200F\u202A-\u202E\u2066-\u2069\uFEFF]/
 const DEVICE_PREFIX = /^(?:[\\/]{2}[?.](?:[\\/]|$)|\\\?\?\\)/
 const NETWORK_PREFIX = /^[\\/]{2}/
-/** Names that mean a device in every folder, whatever follows a dot. */
+/** The names that Windows treats as a device in every folder, with any extension. */
 const DEVICE_NAME = /^(?:CON|PRN|AUX|NUL|(?:COM|LPT)[0-9¹²³]|CONIN\$|CONOUT\$|CLOCK\$)(?:\.|$)/i
 
 const refused = (reason: FolderRefusal): FolderRead => ({ ok: false, reason })
 
-/** A folder as it was handed over, judged by its text alone. */
+/** Checks a folder's path as it was handed over. Only the text counts: the file system is not read. */
 export function checkFolderArg(raw: unknown, platform: string): FolderRead {
   const path = typeof raw === 'string' ? raw.replace(/^[ \t]+|[ \t]+$/g, '') : ''
   if (path === '') return refused('invalid')
@@ -49,7 +49,7 @@ export function checkFolderArg(raw: unknown, platform: string): FolderRead {
 }
 
 function checkWindowsFolder(path: string): FolderRead {
-  // What the command line makes of a drive's root in quotes.
+  // The Windows command line turns `"C:\"` into this text, because the backslash escapes the quote.
   if (/^[a-z]:"$/i.test(path)) return refused('drive_root')
   if (DEVICE_PREFIX.test(path)) return refused('device')
   if (NETWORK_PREFIX.test(path)) return refused('network')
@@ -62,12 +62,12 @@ function checkWindowsFolder(path: string): FolderRead {
 }
 
 interface FolderFiles {
-  /** The path without links, in the plain form of the system. */
+  /** Resolves all links and returns the path in the system's plain form. */
   realPath(path: string): Promise<string>
   stat(path: string): Promise<{ isDirectory(): boolean }>
 }
 
-/** A folder as it was handed over, judged by where it really leads. */
+/** Checks a folder's path and the real folder that its links lead to. */
 export async function resolveOpenFolder(raw: unknown, platform: string, files: FolderFiles): Promise<FolderRead> {
   const given = checkFolderArg(raw, platform)
   if (!given.ok) return given
@@ -83,32 +83,33 @@ export async function resolveOpenFolder(raw: unknown, platform: string, files: F
 function checkRealFolder(real: string, given: FolderRead, platform: string): FolderRead {
   const isShare = platform === 'win32' && NETWORK_PREFIX.test(real) && !DEVICE_PREFIX.test(real)
   if (!isShare) return checkFolderArg(real, platform)
-  // A drive letter that stands for a share: the person knows the folder by that letter.
+  // The real path of a mapped drive is a network share. The person knows the folder by its drive letter, so that path
+  // stays.
   return /^[\\/]{2}[^\\/]+[\\/]+[^\\/]+[\\/]*$/.test(real) ? refused('drive_root') : given
 }
 
-/** The site's path that opens a folder on the Code page. */
+/** Returns the site's path that opens a folder on the Code page. */
 export function codeLocalPath(folderId: string): string {
   return `/code?local=${encodeURIComponent(folderId)}`
 }
 
-/** The folder that an address of the Code page shows. */
+/** Returns the folder id in a URL of the Code page, or undefined for any other page. */
 export function codeLocalOf(url: string): string | undefined {
   const { pathname, searchParams } = URL.parse(url) ?? {}
   return pathname && /^\/code\/?$/.test(pathname) ? (searchParams?.get('local') ?? undefined) : undefined
 }
 
-/** A main window as far as folders matter: its page, what that shows, and the folders of its connections. */
+/** What the choice of a window needs to know: its page's URL and the folders of its connections. */
 export interface FolderWindow {
   id: number
-  /** Empty when it cannot be read. */
+  /** Empty when the URL can't be read. */
   url: string
   folderIds: readonly string[]
 }
 
 type WindowChoice = { action: 'show' | 'navigate'; id: number } | { action: 'new' | 'too_many' }
 
-/** Where a folder opens, without taking a window from an agent at work in another folder. */
+/** Chooses the window for a folder. A window whose agent works in another folder is never taken. */
 export function chooseFolderWindow(
   folderId: string,
   windows: readonly FolderWindow[],
@@ -124,7 +125,7 @@ export function chooseFolderWindow(
   return { action: canOpenMore ? 'new' : 'too_many' }
 }
 
-/** The window that shows or holds the folder of a path of the site. */
+/** Returns the window that already shows or uses the folder in a path of the site. */
 export function windowForFolderPath(target: string, windows: readonly FolderWindow[]): number | undefined {
   const folderId = codeLocalOf(URL.parse(target, 'https://site.invalid')?.href ?? '')
   if (folderId === undefined) return undefined

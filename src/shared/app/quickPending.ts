@@ -2,8 +2,8 @@ import type { CaptureAttachment, QuickPending } from '../site/kivoAI.ts'
 import { pickAttachments, uniqueRefusals } from './attachments.ts'
 
 /**
- * What waits for the quick window's page after another hand-over. Copied content replaces what waits, everything else joins
- * it. A request to dictate is always kept.
+ * Merges new content into what is waiting for the quick window's page. Copied content replaces the waiting content,
+ * anything else is added to it. A pending request to dictate is always kept.
  */
 export function mergePending(held: QuickPending | undefined, next: QuickPending): QuickPending {
   if (!held) return next
@@ -11,10 +11,10 @@ export function mergePending(held: QuickPending | undefined, next: QuickPending)
   return held.dictate || next.dictate ? { ...merged, dictate: true } : merged
 }
 
-/** The files of both hand-overs, as far as one message takes them. */
+/** Merges the files of both requests, up to the limits of one message. */
 function joinFiles(held: QuickPending, next: QuickPending): Pick<QuickPending, 'files' | 'refused'> {
   const before = held.files ?? []
-  // A person who sees nothing happen hands the same file over again.
+  // Skips files that are already waiting: a person who sees no reaction often hands over the same file again.
   const added = (next.files ?? []).filter(
     ({ name, dataBase64 }) => !before.some((file) => file.name === name && file.dataBase64 === dataBase64),
   )
@@ -23,7 +23,7 @@ function joinFiles(held: QuickPending, next: QuickPending): Pick<QuickPending, '
   return { ...(chosen.length > 0 && { files: chosen }), ...(reasons.length > 0 && { refused: reasons }) }
 }
 
-/** A capture, or its text alone, for the page of the quick window. */
+/** Converts a screen capture, or the text taken from it, for the quick window's page. */
 export function pendingCapture(taken: CaptureAttachment): QuickPending {
   if (taken.type === 'text/plain') return { captureText: { name: taken.name, text: taken.text } }
   return { capture: { name: taken.name, type: taken.type, dataBase64: taken.dataBase64 } }

@@ -4,7 +4,7 @@ import { switchValues } from './launchSwitch.ts'
 export const ATTACH_SWITCH = '--attach'
 export const MAX_ATTACH_FILES = 10
 export const MAX_ATTACH_PATH_LENGTH = 2048
-/** One more than are accepted, so that whoever takes them can tell that there were too many. */
+/** One more than the limit, so that the receiver can tell when there were too many. */
 export const MAX_ATTACH_PATHS = MAX_ATTACH_FILES + 1
 
 export function attachArgs(argv: readonly string[]): string[] {

@@ -1,6 +1,6 @@
 import type { RefusalText } from '../texts/refusals.ts'
 
-/** A refusal that a page is told, with a code for the application's own use. Whatever else fails is told as unexpected. */
+/** An expected refusal. The page gets the message, the application uses the code. */
 export class CodedError<Code extends string = string> extends Error {
   readonly code: Code
   declare readonly message: RefusalText

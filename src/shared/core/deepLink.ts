@@ -1,12 +1,12 @@
 import { PROTOCOL } from '../config.ts'
 import { isRelayReturnUrl, MAX_LINK_LENGTH, UNSAFE_CHARS } from '../site/urls.ts'
 
-/** What a link of the application's own scheme asks for. */
+/** What a link with the application's own scheme requests. */
 type DeepLink =
   | { readonly kind: 'open' }
   | { readonly kind: 'new' }
   | { readonly kind: 'chat'; readonly id: string }
-  /** The return of an external sign-in, with the whole link. */
+  /** The return from a sign-in in the browser, with the whole link. */
   | { readonly kind: 'relay'; readonly url: string }
 
 export const CHAT_ID = /^[A-Za-z0-9_-]{1,64}$/
@@ -20,7 +20,7 @@ export function parseDeepLink(raw: unknown): DeepLink | undefined {
   if (typeof raw !== 'string') return undefined
   const text = raw.trim()
   if (text.length > MAX_LINK_LENGTH || !isLink(text) || UNSAFE_CHARS.test(text)) return undefined
-  // The parser resolves dot segments, so they are looked for before it reads the link.
+  // `URL.parse` resolves dot segments, so they must be found in the raw text.
   const rest = text.slice(SCHEME.length)
   if (DOT_SEGMENT.test(rest.startsWith('//') ? rest.slice(1) : text)) return undefined
   if (isRelayReturnUrl(text)) return { kind: 'relay', url: text }
@@ -35,13 +35,13 @@ export function parseDeepLink(raw: unknown): DeepLink | undefined {
   return host === 'c' && CHAT_ID.test(id) ? { kind: 'chat', id } : undefined
 }
 
-/** The page of the site that a link opens, or nothing when it only shows the application. */
+/** Returns the site's page that a link opens, or undefined when the link only shows the application. */
 export function deepLinkPath(link: DeepLink): string | undefined {
   if (link.kind === 'new') return '/'
   return link.kind === 'chat' ? `/c/${link.id}` : undefined
 }
 
-/** The first launch argument that means to be a link; whether it is a sound one is for `parseDeepLink` to say. */
+/** Returns the first launch argument with the application's scheme. `parseDeepLink` validates it. */
 export function deepLinkFromArgv(args: readonly unknown[]): string | undefined {
   return args.map((argument) => (typeof argument === 'string' ? argument.trim() : '')).find(isLink)
 }

@@ -42,7 +42,7 @@ test('a change is taken whole or refused', () => {
     [new Map([['badge', true]]), 'invalid'],
     [hostile, 'invalid'],
     [Object.fromEntries(Array.from({ length: 24 }, (_, index) => [`badge${index}`, true])), 'invalid'],
-    // The first refusal in the order of the change is told.
+    // The first error in the order of the members is reported.
     [{ quickShortcut: 42, badge: 1 }, 'shortcut_invalid'],
     [{ badge: 1, quickShortcut: 42 }, 'invalid'],
     [{ explorerMenu: true }, 'unavailable'],

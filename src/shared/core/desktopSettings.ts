@@ -10,7 +10,7 @@ import {
   type Shortcut,
 } from './settings.ts'
 
-/** What the site's desktop settings page sees of the settings, and the changes that it may ask for. */
+/** The settings that the site's desktop settings page can see, and the changes that it may request. */
 
 const SWITCHES = [
   'startHidden',
@@ -27,20 +27,20 @@ const SWITCHES = [
 ] as const satisfies readonly SettingKey[]
 export const BOOLEAN_KEYS = ['openAtLogin', ...SWITCHES] as const
 export const SHORTCUT_KEYS = ['quickShortcut', 'captureShortcut', 'clipboardShortcut', 'dictateShortcut'] as const
-/** They read the clipboard or open the microphone, so they must be harder to press by accident. */
+/** These shortcuts read the clipboard or open the microphone, so they must be hard to press by accident. */
 const GESTURE_SHORTCUT_KEYS = ['clipboardShortcut', 'dictateShortcut'] as const
 const PERMISSION_KEYS = ['microphone', 'camera'] as const
 const NOTIFY_KEYS = ['notifyDone', 'notifyWait', 'notifyQuestion'] as const
 export const CHOICE_KEYS = [...PERMISSION_KEYS, 'preferredEditor', ...NOTIFY_KEYS] as const
 
-/** What has the same name and value on the page and in the file. */
+/** The settings with the same name and value on the page and in the settings file. */
 const SAME_KEYS = [
   ...SWITCHES,
   ...SHORTCUT_KEYS,
   ...NOTIFY_KEYS,
   'preferredEditor',
 ] as const satisfies readonly SettingKey[]
-/** Of these, all that is simply stored. */
+/** The settings in `SAME_KEYS` whose change only needs to be stored. */
 export const STORED_KEYS = SAME_KEYS.filter((key) => key !== 'kivoCliAutoUpdate')
 
 export const PERMISSION_CHOICES = ['ask', 'allow', 'deny'] as const
@@ -53,24 +53,24 @@ type Values = Record<(typeof BOOLEAN_KEYS)[number], boolean> &
   Record<(typeof NOTIFY_KEYS)[number], NotifyWhen> & { preferredEditor: PreferredEditor }
 
 export interface DesktopSettings extends Readonly<Values> {
-  /** Null when this computer has no Explorer entry, or as long as its state has not been read. */
+  /** Null when this computer has no Explorer menu entry, or until its state has been read. */
   readonly explorerMenu: boolean | null
 }
 
-/** The settings as they are sent to the page, with what only the running application knows. */
+/** The settings as they are sent to the page, with facts that only the running application knows. */
 export interface DesktopSettingsView extends DesktopSettings {
-  /** Shortcuts that the system refused at start. */
+  /** The shortcuts that the system refused at start. */
   readonly shortcutsTaken: readonly ShortcutKey[]
-  /** Outside editors found on this computer. */
+  /** The external editors found on this computer. */
   readonly editors: readonly string[]
-  /** How many folders are trusted. */
+  /** The number of trusted folders. */
   readonly trustedFolders: number
   readonly badgeSupported: boolean
 }
 
 type Changes = Partial<Values> & { explorerMenu?: boolean }
 
-/** A change that may be applied as it stands. It can be empty. */
+/** A validated change, ready to apply. It can be empty. */
 export type DesktopPatch = Readonly<Changes>
 
 function permissionChoice(value: unknown): PermissionChoice {
@@ -78,7 +78,7 @@ function permissionChoice(value: unknown): PermissionChoice {
   return value === false ? 'deny' : 'ask'
 }
 
-/** The stored form of a choice; null means that the person is asked. */
+/** Returns the stored form of a choice. Null means that the person is asked each time. */
 export function permissionValue(choice: PermissionChoice): boolean | null {
   return choice === 'ask' ? null : choice === 'allow'
 }
@@ -100,7 +100,7 @@ export function toDesktopSettings(
   }
 }
 
-/** One list for every system: a shortcut that one of them keeps for itself is confusing on the others too. */
+/** One list for all systems, because a shortcut that one system reserves would confuse people on the others too. */
 const RESERVED_SHORTCUTS = [
   'Alt+F4',
   'Alt+Tab',
@@ -126,8 +126,8 @@ function isReservedShortcut(accelerator: string, platform: NodeJS.Platform): boo
 }
 
 /**
- * Whether a shortcut that changes would equal another one. All are compared as they will be, so that two can change places.
- * Two that are equal already don't keep the person from changing a third.
+ * Returns true when a changed shortcut would equal another one. All shortcuts are compared as they will be after the
+ * change, so two can swap their keys. Two that are already equal don't block a change of a third.
  */
 export function sharesShortcut(
   current: Readonly<Record<ShortcutKey, Shortcut>>,
@@ -151,7 +151,7 @@ function parts(accelerator: string): { modifiers: readonly string[]; key: string
 const holdsOne = (modifiers: readonly string[], ...names: readonly string[]) =>
   modifiers.some((modifier) => names.includes(modifier))
 
-/** Copy, paste, undo and their like, which every program must go on receiving. */
+/** True for copy, paste, undo and similar shortcuts, which every program must still receive. */
 function isEditingShortcut(accelerator: string): boolean {
   const { modifiers, key } = parts(accelerator)
   if (!holdsOne(modifiers, 'CommandOrControl', 'Control', 'Command')) return false
@@ -161,7 +161,7 @@ function isEditingShortcut(accelerator: string): boolean {
 const KEYS_WITHOUT_CHARACTER =
   /^(F\d{1,2}|Up|Down|Left|Right|Home|End|PageUp|PageDown|Insert|Delete|Backspace|Tab|Enter)$/
 
-/** Ctrl with Alt is the AltGr key of many keyboards: taken as a shortcut, a character could no longer be typed. */
+/** Ctrl+Alt is the same as AltGr on many keyboards. As a global shortcut it would block the character on that key. */
 function isAltGrShortcut(accelerator: string, platform: NodeJS.Platform): boolean {
   const { modifiers, key } = parts(accelerator)
   if (platform === 'darwin' || KEYS_WITHOUT_CHARACTER.test(key)) return false
@@ -213,7 +213,7 @@ function readShortcutChange(
   return shortcutError(key, accelerator, platform)
 }
 
-/** Takes one member of the page's change into `changes`, or tells why not. */
+/** Validates one member of the page's change and adds it to `changes`, or returns the error. */
 function readChange(
   changes: Changes,
   key: string,
@@ -237,7 +237,7 @@ function readChange(
 
 const MAX_CHANGES = BOOLEAN_KEYS.length + SHORTCUT_KEYS.length + CHOICE_KEYS.length + 1
 
-/** Reads a change that the page asks for. The first member that can't be taken refuses all of them. */
+/** Validates a change that the page requests. One invalid member refuses the whole change. */
 export function readDesktopPatch(
   raw: unknown,
   current: DesktopSettings,
@@ -254,7 +254,7 @@ export function readDesktopPatch(
   return { ok: true, patch: changes }
 }
 
-/** The name by which pages know this system. */
+/** Returns the name that pages use for this system. */
 export function platformName(platform: NodeJS.Platform): 'windows' | 'macos' | 'linux' {
   if (platform === 'win32') return 'windows'
   return platform === 'darwin' ? 'macos' : 'linux'

@@ -1,7 +1,7 @@
 import { isRecord } from './json.ts'
 
 export const TASK_SWITCH = '--kivoai-task'
-/** What the system's icon menus give to the application when one of its fixed tasks is chosen there. */
+/** The launch arguments of the fixed tasks in the system's icon menus. */
 export const ICON_TASK_ARG = { 'new-chat': 'kivoai://new', quick: `${TASK_SWITCH}=quick` } as const
 export type LaunchTask = 'quick'
 

@@ -1,11 +1,11 @@
-/** An object with named members: what most messages must be before anything else is read of them. */
+/** An object with named members. Most messages must be one before anything in them is read. */
 export type JsonRecord = Record<string, unknown>
 
 export function isRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-/** The value if it is a record, else one without members: for reading members that may be absent anyway. */
+/** Returns the value when it is a record, otherwise an empty record. Useful for reading optional members. */
 export function recordOf(value: unknown): JsonRecord {
   return isRecord(value) ? value : {}
 }

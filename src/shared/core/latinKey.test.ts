@@ -19,7 +19,7 @@ test('texts that look alike have one key', () => {
     ['', ''],
     ['İ|1', 'lll'],
     ['许可 Ж', '许可 ж'],
-    // The table is asked for a letter as it stands, and lists only the small form of this one.
+    // The table is searched before the text becomes lower case, and it has no entry for this capital letter.
     ['Ɱ', 'ɱ'],
   ] as const) {
     assert.equal(latinKey(text), key, text)

@@ -14,8 +14,8 @@ function readLooks(): Map<number, string> {
 const withoutMarks = (text: string) => text.normalize('NFKD').replace(/\p{M}+/gu, '')
 
 /**
- * What a text looks like, as Latin letters, digits and single spaces: two texts that a person could take for one
- * another have the same key. Keys are compared with keys only, since `i` and `1` become `l`, and `rn` becomes `m`.
+ * Returns how a text looks, as Latin letters, digits and single spaces. Texts that a person could confuse have the same
+ * key. Compare keys only with keys, because `i` and `1` become `l`, and `rn` becomes `m`.
  */
 export function latinKey(text: string): string {
   looks ??= readLooks()

@@ -1,6 +1,6 @@
 /**
- * The values of a launch switch, given as its next argument or joined by "=", in order.
- * An occurrence without a value (nothing follows, or another switch) is `undefined`: each switch decides what that means.
+ * Returns the values of a launch switch in order, given as the next argument or after "=". An occurrence without a
+ * value is `undefined`, and each caller decides what that means.
  */
 export function switchValues(argv: readonly string[], name: string): (string | undefined)[] {
   const values: (string | undefined)[] = []

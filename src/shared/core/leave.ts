@@ -1,15 +1,15 @@
 import type { Lang } from '../texts/language.ts'
 import { t } from '../texts/messages.ts'
 
-/** What would stop with a page: agents in the middle of something, and terminals. */
+/** The work that would stop with a page: busy agents, terminals, a recording and a shared session. */
 export interface LeaveWork {
   readonly kivo: number
   readonly terminals: number
-  /** The files in the editor with text that was never saved. It outlives a page, but not the application. */
+  /** The files with unsaved text in the editor. The text survives a reload of the page, but not a restart. */
   readonly unsaved: readonly string[]
-  /** A page records a meeting. */
+  /** True while a page records a meeting. */
   readonly records: boolean
-  /** A session can be steered from another device. */
+  /** True while a session can be controlled from another device. */
   readonly shared: boolean
 }
 
@@ -26,7 +26,7 @@ export interface LeaveQuestion {
 
 const runs = ({ kivo, terminals }: LeaveWork): boolean => kivo > 0 || terminals > 0
 
-/** Whether anything would stop with a page. */
+/** Returns true when any work would stop with a page. */
 const hasWork = (work: LeaveWork): boolean => runs(work) || work.records || work.shared
 
 export const addWork = (a: LeaveWork, b: LeaveWork): LeaveWork => ({
@@ -37,10 +37,10 @@ export const addWork = (a: LeaveWork, b: LeaveWork): LeaveWork => ({
   shared: a.shared || b.shared,
 })
 
-/** Whether closing a window for good needs a question. */
+/** Returns true when closing a window for good must be confirmed. */
 export const mayLose = (work: LeaveWork): boolean => hasWork(work) || work.unsaved.length > 0
 
-/** How the texts name what runs; the title speaks of Kivo alone when terminals run beside it. */
+/** Returns the parts of the text keys that name the running work. The title names only Kivo when both run. */
 function running({ kivo, terminals }: LeaveWork) {
   if (kivo > 0) return { title: 'Kivo', what: terminals > 0 ? 'Both' : 'Kivo' } as const
   return terminals > 1
@@ -61,14 +61,14 @@ function titleOf(lang: Lang, work: LeaveWork, scope: 'window' | 'app'): string {
   return work.shared ? t(lang, 'leave.titleShared') : unsavedTitle(lang, work.unsaved)
 }
 
-/** What to ask before an action that stops work, or nothing when nothing runs. */
+/** Returns the question before an action that stops work, or undefined when nothing would be lost. */
 export function leaveQuestion(
   lang: Lang,
   action: LeaveAction,
   work: LeaveWork,
   options: { readonly scope: 'window' | 'app'; readonly installOnQuit: boolean },
 ): LeaveQuestion | undefined {
-  // A page that comes again gets the text back.
+  // The editor gets its unsaved text back when the page loads again.
   const unsaved = action === 'reload' || action === 'history' ? [] : work.unsaved
   if (!hasWork(work) && unsaved.length === 0) return undefined
   const { what } = running(work)
@@ -87,13 +87,13 @@ export function leaveQuestion(
 }
 
 interface CloseState {
-  /** The application quits, or the window was told to close whatever the rules say. */
+  /** True when the application quits or the window was told to close in any case. */
   readonly allowClose: boolean
   readonly minimizeOnClose: boolean
   readonly hideOnClose: boolean
 }
 
-/** What a window's close button does. Minimising only ever takes the place of hiding. */
+/** Returns what a window's close button does. Minimising only replaces hiding, never closing. */
 export function closeAction(state: CloseState): 'close' | 'minimize' | 'hide' | 'ask' {
   if (state.allowClose) return 'close'
   if (!state.hideOnClose) return 'ask'

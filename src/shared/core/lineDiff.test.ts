@@ -2,14 +2,14 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { coarse, type DiffHunk, diffOps, diffText, type EditOp, MAX_EDIT, myers, split } from './lineDiff.ts'
 
-/** A script in one line: `=` same, `-` deleted, `+` added, each followed by its line. */
+/** Prints a script on one line: `=` for same, `-` for deleted, `+` for added, each followed by its line. */
 function drawn(a: string[], b: string[], ops: EditOp[] | undefined): string | undefined {
   return ops
     ?.map((op) => ({ same: '=', del: '-', add: '+' })[op.type] + (op.type === 'add' ? b[op.b] : a[op.a]))
     .join(' ')
 }
 
-/** Applies a script, so that a wrong one cannot go unseen. */
+/** Applies a script and fails when it doesn't turn one text into the other. */
 function replay(a: string[], b: string[], ops: EditOp[]): void {
   const [x, y] = [ops.filter((op) => op.type !== 'add'), ops.filter((op) => op.type !== 'del')]
   assert.deepEqual(
@@ -149,7 +149,7 @@ test('two texts of 1 MiB never hold the process', () => {
     ['short lines that repeat', 'a\nb\n'.repeat(size / 4), 'b\nc\na\n'.repeat(size / 6)],
   ] as const) {
     diffText(a, b)
-    // Its own time: the clock also counts what else the machine does.
+    // Measures the processor time of this thread, because the clock also counts the machine's other work.
     const start = process.threadCpuUsage()
     diffText(a, b)
     const took = process.threadCpuUsage(start).user / 1000

@@ -1,10 +1,10 @@
-/** The largest number of deleted and added lines for which the shortest script is searched. */
+/** The maximum number of deleted and added lines in a shortest edit script. Larger changes get a coarse one. */
 export const MAX_EDIT = 2000
 
-/** The lines that the hunks of one diff hold when the caller sets no other limit. */
+/** The default limit for the lines in the hunks of one diff. */
 const MAX_DIFF_LINES = 4000
 
-/** Equal lines that one search may follow: texts that repeat themselves would otherwise hold the process for seconds. */
+/** The maximum number of equal lines that one search follows. Very repetitive texts would otherwise take seconds. */
 const MAX_FOLLOWED = 30_000_000
 
 /** For `del`, `b` is the position in the new lines; for `add`, `a` is the position in the old lines. */
@@ -29,18 +29,18 @@ export interface DiffHunk {
 
 export interface LineDiff {
   hunks: DiffHunk[]
-  /** Added and deleted lines of the whole diff, shown or not. */
+  /** `added` and `removed` count all lines of the diff, including those that are not in a hunk. */
   added: number
   removed: number
   truncated: boolean
 }
 
-/** `count` operations of one type in a row. Two runs in a row never have the same type. */
+/** A run of `count` operations of one type. Neighbouring runs always have different types. */
 interface Run extends EditOp {
   count: number
 }
 
-/** The lines of a text; neither the style of its line ends nor a final one makes a difference. */
+/** Splits a text into lines. The kind of line ending and a final line ending make no difference. */
 export function split(text: string | null | undefined): string[] {
   if (!text) return []
   const lines = (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text).split('\n')
@@ -48,13 +48,13 @@ export function split(text: string | null | undefined): string[] {
   return lines
 }
 
-/** The shortest edit script, or none when it needs more than `MAX_EDIT` edits. */
+/** Returns the shortest edit script, or undefined when it needs more than `MAX_EDIT` edits. */
 export function myers(a: readonly string[], b: readonly string[]): EditOp[] | undefined {
   const runs = shortestRuns(a, b)
   return runs && expand(runs)
 }
 
-/** Everything between the common beginning and the common end: deleted, then added. */
+/** Returns a simple edit script: everything between the common start and the common end is deleted, then added. */
 export function coarse(a: readonly string[], b: readonly string[]): EditOp[] {
   return expand(coarseRuns(a, b))
 }
@@ -80,7 +80,7 @@ export function diffText(
 
   let hunk: DiffHunk | undefined
   let left = maxLines
-  /** Puts the lines `from` to `to` of a run into the current hunk; false once the limit is reached. */
+  /** Adds the lines `from` to `to` of a run to the current hunk. Returns false when the limit is reached. */
   const show = (run: Run, from: number, to: number): boolean => {
     for (let i = from; i < to; i++) {
       if (left <= 0) {
@@ -115,7 +115,7 @@ export function diffText(
   return diff
 }
 
-/** The 1-based number of the line that the `i`th operation of a run stands at. */
+/** Returns the 1-based line number of the `i`th operation of a run. */
 function position(start: number, moves: boolean, i: number): number {
   return start + (moves ? i : 0) + 1
 }
@@ -135,7 +135,7 @@ function expand(runs: readonly Run[]): EditOp[] {
   return ops
 }
 
-/** Equal lines get equal numbers, so that the search compares numbers. */
+/** Gives equal lines equal numbers, because the search compares numbers faster than texts. */
 function numberLines(a: readonly string[], b: readonly string[]): [Int32Array, Int32Array] {
   const known = new Map<string, number>()
   const numbers = (lines: readonly string[]) => {
@@ -157,7 +157,7 @@ function numberLines(a: readonly string[], b: readonly string[]): [Int32Array, I
 function shortestRuns(a: readonly string[], b: readonly string[]): Run[] | undefined {
   if (Math.abs(a.length - b.length) > MAX_EDIT) return undefined
   const [allOld, allYoung] = numberLines(a, b)
-  // A line that the other text has nowhere is deleted or added whatever else happens: only the others are searched.
+  // A line that the other text doesn't contain is certainly deleted or added, so the search skips it.
   const oldAt = shared(allOld, allYoung)
   const youngAt = shared(allYoung, allOld)
   const certain = a.length - oldAt.length + b.length - youngAt.length
@@ -191,7 +191,7 @@ function shortestRuns(a: readonly string[], b: readonly string[]): Run[] | undef
   return runs
 }
 
-/** Where the lines stand that the other text has as well. */
+/** Returns the positions of the lines that the other text contains too. */
 function shared(lines: Int32Array, others: Int32Array): Int32Array {
   const known = new Set(others)
   const at = new Int32Array(lines.length)
@@ -201,8 +201,9 @@ function shared(lines: Int32Array, others: Int32Array): Int32Array {
 }
 
 /**
- * Myers' greedy search, forward. `furthest` holds the furthest old line reached on every diagonal (old minus new line);
- * each pass saves only the diagonals it can reach, which bounds the memory by the edits, not by the texts.
+ * Runs Myers' greedy search, forward. `furthest` holds the furthest old line reached on each diagonal (old minus new
+ * line). Each pass saves only the diagonals that it can reach, so the memory depends on the number of edits and not on
+ * the size of the texts.
  */
 function search(old: Int32Array, young: Int32Array, maxEdit: number): Run[] | undefined {
   const [x1, y1] = [old.length, young.length]
@@ -227,7 +228,7 @@ function search(old: Int32Array, young: Int32Array, maxEdit: number): Run[] | un
   return undefined
 }
 
-/** Whether pass `d` reaches diagonal `k` by an addition (from diagonal k + 1) rather than by a deletion (from k - 1). */
+/** Returns true when pass `d` reaches diagonal `k` by an addition (from `k + 1`), not by a deletion (from `k - 1`). */
 function goesDown(right: number, down: number, k: number, d: number): boolean {
   return k === -d || (k !== d && right < down)
 }

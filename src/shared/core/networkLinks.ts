@@ -1,18 +1,19 @@
 import { networkPath } from './networkPath.ts'
 import { rulesOf } from './pathRules.ts'
 
-/** The longest way from link to link that is followed. */
+/** The maximum number of links that are followed on one path. */
 const MAX_HOPS = 40
 
-/** The text of the link at a path; `undefined` where there is no link, `null` when its text cannot be read. */
+/** Returns the target text of the link at a path, `undefined` when there is no link, or `null` if it can't be read. */
 export type LinkReader = (path: string) => string | null | undefined
 
 /**
- * The first link along a path that leads to another network location than the folder, or that cannot be judged; none
- * when the path may be opened. A project can hold links that nobody looked at, and merely resolving one would contact
- * another computer in the person's name: so each is read as text and tested before anything goes through it.
- * Pass the path exactly as it will be opened: after a link, `..` is not where the text makes it seem.
- * The path's components down to `below` are taken as they are.
+ * Returns the first link along a path that leads to another network location than the folder or can't be judged.
+ * Returns undefined when the path may be opened. A project can contain links that the person has never checked, and
+ * merely resolving one would contact another computer in their name. So each link is read as text and checked before it
+ * is followed.
+ * Pass the path exactly as it will be opened, because `..` after a link leads to the parent of the link's target. The
+ * components down to `below` are trusted and not checked.
  */
 export function networkLink(
   abs: string,
@@ -24,10 +25,10 @@ export function networkLink(
   const rules = rulesOf(platform)
   const trusted = below === undefined ? '' : `${rules.resolve(below)}${rules.sep}`
   const leadsAway = (path: string) => networkPath(path, folder, platform)
-  /** Where each link that was met really ends, none while it is being followed. */
+  /** The real end of each link that was found. Undefined while the link is being followed, which reveals loops. */
   const ends = new Map<string, string | undefined>()
 
-  /** Goes along a path as the system would, `..` after a link included, and says where it ends. */
+  /** Follows a path as the system does, including `..` after a link, and returns where it ends. */
   const walk = (path: string, inLink: boolean): { end: string } | { refused: string } => {
     const { root } = rules.parse(path)
     let place = root
@@ -51,7 +52,7 @@ export function networkLink(
         if (leadsAway(target)) return { refused: target }
         if (ends.size >= MAX_HOPS) return { refused: text }
         ends.set(current, undefined)
-        // Windows drops `..` from a link's text before it looks at the disk; the others go through what stands before it.
+        // Windows resolves `..` in a link's text before it reads the disk. Other systems follow links first.
         const written = rules.isAbsolute(text) ? text : `${holder}/${text}`
         const reached = walk(platform === 'win32' ? target : written, true)
         if ('refused' in reached) return reached

@@ -1,7 +1,7 @@
 // biome-ignore-all lint/correctness/noNodejsModules: path rules only; used by the main process and its workers, no page bundles it
 import { posix } from 'node:path'
 
-/** What is known of a Mac's volumes. Without `volumes`, no volume counts as local. */
+/** What is known about the volumes of a Mac. Without `volumes`, no volume counts as local. */
 interface NetworkMounts {
   network: string[]
   volumes: string[] | undefined
@@ -17,7 +17,7 @@ const AUTOMOUNT = /^\/(?:net|Network)\/[^/]+/
 const AUTOMOUNT_MAC = /^\/(?:net|network)\/[^/]+/
 const DATA_VOLUME = '/system/volumes/data'
 
-/** One table for the whole process; a worker loads its own from the record that comes with its job. */
+/** The mounts that this process knows. A worker sets its own copy from the record that comes with its job. */
 let mounts: string[] = []
 let volumes: Set<string> | undefined
 let unknownVolume: () => void = () => {}
@@ -43,14 +43,14 @@ export function knownNetworkMounts(): NetworkMounts {
   return { network: [...mounts], volumes: volumes && [...volumes] }
 }
 
-/** `callback` is called each time a path names a volume that the table does not know. */
+/** Sets the callback for each path that names an unknown volume. */
 export function onUnknownMacVolume(callback: () => void): void {
   unknownVolume = callback
 }
 
 /**
- * Whether a path lies on another network location than the folder: touching it would make the system contact another
- * computer in the person's name. Pass `/` as the folder to ask whether the path is on the network at all.
+ * Returns true when a path is on another network location than the folder. Opening it would make the system contact
+ * another computer in the person's name. Pass `/` as the folder to check whether the path is on the network at all.
  */
 export function networkPath(target: string, folder: string, platform: string): boolean {
   if (platform === 'win32') return onOtherShare(target, folder)
@@ -67,7 +67,7 @@ function onOtherShare(target: string, folder: string): boolean {
   return share === undefined || share !== shareOf(folder)
 }
 
-/** `server\share` of a path on another computer, without regard to ASCII capitals. */
+/** Returns `server\share` for a network path, with ASCII letters in lower case. */
 function shareOf(path: string): string | undefined {
   const [, server, share] = SHARE.exec(path) ?? []
   return server && share && `${server}\\${share}`.replace(/[A-Z]+/g, (capitals) => capitals.toLowerCase())
@@ -93,7 +93,7 @@ function foldName(name: string): string {
   return name.normalize('NFC').toLowerCase()
 }
 
-/** A Mac's two views of its data volume, and all spellings of a name, lead to one key. */
+/** Returns one key for all spellings of a path on a Mac, and for both paths of its data volume. */
 function macKey(path: string): string {
   let key = posix.normalize(foldName(path))
   for (let i = 0; i < 4 && `${key}/`.startsWith(`${DATA_VOLUME}/`); i++) key = key.slice(DATA_VOLUME.length) || '/'

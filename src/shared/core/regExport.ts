@@ -1,4 +1,4 @@
-/** The files that Windows' `reg.exe export` writes. */
+/** Reads the files that Windows' `reg.exe export` writes. */
 
 export const regExportArgs = (key: string, file: string) => ['export', key, file, '/y']
 
@@ -7,7 +7,7 @@ export function regExportText(bytes: Uint8Array): string {
   return new TextDecoder(wide ? 'utf-16le' : 'utf-8').decode(bytes)
 }
 
-/** One line for each key and value, also where the file goes on in the next line. */
+/** Splits the text into one line per key or value. A value that continues on the next line is joined. */
 export function regLines(text: string): string[] {
   return text
     .replace(/^\ufeff/, '')
@@ -19,13 +19,13 @@ function unescapeRegString(text: string): string {
   return text.replace(/\\(.)/gs, '$1')
 }
 
-/** A named value as it stands in a line: its name, and its data still in the form of the file. */
+/** Parses the line of a named value. `data` stays in the format of the file. */
 export function regValueLine(line: string): { name: string; data: string } | undefined {
   const [, name, data] = /^"((?:[^"\\]|\\.)*)"=(.*)$/.exec(line) ?? []
   return name === undefined || data === undefined ? undefined : { name: unescapeRegString(name), data: data.trim() }
 }
 
-/** The text of a value that is a plain string. */
+/** Returns the text of a string value, or undefined for any other type. */
 export function regString(data: string): string | undefined {
   const [, text] = /^"((?:[^"\\]|\\.)*)"$/.exec(data) ?? []
   return text === undefined ? undefined : unescapeRegString(text)

@@ -1,4 +1,4 @@
-/** Names of files and folders that hold secrets; `*` stands for any characters. */
+/** The names of files and folders that contain secrets. `*` matches any characters. */
 export const SECRET_GLOBS = [
   '*.env',
   '*.env.*',

@@ -1,7 +1,7 @@
 import { readTheme } from '../site/siteReaders.ts'
 import { isRecord, type JsonRecord, recordOf } from './json.ts'
 
-/** When an agent notice is shown: only while the application is in the background, always, or never. */
+/** When a notification about an agent is shown: only while the application is in the background, always, or never. */
 export const NOTIFY_WHEN = ['background', 'always', 'never'] as const
 export type NotifyWhen = (typeof NOTIFY_WHEN)[number]
 
@@ -10,17 +10,17 @@ export type PreferredEditor = (typeof PREFERRED_EDITORS)[number]
 
 export const DEFAULT_QUICK_SHORTCUT = 'Alt+Space'
 export const DEFAULT_CAPTURE_SHORTCUT = 'CommandOrControl+Shift+Space'
-/** Proposed for shortcuts that are off until the person wants them. */
+/** The suggestions for shortcuts that are off by default. */
 export const SUGGESTED_CLIPBOARD_SHORTCUT = 'Alt+Shift+Space'
 export const SUGGESTED_DICTATE_SHORTCUT = 'Alt+Shift+D'
-/** Offered in this order when another program has the default of the quick window. */
+/** The alternatives for the quick window, in order, when another program uses its default shortcut. */
 export const QUICK_SHORTCUT_FALLBACKS = ['Alt+Shift+M', 'Alt+Shift+K', 'Alt+Shift+J'] as const
 
 export const MAX_CODE_FOLDERS = 12
 
-/** True and false are remembered answers; null means that the person is asked. */
 export type MediaDevice = keyof SitePermissions
 
+/** The stored answers to the site's requests for a device. Null means that the person is asked. */
 interface SitePermissions {
   readonly microphone: boolean | null
   readonly camera: boolean | null
@@ -43,11 +43,11 @@ interface SavedBounds {
 
 export interface CodeFolder {
   readonly path: string
-  /** Milliseconds since the epoch, 0 when unknown. */
+  /** In milliseconds since 1970, or 0 when unknown. */
   readonly lastOpened: number
 }
 
-/** A canonical accelerator, as `normalizeAccelerator` writes it, or null for a shortcut that is off. */
+/** A key combination in the form that `normalizeAccelerator` returns, or null for a shortcut that is off. */
 export type Shortcut = string | null
 
 const MODIFIERS: ReadonlyMap<string, string> = new Map([
@@ -95,7 +95,7 @@ function acceleratorKey(part: string): string | undefined {
   return /^[,.\-=;/[\]'`\\]$/.test(part) ? part : NAMED_KEYS.get(part.toLowerCase())
 }
 
-/** The one way to write a key combination: modifiers in a fixed order, then one key. Nothing for an unusable one. */
+/** Returns a key combination in its standard form, or undefined when it can't be a global shortcut. */
 export function normalizeAccelerator(raw: unknown): string | undefined {
   if (typeof raw !== 'string' || raw.length > MAX_ACCELERATOR_CHARACTERS) return undefined
   const modifiers = new Set<string>()
@@ -112,7 +112,7 @@ export function normalizeAccelerator(raw: unknown): string | undefined {
     if (!key) return undefined
   }
   if (!key || modifiers.size > MAX_MODIFIERS) return undefined
-  // A letter alone or with Shift is typing; taken as a global shortcut it would be lost to every program.
+  // A letter alone or with Shift is normal typing. As a global shortcut it would block that letter in every program.
   const strong = [...modifiers].some((modifier) => modifier !== 'Shift')
   if (!strong && !FUNCTION_KEY.test(key)) return undefined
   return [...MODIFIER_ORDER.filter((modifier) => modifiers.has(modifier)), key].join('+')
@@ -123,19 +123,19 @@ function readShortcut(raw: unknown, fallback: Shortcut): Shortcut {
   return normalizeAccelerator(raw) ?? fallback
 }
 
-/** Fractions pass: the readers bring them to whole numbers. */
+/** Accepts fractions too. The readers round them. */
 function isFiniteInt(value: unknown): value is number {
   return Number.isFinite(value)
 }
 
-/** The nearest whole number, halves upwards; the sum turns a negative zero into a plain one. */
+/** Rounds to the nearest integer. Adding 0 turns a negative zero into a plain one. */
 const whole = (value: number) => Math.round(value) + 0
 
 function isBetween(value: unknown, least: number, most: number): value is number {
   return isFiniteInt(value) && value >= least && value <= most
 }
 
-/** A position out of range is left out: the window keeps its size. */
+/** Reads a stored window. An invalid position is dropped, and the size is kept. */
 export function readWindow(raw: unknown): SavedWindow | null {
   if (!isRecord(raw)) return null
   const { width, height, x, y } = raw
@@ -153,7 +153,7 @@ export function readQuickBounds(raw: unknown): SavedBounds | null {
   return { x: whole(x), y: whole(y), width: whole(width), height: whole(height) }
 }
 
-/** A Windows drive, a network share or a path from the root, whatever the system that runs. */
+/** True for a Windows drive, a network share or a path from the root, on every system. */
 function isAbsolutePath(text: string): boolean {
   return /^([a-z]:[\\/]|\\\\[^\\]|\/)/i.test(text)
 }
@@ -195,7 +195,7 @@ function readNotifyWhen(value: unknown): NotifyWhen {
 const flag = (fallback: boolean) => (value: unknown) => (typeof value === 'boolean' ? value : fallback)
 const shortcut = (fallback: Shortcut) => (value: unknown) => readShortcut(value, fallback)
 
-/** Every setting with its reader: what can't be read becomes its default. The file lists them in this order. */
+/** The reader of each setting. An invalid value becomes the default. The settings file uses the same order. */
 const READERS = {
   closeToTray: flag(true),
   launchAtLogin: flag(false),
@@ -219,34 +219,34 @@ const READERS = {
   keepAwake: flag(true),
   badge: flag(true),
   preferredEditor: (value: unknown) => PREFERRED_EDITORS.find((editor) => editor === value) ?? 'auto',
-  /** Chooses the interface language at the next start. */
+  /** The interface language for the next start. */
   siteLang: (value: unknown) => (value === 'fr' || value === 'en' ? value : null),
   window: readWindow,
   trayHintShown: flag(false),
   siteTheme: (value: unknown) => readTheme(value) ?? null,
   codeFolders: (value: unknown): readonly CodeFolder[] => readFolders(value),
-  /** The key of the folder ids that pages see: 32 hexadecimal digits, empty until it is first needed. */
+  /** The key that pages' folder ids are derived from: 32 hexadecimal digits, or empty until it is first needed. */
   codeSalt: (value: unknown) => (typeof value === 'string' && /^[0-9a-f]{32}$/.test(value) ? value : ''),
   codeTrustMigrated: flag(false),
   unrestrictedUnlocked: flag(false),
-  /** A reset of kept unrestricted modes is still owed. */
+  /** True while some folders must still be reset from the unrestricted mode. */
   unrestrictedCleanup: flag(false),
 }
 
 export type SettingKey = keyof typeof READERS
 
 /**
- * What the person prefers and what the application remembers between launches. Readers share one record and never
- * change it; whoever changes a nested record hands a new one to the store.
+ * The person's preferences and what the application remembers between launches. All readers share one record and never
+ * change it. To change a nested record, pass a new one to the store.
  */
 export type Settings = { readonly version: 1 } & {
   readonly [Key in SettingKey]: ReturnType<(typeof READERS)[Key]>
 }
 
-/** A whole record from any value, never with what stood there before. */
+/** Builds a complete record from any value. Previous settings are not used. */
 export function sanitizeSettings(raw: unknown): Settings {
   const from: JsonRecord = recordOf(raw)
-  // Files of older versions have the shortcut under its former name.
+  // Files of older versions store this shortcut under its former name.
   const { quickShortcut = from.globalShortcut } = from
   const given: JsonRecord = { ...from, quickShortcut }
   const read = Object.entries(READERS).map(([key, reader]) => [key, reader(given[key])])
@@ -257,7 +257,7 @@ export function defaultSettings(): Settings {
   return sanitizeSettings({})
 }
 
-/** The record with one key replaced and read again whole: a bad value gives the key's default. */
+/** Returns a copy with one setting replaced. An invalid value sets the default. */
 export function updateSetting(current: Settings, key: SettingKey, value: unknown): Settings {
   return sanitizeSettings({ ...current, [key]: value })
 }

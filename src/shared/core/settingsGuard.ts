@@ -4,13 +4,13 @@ import { isFiniteNumber, readOnlyMembers } from './payload.ts'
 import type { Settings } from './settings.ts'
 
 /**
- * A page may ask for changes, but not weaken the application behind the person's back: here stands which changes the
- * person confirms, and when a page may have such a question asked.
+ * Protects settings from the site. A page may request a change, but the person must confirm one that weakens the
+ * application. The rules here say which changes these are and how often a page may cause such a question.
  */
 
 const SETTING_GESTURE_MS = 4000
 const SETTING_QUESTION_QUIET_MS = 1500
-/** The longest wait for a calm moment before the question is given up. */
+/** How long a question waits until the person stops typing and clicking. After that it is dropped. */
 export const SETTING_QUESTION_WAIT_MS = 10_000
 const SETTING_REFUSED_MS = 10 * 60_000
 const MAX_SETTING_QUESTIONS = 5
@@ -62,24 +62,26 @@ export function sensitiveSettings(before: DesktopSettings, patch: DesktopPatch):
     }))
 }
 
-/** One question can't stand for several changes. */
+/** Returns true for more than one change, because each question covers only one. */
 export function tooManySensitive(changes: readonly SensitiveChange[]): boolean {
   return changes.length > 1
 }
 
-/** The path alone: whoever asks has already judged the origin. */
+/** Checks only the path. The caller has already checked the origin. */
 export function isSettingsPage(url: string): boolean {
   return URL.parse(url)?.pathname === DESKTOP_SETTINGS_PATH
 }
 
-/** A question that appears while the person types or clicks would take a key or a click that was not meant for it. */
+/**
+ * Returns true after a pause in the person's input. A question that appears earlier could catch a stray key or click.
+ */
 export function calmForSettingQuestion(lastInput: number | null | undefined, now: number): boolean {
   return lastInput == null || now - lastInput >= SETTING_QUESTION_QUIET_MS
 }
 
 type SettingVerdict = 'ok' | 'refused_recently' | 'too_many' | 'no_gesture'
 
-/** Decides whether a page may have the person asked, for all pages of the application. */
+/** Decides whether a page may cause a question about a setting. It counts the questions of all pages. */
 export class SettingAskPolicy {
   readonly #questions = new Map<number, number>()
   #total = 0
@@ -92,7 +94,7 @@ export class SettingAskPolicy {
     const questions = this.#questions.get(owner) ?? 0
     if (questions >= MAX_SETTING_QUESTIONS || this.#total >= MAX_SETTING_QUESTIONS_APP) return 'too_many'
     if (gestureAt == null || now - gestureAt > SETTING_GESTURE_MS) return 'no_gesture'
-    // A gesture serves one question: it must be later than the last answer.
+    // One click or key press allows one question, so it must be later than the last answer.
     return gestureAt > (this.#answeredAt.get(owner) ?? Number.NEGATIVE_INFINITY) ? 'ok' : 'no_gesture'
   }
 
@@ -107,8 +109,8 @@ export class SettingAskPolicy {
   }
 
   /**
-   * A question that was withdrawn counts as refused. One that got a yes counts no more: who sets up the application says yes
-   * to many.
+   * Records the person's answer. A withdrawn question counts as refused. An accepted one is removed from the count,
+   * because a person who sets up the application accepts many.
    */
   answered(owner: number, setting: SensitiveSetting, accepted: boolean, now: number): void {
     this.#answeredAt.set(owner, now)
@@ -117,16 +119,16 @@ export class SettingAskPolicy {
   }
 }
 
-/** During quiet hours a page asks the application to hold back its own notices. */
+/** The period in which a page asks the application to show no notifications of its own. */
 export interface QuietHours {
   readonly active: boolean
-  /** Milliseconds since the epoch; 0 when not active. */
+  /** In milliseconds since 1970, or 0 when not active. */
   readonly until: number
 }
 
 const NOT_QUIET: QuietHours = { active: false, until: 0 }
 
-/** No lease is longer than `QUIET_LEASE_MS`: a page that has gone silent can't silence the application. */
+/** Reads a page's quiet hours. They last at most `QUIET_LEASE_MS`, so a crashed page can't silence the application. */
 export function readQuietHours(raw: unknown, now: number): QuietHours | undefined {
   const members = readOnlyMembers(raw, ['active', 'until'])
   if (typeof members?.active !== 'boolean') return undefined
@@ -136,7 +138,7 @@ export function readQuietHours(raw: unknown, now: number): QuietHours | undefine
   return until > now ? { active: true, until: Math.min(until, now + QUIET_LEASE_MS) } : NOT_QUIET
 }
 
-/** The quiet hours of all pages: the application is quiet while one of them lasts. */
+/** Collects the quiet hours of all pages. The application stays quiet until the last of them ends. */
 export class QuietHoursBoard {
   readonly #leases = new Map<number, number>()
 
@@ -145,7 +147,7 @@ export class QuietHoursBoard {
     else this.#leases.delete(owner)
   }
 
-  /** For a page that has gone to another document or is destroyed. */
+  /** Drops the quiet hours of a page that loaded another document or was destroyed. */
   forget(owner: number): void {
     this.#leases.delete(owner)
   }
@@ -161,7 +163,7 @@ export class QuietHoursBoard {
 
 type SiteLang = NonNullable<Settings['siteLang']>
 
-/** Lets a language of the site through once it has stayed the same for a while. */
+/** Holds back a language change on the site until the language has stayed the same for `SITE_LANG_STABLE_MS`. */
 export class SiteLangKeeper {
   #pending: SiteLang | undefined
   #since = 0
@@ -172,7 +174,7 @@ export class SiteLangKeeper {
     this.#since = now
   }
 
-  /** The language to save, or nothing when there is none to save yet. */
+  /** Returns the language to save, or undefined when there is nothing to save yet. */
   settle(saved: Settings['siteLang'], now: number): SiteLang | undefined {
     if (this.#pending === saved || now - this.#since < SITE_LANG_STABLE_MS) return undefined
     return this.#pending

@@ -6,7 +6,7 @@ export const DOC_SCHEME = 'kivoai-doc'
 
 export type ContentTypes = Readonly<Record<string, string>>
 
-/** The only kinds of file that the application's own pages are made of, by extension. */
+/** The file types that the application's own pages may load, by extension. */
 export const SHELL_TYPES: ContentTypes = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -22,7 +22,7 @@ export const SHELL_CSP =
 
 export const PANELS_TYPES: ContentTypes = { ...SHELL_TYPES, '.ttf': 'font/ttf' }
 
-/** The editor starts the workers of its languages from memory, and both it and the terminal write styles. */
+/** The editor starts its language workers from blobs, and both the editor and the terminal add inline styles. */
 export const PANELS_CSP =
   "default-src 'none'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data: blob:; " +
   "font-src 'self' data:; worker-src blob:; connect-src 'none'; frame-src 'none'; object-src 'none'; " +
@@ -52,7 +52,7 @@ function decoded(path: string): string | undefined {
   }
 }
 
-/** The file that an address of the application's own pages stands for, or nothing when it may not be served. */
+/** Returns the file for a URL of the application's own pages, or undefined when it may not be served. */
 export function resolveShellFile(
   address: unknown,
   root: string,
@@ -60,7 +60,7 @@ export function resolveShellFile(
   types: ContentTypes = SHELL_TYPES,
   host = 'app',
 ): ShellFile | undefined {
-  // First on the raw text: parsing resolves dot segments, and then nobody sees any more that they were there.
+  // Checks the raw text first, because `URL.parse` resolves dot segments and would hide them.
   if (typeof address !== 'string' || /\.\.|%2e|%5c|%00/i.test(address)) return undefined
   const url = URL.parse(address)
   if (url?.protocol !== `${scheme}:` || url.host !== host || url.username || url.password) return undefined

@@ -1,4 +1,4 @@
-/** A name from outside as a menu shows it: but on a Mac, a single "&" would underline the letter behind it. */
+/** Escapes "&" in an external name for a menu. Except on macOS, a single "&" underlines the next letter. */
 export function menuLabel(name: string, platform: NodeJS.Platform): string {
   return platform === 'darwin' ? name : name.replaceAll('&', '&&')
 }
