@@ -5,7 +5,7 @@ import type { Platform } from '../system/platform.ts'
 
 export interface AuthSessionsDeps {
   readonly allowedOrigins: readonly string[]
-  /** Not `openExternal`, which would hide from the page that no browser could be opened. */
+  /** Not `openExternal`, which doesn't report that no browser could be opened. */
   readonly platform: Pick<Platform, 'openBrowser'>
 }
 
@@ -14,7 +14,7 @@ interface Session {
   readonly timer: NodeJS.Timeout
 }
 
-/** The one sign-in that goes on in the system's browser and waits for its return link; each is answered once. */
+/** The sign-in that runs in the system's browser and waits for its return link. Only one is pending at a time. */
 export class AuthSessions {
   readonly #deps: AuthSessionsDeps
   #waiting: Session | undefined
@@ -27,7 +27,7 @@ export class AuthSessions {
     return this.#waiting !== undefined
   }
 
-  /** A refused address leaves the waiting session alone; an accepted one takes its place. */
+  /** Starts a sign-in and cancels a pending one. A refused address leaves the pending one alone. */
   open(url: unknown): Promise<AuthOutcome> {
     const { allowedOrigins, platform } = this.#deps
     if (typeof url !== 'string' || !authSessionUrlAllowed(url, allowedOrigins)) {
@@ -38,14 +38,14 @@ export class AuthSessions {
       const timer = setTimeout(() => this.#settle(session, { outcome: 'closed' }), AUTH_SESSION_TIMEOUT_MS)
       const session: Session = { answer, timer }
       this.#waiting = session
-      // A microtask later, so that a return link always finds the session.
+      // Called inside `then`, so that `catch` handles a synchronous exception too.
       Promise.resolve()
         .then(() => platform.openBrowser(url))
         .catch(() => this.#settle(session, { outcome: 'error' }))
     })
   }
 
-  /** Whether a session took the link. */
+  /** Passes a return link to the pending sign-in. Returns whether the link was accepted. */
   deliver(link: unknown): boolean {
     const session = this.#waiting
     if (!session || typeof link !== 'string' || !isRelayReturnUrl(link)) return false
@@ -57,7 +57,7 @@ export class AuthSessions {
     if (this.#waiting) this.#settle(this.#waiting, { outcome: 'closed' })
   }
 
-  /** A timer or a failure of a session that is over must not end the next one. */
+  /** Ends the given sign-in if it is still pending. A late timer or error must not end its successor. */
   #settle(session: Session, outcome: AuthOutcome): void {
     if (this.#waiting !== session) return
     this.#waiting = undefined

@@ -20,7 +20,7 @@ export interface AuthorizeWindowDeps {
   readonly windows: Pick<WindowRegistry<MainWindow>, 'current'>
 }
 
-/** The window in which the person links the agent to their account. There is one at most. */
+/** The window in which the person links the agent to their account. Only one exists at a time. */
 export class AuthorizeWindow {
   readonly #deps: AuthorizeWindowDeps
   #window: BrowserWindow | undefined
@@ -30,12 +30,12 @@ export class AuthorizeWindow {
     this.#deps = deps
   }
 
-  /** The port of this computer to which the page's sign-in returns. No other page may reach a port here. */
+  /** Returns the local port to which the page's sign-in redirects. Other pages may reach no port of this computer. */
   portOf(page: number): number | undefined {
     return this.#ports.get(page)
   }
 
-  /** Opens the address that the agent's sign-in asks for, in place of an earlier one. */
+  /** Opens the address that the agent's sign-in requests. Closes the window of an earlier one. */
   open(address: string): void {
     const { allowedOrigins, kivoLogin } = this.#deps
     const url = URL.parse(address)
@@ -55,7 +55,7 @@ export class AuthorizeWindow {
       this.#ports.delete(id)
       if (this.#window !== window) return
       this.#window = undefined
-      // The person closed it, and so gave up.
+      // The person closed the window, which cancels the sign-in.
       kivoLogin.cancel()
     })
     window.loadURL(address).catch(() => {})
@@ -83,11 +83,11 @@ export class AuthorizeWindow {
     })
   }
 
-  /** Closes the window and leaves the sign-in alone: only a person who closes it gives that up. */
+  /** Closes the window without cancelling the sign-in. */
   close(): void {
     const window = this.#window
     this.#window = undefined
-    // Not `close()`, which the page could refuse: the window would keep its way to this computer.
+    // `close()` could be blocked by the page, which would then keep its access to a port of this computer.
     if (window && !window.isDestroyed()) window.destroy()
   }
 }

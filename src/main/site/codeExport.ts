@@ -1,7 +1,10 @@
 import { safeFilename, uniqueName } from '../../shared/documents/files.ts'
 import { isCodePath, MAX_URL_LENGTH, originOf } from '../../shared/site/urls.ts'
 
-/** Conversations that the Code page hands over as files: the person says where each goes, but is not asked in floods. */
+/**
+ * Rules for conversations that the Code page exports as files. The person chooses where each file is saved, and a limit
+ * on the number of dialogs protects them from a flood.
+ */
 
 export type CodeExportType = 'md' | 'json'
 
@@ -21,12 +24,12 @@ const MINUTE_MS = 60_000
 
 interface Download {
   readonly url: string
-  /** The address of the page that started it. */
+  /** The address of the page that started the download. */
   readonly page: string
   readonly filename: string
 }
 
-/** The export that a download is: a file that the Code page made itself. */
+/** Returns the export that a download contains, or undefined if the Code page did not create the file itself. */
 export function codeExportDownload(
   { url, page, filename }: Download,
   allowedOrigins: readonly string[],
@@ -39,7 +42,7 @@ export function codeExportDownload(
   return type && { type, name }
 }
 
-/** Where an export belongs that the person gave that path: it keeps its extension, and replaces no other file. */
+/** Returns the path for an export: the chosen path with its extension added, without overwriting another file. */
 export function codeExportPath(chosen: string, type: CodeExportType, exists: (path: string) => boolean): string {
   if (chosen.toLowerCase().endsWith(`.${type}`)) return chosen
   const start = Math.max(chosen.lastIndexOf('/'), chosen.lastIndexOf('\\')) + 1
@@ -47,7 +50,7 @@ export function codeExportPath(chosen: string, type: CodeExportType, exists: (pa
   return folder + uniqueName(`${chosen.slice(start)}.${type}`, (name) => exists(folder + name))
 }
 
-/** When the next dialog for an export may open. */
+/** Limits how often a save dialog for an export may open. */
 export class CodeExportDialogs {
   #isOpen = false
   #closedAt = Number.NEGATIVE_INFINITY

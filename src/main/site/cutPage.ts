@@ -8,15 +8,12 @@ const RELOAD_MS = 800
 const CUT_FALLBACK_MS = 300
 const EMPTY = 'about:blank'
 
-/** Whether that process draws a page of this application, and may be ended for it. */
+/** Whether the process renders a page of this application, so that it may be killed. */
 function drawsPages(id: number): boolean {
   return id > 0 && id !== process.pid && app.getAppMetrics().some(({ pid, type }) => pid === id && type === 'Tab')
 }
 
-/**
- * Takes everything from a page at once, whatever its scripts do, and brings it back at its address. `onGone` is called
- * when nothing of the old page runs any more.
- */
+/** Stops a page at once, even if its scripts hang, and reloads it. `onGone` is called when the old page has ended. */
 export function cutPage(contents: WebContents, allowedOrigins: readonly string[], onGone: () => void): void {
   const address = contents.getURL()
   const renderer = contents.getOSProcessId()
@@ -27,7 +24,7 @@ export function cutPage(contents: WebContents, allowedOrigins: readonly string[]
     runs = false
     onGone()
     setTimeout(() => {
-      // A main window has begun to bring its page back by itself.
+      // A main window reloads its page after a crash by itself.
       if (contents.isDestroyed() || !contents.isCrashed() || contents.isLoading() || !isOnSite) return
       contents.loadURL(address).catch(() => {})
     }, RELOAD_MS)
@@ -35,7 +32,7 @@ export function cutPage(contents: WebContents, allowedOrigins: readonly string[]
   const stillRuns = () => runs && !contents.isDestroyed() && !contents.isCrashed()
   const reload = () => {
     log.warn('partage d’écran : le rendu de la page coupée est encore là, page rechargée de force')
-    // A document runs until the next one has come. So an empty one comes first, for which nothing is requested.
+    // The old document runs until the next one has loaded. An empty page loads without a request, so it comes first.
     contents.once('did-navigate', (_event, url) => {
       contents.off('render-process-gone', onEnd)
       onGone()

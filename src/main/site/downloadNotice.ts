@@ -7,12 +7,12 @@ import { log } from '../core/log.ts'
 import type { AppNotice } from './notifications.ts'
 
 interface System {
-  /** Gives why not, or "". */
+  /** Resolves to the reason for a failure, or to "". */
   openPath(path: string): Promise<string>
   showItemInFolder(path: string): void
 }
 
-/** Tells that a file has come, and leads to it. A program can only be shown. */
+/** Returns the notice for a finished download. Its buttons open the file or its folder; a program's only the folder. */
 export function doneNotice(lang: Lang, file: string, system: System): AppNotice {
   const show = { text: t(lang, 'download.showInFolder'), run: () => system.showItemInFolder(file) }
   const open = {

@@ -7,16 +7,16 @@ import { log } from '../core/log.ts'
 import { runProgram } from '../core/runProgram.ts'
 import { type CodeExportType, codeExportPath } from './codeExport.ts'
 
-/** What happens on the disk to a file that was downloaded. */
+/** File operations for downloads. */
 
 const PAUSES_MS = [100, 200, 400, 800]
 const XATTR = '/usr/bin/xattr'
 const XATTR_LIMITS = { timeoutMs: 5000, maxBytes: 4096 }
 
-/** Gives a whole file its name. Windows refuses that as long as a virus scanner looks at a new file. */
+/** Renames a finished download. Retries, because Windows refuses while a virus scanner reads the file. */
 export async function giveName(part: string, freePath: () => string): Promise<string> {
   const rename = () => {
-    // Another program may have taken the name since the download began.
+    // Another program may have taken the name since the download started.
     const path = freePath()
     renameSync(part, path)
     return path
@@ -31,14 +31,14 @@ export async function giveName(part: string, freePath: () => string): Promise<st
   return rename()
 }
 
-/** Removes what a download has left there, and nothing that was there before it. What cannot be removed stays. */
+/** Deletes the rest of a failed download, but no file that is older than the download. Errors are ignored. */
 export function removeRest(path: string, begunAt = 0): void {
   try {
     if (statSync(path).mtimeMs >= begunAt) rmSync(path)
   } catch {}
 }
 
-/** Has a saved export carry its extension. Gives where it is then. */
+/** Adds the missing extension to a saved export. Returns the file's path. */
 export function keepExportType(saved: string, type: CodeExportType): string {
   const path = saved && codeExportPath(saved, type, existsSync)
   if (path === saved) return saved
@@ -56,7 +56,7 @@ interface Surroundings {
   run: typeof runProgram
 }
 
-/** Marks a file as the system marks what comes from the internet, if it is not marked yet: it then warns before it runs it. */
+/** Marks a file as downloaded from the internet, if it isn't marked yet. The system then warns before it runs it. */
 export async function markFromInternet(
   file: string,
   address: string,

@@ -17,7 +17,7 @@ import { doneNotice, failedNotice } from './downloadNotice.ts'
 import { isBlank } from './guards.ts'
 import type { NotificationCenter } from './notifications.ts'
 
-/** The platform takes up a cut connection again by itself, a few times at once. After that it would wait for ever. */
+/** How long an interrupted download may wait. Chromium retries a few times at once, and then would wait forever. */
 const GIVE_UP_MS = 15_000
 
 export interface DownloadOptions {
@@ -26,9 +26,9 @@ export interface DownloadOptions {
   readonly settings: Pick<SettingsStore, 'get'>
   readonly notifications: Pick<NotificationCenter, 'notice'>
   readonly windows: Pick<WindowRegistry<MainWindow>, 'current'>
-  /** It shows progress on the same taskbar button. */
+  /** Restores its progress on the taskbar button, which downloads use too. */
   readonly background: Pick<BackgroundWork, 'restoreBar'>
-  /** The main window or quick window that shows the page. */
+  /** Returns the main window or quick window that shows the page. */
   windowOf(contents: WebContents): BaseWindow | undefined
 }
 
@@ -37,7 +37,7 @@ interface Download {
   readonly address: string
   readonly begunAt: number
   readonly window: BaseWindow | undefined
-  /** The file that takes the bytes until the download is whole; none when the person chooses the place. */
+  /** The temporary file of a running download. Undefined when the person chooses the path. */
   readonly part: string | undefined
   readonly exportType: CodeExportType | undefined
   received: number
@@ -45,7 +45,7 @@ interface Download {
   isWhole: boolean
 }
 
-/** `undefined` when the folder cannot be made, as on a missing drive. */
+/** Returns undefined if the folder can't be created, for example on a missing drive. */
 function downloadsFolder(): string | undefined {
   try {
     const folder = app.getPath('downloads')
@@ -57,7 +57,7 @@ function downloadsFolder(): string | undefined {
   }
 }
 
-/** Brings the files of the site's pages to the disk, whole and under a safe name, and tells the person where they are. */
+/** Saves the files that pages of the site download, under a safe name, and notifies the person. */
 export class Downloads {
   readonly #options: DownloadOptions
   readonly #dialogs = new CodeExportDialogs()
@@ -76,7 +76,7 @@ export class Downloads {
     })
   }
 
-  /** The platform takes the file's path or its dialog only before this returns. */
+  /** Must set the path or the dialog before it returns, because Electron ignores them later. */
   #begin(item: DownloadItem, contents: WebContents): void {
     const { lang, allowedOrigins, settings, windowOf, windows } = this.#options
     const usual = downloadsFolder()
@@ -103,7 +103,7 @@ export class Downloads {
       item.setSavePath(part)
     }
     const window = windowOf(contents) ?? windows.current()?.win
-    // A window that was opened for this file has nothing to show.
+    // A window that was opened only for this download is empty.
     const closeBlank = () => {
       if (!contents.isDestroyed() && !windowOf(contents) && isBlank(contents)) {
         BrowserWindow.fromWebContents(contents)?.close()
@@ -113,13 +113,13 @@ export class Downloads {
     this.#follow(item, closeBlank, { name, address, begunAt, window, part, exportType, ...progress })
   }
 
-  /** A running download has its name already, though no file has it yet. */
+  /** Returns a free name. The final names of running downloads are taken, although their files don't exist yet. */
   #freeName(folder: string, wanted: string, self?: Download): string {
     const others = [...this.#running].filter((one) => one !== self).map(({ name }) => name.toLowerCase())
     return uniqueName(wanted, (name) => others.includes(name.toLowerCase()) || existsSync(join(folder, name)))
   }
 
-  /** `onPlaced` is called once the file has its path, and perhaps again later. */
+  /** Follows a download to its end. `onPlaced` is called when the file has its path, and may be called again. */
   #follow(item: DownloadItem, onPlaced: () => void, download: Download): void {
     this.#running.add(download)
     let stalled: NodeJS.Timeout | undefined
@@ -136,7 +136,7 @@ export class Downloads {
       clearTimeout(stalled)
       if (state === 'interrupted') stalled = setTimeout(giveUp, GIVE_UP_MS)
       if (item.getSavePath()) placed()
-      // A new attempt begins at 0, which is neither an end nor a step back for the person.
+      // A new attempt starts at 0 bytes. The progress bar must not go back.
       download.received = Math.max(download.received, item.getReceivedBytes())
       download.total = item.getTotalBytes()
       this.#showProgress(download.window)
@@ -165,12 +165,12 @@ export class Downloads {
       notifications.notice(failedNotice(lang, download.part || !saved ? download.name : basename(saved)))
       return
     }
-    // Before the person can open it.
+    // The mark must be set before the person can open the file.
     await markFromInternet(file, download.address)
     notifications.notice(doneNotice(lang, file, shell))
   }
 
-  /** Gives a whole file the name that stays; nothing when the system refuses. */
+  /** Gives a finished download its final name. Resolves to undefined if the system refuses. */
   async #place(download: Download, saved: string): Promise<string | undefined> {
     const { part, name, exportType } = download
     if (exportType) return keepExportType(saved, exportType)
@@ -182,7 +182,7 @@ export class Downloads {
     })
   }
 
-  /** Shows the progress of the window's downloads together, without those of unknown size. */
+  /** Shows the combined progress of the window's downloads. Those of unknown size don't count. */
   #showProgress(window: BaseWindow | undefined): void {
     if (!window || window.isDestroyed()) return
     const known = [...this.#running].filter((one) => one.window === window && one.total > 0)

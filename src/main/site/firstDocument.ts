@@ -1,17 +1,17 @@
 import type { BrowserWindow, DownloadItem, WebContents } from 'electron'
 
-/** On a slow line an empty window shows at least that something comes. */
+/** How long the window stays hidden without a document. After that, an empty window shows that a page is loading. */
 const SHOW_ANYWAY_MS = 1000
-/** The platform tells of a file to save a moment after its load has ended. */
+/** How long to wait for a download. Chromium reports it shortly after the load has ended. */
 const SAVE_BEGINS_MS = 2000
 
-/** Shows a window with its first document, or soon. One that gets none ends, and leaves nothing on the screen. */
+/** Shows a window when its first document arrives, or after a short delay. Closes it if no document arrives. */
 export function showWithFirstDocument(window: BrowserWindow): void {
   const { webContents: page } = window
   const { session } = page
   let isShown = false
   let isSaving = false
-  // Once: whoever went on with something else meanwhile is not called back.
+  // Shows the window only once, so that it doesn't take the focus again from a person who went on elsewhere.
   const show = () => {
     if (!isShown) window.show()
     isShown = true
@@ -22,7 +22,7 @@ export function showWithFirstDocument(window: BrowserWindow): void {
   const onDownload = (_event: unknown, item: DownloadItem, from: WebContents) => {
     if (from !== page) return
     isSaving = true
-    // The person may be asked in the name of this window where to save.
+    // The save dialog belongs to this window, so the window must stay until the download is done.
     item.once('done', end)
   }
   const onEmpty = () => {

@@ -20,13 +20,13 @@ export interface GuardContext extends ViewerOptions {
   readonly pages: Pick<SitePages, 'isSite' | 'mayComeForward'>
   readonly platform: Pick<Platform, 'openExternal'>
   readonly windows: Pick<WindowRegistry<MainWindow>, 'current'>
-  /** Whether the page may open an address in the browser now. */
+  /** Whether the page may open an address in the browser at this moment. */
   allowExternal(contents: WebContents): boolean
 }
 
 const DENY = { action: 'deny' } as const
 
-/** Keeps a page on the addresses of its session. Called for each page of the application, before it loads anything. */
+/** Restricts a page to the addresses of its session. Called for each page before it loads anything. */
 export function hardenContents(contents: WebContents, context: GuardContext): void {
   contents.on('will-attach-webview', (event) => event.preventDefault())
   if (contents.session === context.siteSession) guardSiteContents(contents, context)
@@ -40,7 +40,7 @@ interface Leaving {
   preventDefault(): void
 }
 
-/** A page stays on the site. An address outside opens in the browser, and a new window in one that is there already. */
+/** Keeps a page on the site. Other addresses open in the browser; new windows open in existing ones where possible. */
 function guardSiteContents(contents: WebContents, context: GuardContext): void {
   const { origin, allowedOrigins, authorizeWindow, pages, platform, windows } = context
   const { id } = contents
@@ -64,7 +64,7 @@ function guardSiteContents(contents: WebContents, context: GuardContext): void {
     if (!pages.isSite(id) && isBlank(contents)) BrowserWindow.fromWebContents(contents)?.close()
   }
   contents.on('will-navigate', onLeaving)
-  // The platform raises `will-navigate` for links and scripts, never for a redirect of the server.
+  // Chromium doesn't emit `will-navigate` for a redirect of the server.
   contents.on('will-redirect', onLeaving)
 
   contents.setWindowOpenHandler(({ url }) => {
@@ -79,7 +79,7 @@ function guardSiteContents(contents: WebContents, context: GuardContext): void {
   attachSiteInput(contents, context.siteInput)
 }
 
-/** Whether no document came yet. The address of the contents won't tell: it is already that of the load under way. */
+/** Whether no document has loaded yet. `getURL()` can't tell, because it already returns the address being loaded. */
 export function isBlank({ mainFrame }: WebContents): boolean {
   return mainFrame.url === '' || mainFrame.url === 'about:blank'
 }

@@ -16,16 +16,16 @@ const SITE_RATE = { withGesture: 20, withoutGesture: 20, windowMs: 60_000 }
 const HOLD_MS = 10 * 60_000
 const SITE_NOTIFIED_MS = 15_000
 
-/** A notice of the application itself. */
+/** A notification of the application itself, not of the site. */
 export interface AppNotice {
   readonly title: string
   readonly body: string
-  /** True if not given. */
+  /** Whether the notification makes no sound; default true. */
   readonly silent?: boolean
-  /** Also shown when notifications are off, and in quiet hours. */
+  /** Whether it is shown even in quiet hours or when notifications are off. */
   readonly always?: boolean
   readonly actions?: readonly { readonly text: string; readonly run: () => void }[]
-  /** Without it a click shows the main window. */
+  /** Called when the person clicks on it. By default, a click shows the main window. */
   readonly onClick?: () => void
 }
 
@@ -36,7 +36,7 @@ export interface NotificationContent {
   readonly actions: { type: 'button'; text: string }[]
 }
 
-/** A notification as the system shows it. */
+/** The part of Electron's `Notification` that this file uses. */
 export interface NativeNotification {
   show(): void
   close(): void
@@ -47,9 +47,9 @@ export interface NativeNotification {
 
 export interface NotificationCenterDeps extends Pick<Platform, 'send'> {
   readonly settings: Pick<SettingsStore, 'get'>
-  /** The site's quiet hours. They hold back the application's notices, not the site's own. */
+  /** The site's quiet hours. They hold back the application's notices, but not the site's notifications. */
   readonly quietHours: Pick<QuietHoursBoard, 'quiet'>
-  /** The person clicked on a notification: shows the page of the site that it leads to, or else the main window. */
+  /** Called when the person clicks on a notification. Shows the site's page at `path`, or else the main window. */
   onActivate(path?: string): void
   isSupported(): boolean
   create(content: NotificationContent): NativeNotification
@@ -73,21 +73,21 @@ function closeQuietly(native: NativeNotification): void {
   try {
     native.close()
   } catch {
-    // It is gone already.
+    // The notification is closed already.
   }
 }
 
 /**
- * Whether a `close` event is the end of a notification. On Windows it also comes when the notification leaves the screen
- * for the notification centre, where the person can still click it and `close()` can still remove it.
+ * Whether a `close` event ends a notification. On Windows the event also comes when the notification moves to the
+ * notification centre, where the person can still click on it and `close()` can still remove it.
  */
 const endsAtClose = (platform: NodeJS.Platform) => platform !== 'win32'
 
-/** Shows the notifications of the site and of the application; a click leads to the page that one is about. */
+/** Shows the notifications of the site and of the application. A click on one opens the page that it is about. */
 export class NotificationCenter {
   readonly #deps: NotificationCenterDeps
   readonly #siteRate = new RateLimit(SITE_RATE)
-  /** The site's notifications, by their id. One that is forgotten here stays on screen, but its click may be lost. */
+  /** The site's notifications by id, at most `MAX_LIVE`. A click on an older one may do nothing. */
   readonly #live = new Map<string, Live>()
   readonly #held = new Set<NativeNotification>()
   readonly #pathsShownAt = new Map<string, number>()
@@ -98,10 +98,10 @@ export class NotificationCenter {
     this.#deps = deps
   }
 
-  /** Shows a notification of a page of the site; a click leads to that path. */
+  /** Shows a notification of a site's page. A click on it opens `path`. */
   fromSite({ id, title, body, tag, silent }: NotifyPayload, path: string | undefined, owner: number): void {
     const { settings, isSupported, create, onActivate, platform } = this.#deps
-    // The rate comes last: only a notification that could be shown counts. All pages share one rate.
+    // The rate limit is checked last, so that only notifications that could be shown count. All pages share it.
     if (!settings.get().notifications || !isSupported() || !this.#siteRate.allow(0, false)) {
       this.#tell(owner, id, 'error')
       return
@@ -138,7 +138,7 @@ export class NotificationCenter {
     forgetOldest(this.#live, MAX_LIVE)
   }
 
-  /** Tells a page what became of its notification. */
+  /** Notifies the page of what happened to its notification. */
   #tell(owner: number, id: string, type: 'click' | 'close' | 'error'): void {
     this.#deps.send(owner, SITE.notificationEvent, { id, type })
   }
@@ -150,7 +150,7 @@ export class NotificationCenter {
     if (live) closeQuietly(live.native)
   }
 
-  /** The site has just shown a notification of its own for the page at that path. */
+  /** Whether the site has just shown a notification for the page at `path`. */
   siteNotified(path: string, withinMs = SITE_NOTIFIED_MS): boolean {
     const at = this.#pathsShownAt.get(path)
     return at !== undefined && steadyNow() - at < withinMs
@@ -161,7 +161,7 @@ export class NotificationCenter {
     return this.#titles.some((shown) => shown.owner === owner && now - shown.at <= withinMs && title.test(shown.title))
   }
 
-  /** Holds back the page's notifications with such a title for a while: the application has told the same. */
+  /** Suppresses the page's notifications with a matching title for `ms`: the application has shown the same. */
   suppressSite(owner: number, title: RegExp, ms: number): void {
     const now = steadyNow()
     this.#suppressions = [...this.#suppressions.filter(({ until }) => until > now), { owner, title, until: now + ms }]
@@ -172,7 +172,7 @@ export class NotificationCenter {
     return settings.get().notifications && !quietHours.quiet(Date.now())
   }
 
-  /** Shows a notice of the application. The answer takes it away again. */
+  /** Shows a notice of the application. The returned function removes it. */
   notice({ title, body, silent = true, always = false, actions = [], onClick }: AppNotice): () => void {
     const { isSupported, create, onActivate, platform } = this.#deps
     if (!isSupported() || !(always || this.allowsAppNotices())) return () => {}
@@ -185,7 +185,7 @@ export class NotificationCenter {
     }
     const timer = setTimeout(drop, HOLD_MS)
     timer.unref()
-    // Without a reference the platform forgets it, and a click would do nothing.
+    // Without a reference the notification is garbage-collected, and a click would do nothing.
     this.#held.add(native)
     native.on('click', () => {
       drop()

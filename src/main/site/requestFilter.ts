@@ -7,8 +7,8 @@ import { log } from '../core/log.ts'
 const SOCKETS = ['ws://*/*', 'wss://*/*']
 
 /**
- * Refuses requests of the site's pages: always the sockets by which a page would steer the agent, which is for other
- * devices, and everything from a page that is held. A session has one listener for its requests, so both are decided here.
+ * Blocks requests of the site's pages: the sockets with which other devices control the agent, and every request of a
+ * held page. Electron allows only one request listener per session, so both rules are here.
  */
 export class RequestFilter {
   readonly #session: Session
@@ -21,7 +21,7 @@ export class RequestFilter {
   }
 
   start(): void {
-    // Every request that is listened to makes a detour, so most of the time only sockets are.
+    // The listener slows every request that it matches, so it matches only sockets while no page is held.
     const urls = this.#held.size > 0 ? ['<all_urls>'] : SOCKETS
     this.#session.webRequest.onBeforeRequest({ urls }, (details, answer) => answer({ cancel: this.#refuses(details) }))
   }
@@ -42,7 +42,7 @@ export class RequestFilter {
     }
     if (this.#held.size === 0) return false
     if (webContentsId !== undefined) return this.#held.has(webContentsId)
-    // A worker that pages share could send for the one that is held.
+    // The request comes from a worker that pages may share. It could send data for the held page.
     return isAppUrl(initiatorOrigin, this.#allowedOrigins) || isAppUrl(referrer, this.#allowedOrigins)
   }
 }

@@ -14,7 +14,7 @@ import type { RequestFilter } from './requestFilter.ts'
 import { MEETING_SOUND, type ShareChoice, ShareGrants } from './shareGrants.ts'
 import type { SharePicker } from './sharePicker.ts'
 
-/** The platform's time from the permission to its request for the source. The first picture takes longer. */
+/** How long Chromium may take from the permission to the request for the source. The first picture takes longer. */
 const CLAIM_MS = 50
 
 export interface ScreenShareOptions {
@@ -28,10 +28,10 @@ export interface ScreenShareOptions {
 }
 
 /**
- * Lets a page see what the person chose, and nothing else. The platform asks for one permission on two roads: on the
- * present one the page then gets what this class answers, on the older one whatever the page itself has named. The present
- * one claims the choice right after the permission. A page that has not by then is on the older one, and is cut before it
- * can send a picture.
+ * Lets a page see only the screen or window that the person chose. Chromium asks for the same permission for two
+ * interfaces. With the current one, the page gets the source that this class returns, and Chromium requests it right
+ * after the permission. With the old one, the page names the source itself. So a page that has not claimed its choice
+ * after `CLAIM_MS` uses the old interface and is stopped before it can send a picture.
  */
 export class ScreenShares {
   readonly #options: ScreenShareOptions
@@ -57,7 +57,7 @@ export class ScreenShares {
     })
   }
 
-  /** Answers a page of the site that asks for the permission, on whichever road. */
+  /** Answers a site's page that requests the permission through either interface. */
   async decide(contents: WebContents, audio: boolean, answer: (granted: boolean) => void): Promise<void> {
     if (audio && this.#options.meetings.takeSound(contents.id)) {
       this.#grant(contents, MEETING_SOUND, answer)
@@ -73,7 +73,7 @@ export class ScreenShares {
     else answer(false)
   }
 
-  /** The person's choice for the document that asked. One that took its place meanwhile gets nothing. */
+  /** Asks the person what the page may see. Resolves to undefined if another document has replaced the page by then. */
   async #ask(contents: WebContents, audio: boolean): Promise<ShareChoice | undefined> {
     let changed = false
     const onNavigation = (details: { isMainFrame: boolean; isSameDocument: boolean }) => {
@@ -104,9 +104,9 @@ export class ScreenShares {
       answer(false)
       return
     }
-    // Nothing that the page sees may leave it before it is known on which road it is.
+    // The page must not send anything that it sees until it is known which interface it uses.
     this.#filter.hold(owner)
-    // Before the answer, or nobody would look should that fail.
+    // Started before the answer, so that the check also runs if `answer` throws.
     setTimeout(() => {
       if (this.#grants.unclaimed(owner, number)) this.#cut(contents)
     }, CLAIM_MS)

@@ -1,13 +1,13 @@
 const SHARE_TAKE_MS = 5000
 
-/** The screen or window that the person chose to show. */
+/** The screen or window that the person chose to share. */
 export interface ShareChoice {
   readonly source: { readonly id: string; readonly name: string }
-  /** The computer's sound goes with it. */
+  /** Whether the computer's sound is shared too. */
   readonly audio: boolean
 }
 
-/** The page may hear the computer, and sees only itself. */
+/** The choice for meeting notes: the page gets the computer's sound, and its own picture instead of the screen's. */
 export const MEETING_SOUND = 'meeting-sound'
 
 interface Grant {
@@ -16,12 +16,12 @@ interface Grant {
   readonly number: number
 }
 
-/** Choices that wait to be claimed by the page they were made for, one a page. */
+/** The choices that pages have not claimed yet, at most one per page. */
 export class ShareGrants {
   readonly #waiting = new Map<number, Grant>()
   #lastNumber = 0
 
-  /** `displaced` when the page had not claimed the one before. */
+  /** Stores a page's choice. `displaced` is true if the page had not claimed its previous one. */
   give(owner: number, choice: Grant['choice'], now: number): { number: number; displaced: boolean } {
     const displaced = this.#waiting.has(owner)
     this.#lastNumber += 1
@@ -29,7 +29,7 @@ export class ShareGrants {
     return { number: this.#lastNumber, displaced }
   }
 
-  /** Gives the page's choice once, unless it is too old. */
+  /** Removes and returns the page's choice, unless it is too old. */
   take(owner: number, now: number): Grant['choice'] | undefined {
     const grant = this.#waiting.get(owner)
     this.#waiting.delete(owner)

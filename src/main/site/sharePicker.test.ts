@@ -74,7 +74,7 @@ test('every screen is offered, and thirty windows of other programs that show so
   assert.deepEqual([first?.thumb, second?.thumb], [thumb, ''])
   assert.equal(state.audio, false)
 
-  // Another page meanwhile gets nothing, and another page's answer counts for nothing.
+  // During a request, another page's request is refused and another page's answer is ignored.
   assert.equal(await made.pick(undefined, false), undefined)
   made.answer(PAGE + 1, { id: 'screen:1:0' })
   made.answer(PAGE, { id: 'screen:0:0', audio: true })

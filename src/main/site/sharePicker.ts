@@ -18,7 +18,7 @@ const MAX_NAME_LENGTH = 120
 const MAX_THUMB_SIDE = 360
 const THUMB_QUALITY = 78
 
-/** A screen or a window, as the platform lists them. */
+/** A screen or a window, as Electron lists them. */
 export type PlatformSource = Pick<CaptureSource, 'id' | 'name' | 'thumbnail'>
 
 type PickerWindow = Pick<LocalWindow, 'open' | 'isPage' | 'destroy'>
@@ -27,10 +27,10 @@ export interface SharePickerDeps {
   readonly lang: Lang
   readonly platform: NodeJS.Platform
   colors(): Palette
-  /** Of all windows of this application. */
+  /** Returns the media source ids of all windows of this application. */
   ownMediaSourceIds(): readonly string[]
   getSources(): Promise<readonly PlatformSource[]>
-  /** Whether the system lets this application see the screen; where it does not, the person is told how to change that. */
+  /** Whether the system lets this application record the screen. If not, the person is told how to allow it. */
   mayRecordScreen(parent: BaseWindow | undefined): Promise<boolean>
   window(content: { parent(): BaseWindow | undefined; state(): ShareState; onClosed(): void }): PickerWindow
 }
@@ -51,7 +51,7 @@ function thumbOf({ thumbnail }: PlatformSource): string {
   return `data:image/jpeg;base64,${small.toJPEG(THUMB_QUALITY).toString('base64')}`
 }
 
-/** Has the person choose what a page of the site may see. One request at a time, for all pages. */
+/** Lets the person choose what a page of the site may see. Handles one request at a time, for all pages. */
 export class SharePicker {
   readonly #deps: SharePickerDeps
   readonly #window: PickerWindow
@@ -109,7 +109,7 @@ export class SharePicker {
     }
   }
 
-  /** All screens, then the windows of other applications. */
+  /** Returns all screens, then the windows of other applications. */
   #offer(sources: readonly PlatformSource[]): readonly PlatformSource[] {
     const own = new Set(this.#deps.ownMediaSourceIds().map(systemWindow))
     const isWanted = isChosen(sources, this.#deps.platform)
@@ -136,7 +136,7 @@ export class SharePicker {
     })
   }
 
-  /** The answer of the picker's page: one of the sources, or a refusal. */
+  /** Handles the answer of the picker's page: the id of an offered source, or anything else to refuse. */
   answer(sender: number, payload: unknown): void {
     if (!this.#request || !this.isPicker(sender)) return
     const { id, audio } = readMembers(payload) ?? {}

@@ -10,14 +10,14 @@ export interface SiteInputDeps {
   readonly gestures: Pick<Gestures, 'attach'>
   readonly pages: Pick<SitePages, 'forget'>
   readonly quietHours: Pick<QuietHoursBoard, 'forget'>
-  /** Sees every key before anything is decided about it. */
+  /** Called for every key, before its action is determined. */
   onKey(contents: WebContents, press: Input): void
-  /** The action of a key in the page; `undefined` leaves the key to the page. */
+  /** Returns the action of a key, or undefined to leave the key to the page. */
   actionFor(contents: WebContents, action: KeyAction): (() => void) | undefined
   onContextMenu(contents: WebContents, params: ContextMenuParams): void
 }
 
-/** Takes from a page the keys that do something in its window. */
+/** Handles the keys that have an action in the window. The page doesn't receive them. */
 export function takeKeys(
   contents: WebContents,
   { devtools, actionFor }: Pick<SiteInputDeps, 'devtools' | 'actionFor'>,
@@ -31,7 +31,7 @@ export function takeKeys(
   })
 }
 
-/** Wires a page of the site's session, whatever window shows it, before it loads anything. */
+/** Attaches the input handlers to a page of the site's session. Must be called before the page loads anything. */
 export function attachSiteInput(contents: WebContents, deps: SiteInputDeps): void {
   const { id } = contents
   const { gestures, pages, quietHours } = deps

@@ -1,6 +1,6 @@
 import type { Session } from 'electron'
 
-/** Sends JSON to the site with its cookies. `json` is null when the answer is none. Rejects when the network fails. */
+/** Sends JSON to the site with its cookies. `json` is null if the response isn't JSON. Rejects if the network fails. */
 export async function sitePost(
   session: Pick<Session, 'fetch'>,
   url: string,

@@ -21,7 +21,7 @@ export interface SiteSessionOptions extends DownloadOptions, ScreenShareOptions 
   readonly gestures: Pick<Gestures, 'recent'>
 }
 
-/** With `LOOPBACK`, all permissions that a page of the site can ever have. */
+/** The permissions that a page of the site can get. `LOOPBACK` and screen sharing have rules of their own. */
 const GRANTED: ReadonlySet<string> = new Set([
   'notifications',
   'media',
@@ -33,7 +33,7 @@ const LOOPBACK: ReadonlySet<string> = new Set(['local-network-access', 'loopback
 
 const DEVICES: Readonly<Record<string, MediaDevice>> = { audio: 'microphone', video: 'camera' }
 
-/** Sets the permissions of the site's pages, before the first page: the platform grants what nobody refuses. */
+/** Sets up the permissions of the site's pages. Must run before the first page: Electron grants all by default. */
 export function setupSiteSession(session: Session, options: SiteSessionOptions): void {
   session.setUserAgent(buildUserAgent(session.getUserAgent(), options.appVersion))
   const filter = new RequestFilter(session, options.allowedOrigins)
@@ -47,16 +47,16 @@ export function setupSiteSession(session: Session, options: SiteSessionOptions):
   if (process.platform !== 'darwin') chooseSpellChecker(session, options.lang)
 }
 
-/** Only the window of the agent's sign-in may: it returns to a port of this computer. */
+/** Whether the page may connect to this computer. Only the agent's sign-in needs that, to return to a local port. */
 function mayReachLoopback({ id }: WebContents, { authorizeWindow }: SiteSessionOptions): boolean {
   return authorizeWindow.portOf(id) !== undefined
 }
 
-/** Answers a page that looks a permission up, without any question to the person. */
+/** Answers permission checks. They never ask the person. */
 function checkPermissions(session: Session, options: SiteSessionOptions): void {
   const { allowedOrigins, gestures, settings } = options
   session.setPermissionCheckHandler((contents, permission, origin, { isMainFrame, mediaType }) => {
-    // Notifications are looked up without a page, and then no frame of one is meant.
+    // Chromium checks notifications without a page, and `isMainFrame` means nothing then.
     const isFrame = contents !== null && !isMainFrame
     if (isFrame || !isAppUrl(origin, allowedOrigins)) return false
     if (LOOPBACK.has(permission)) return contents !== null && mayReachLoopback(contents, options)
@@ -71,7 +71,7 @@ function checkPermissions(session: Session, options: SiteSessionOptions): void {
   })
 }
 
-/** Answers a page that asks for a permission. */
+/** Answers permission requests. */
 function answerPermissions(session: Session, options: SiteSessionOptions, shares: ScreenShares): void {
   const { allowedOrigins, gestures, settings } = options
   session.setPermissionRequestHandler((contents, permission, answer, details) => {
@@ -102,7 +102,7 @@ async function mayUseMedia(
   return askMacMedia(devices)
 }
 
-/** macOS asks the person itself, once for each device. After a refusal there the page gets silence. */
+/** Asks for access on macOS, where the system asks once per device. After an earlier refusal, the page gets silence. */
 async function askMacMedia(devices: readonly MediaDevice[]): Promise<boolean> {
   if (process.platform !== 'darwin') return true
   for (const device of devices) {
@@ -112,7 +112,7 @@ async function askMacMedia(devices: readonly MediaDevice[]): Promise<boolean> {
   return true
 }
 
-/** French and English, the language of the interface first. */
+/** Turns on spell checking for French and English, starting with the language of the interface. */
 function chooseSpellChecker(session: Session, lang: Lang): void {
   const offered = session.availableSpellCheckerLanguages
   const pick = (names: readonly string[]) =>

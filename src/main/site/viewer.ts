@@ -7,7 +7,7 @@ import type { SettingsStore } from '../core/settingsStore.ts'
 import { showWithFirstDocument } from './firstDocument.ts'
 
 const MAX_VIEWERS = 10
-/** What a document is written on that has no colour of its own. */
+/** The background for documents that have none of their own. */
 const PAPER = '#ffffff'
 
 export interface ViewerOptions {
@@ -19,7 +19,7 @@ export interface ViewerOptions {
 
 const viewers = new Set<BrowserWindow>()
 
-/** Opens a window that only reads an address of the site which is no page of it, such as a file. */
+/** Opens an address of the site that is not one of its pages, such as a file, in a window without the site's bridge. */
 export function openViewer(address: string, { siteSession, settings, devtools, icon }: ViewerOptions): void {
   if (viewers.size >= MAX_VIEWERS) {
     log.warn('fenêtre de lecture refusée : trop de fenêtres')
