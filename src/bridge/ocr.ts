@@ -4,7 +4,7 @@ import { type KivoaiOcr, OCR_IPC } from '../shared/capture/ocrPage.ts'
 import { OCR_ORIGIN } from '../shared/config.ts'
 import { isRecord, recordOf } from '../shared/core/json.ts'
 
-/** Gives the page that reads text, and no other, its one object. */
+/** Exposes the API of text recognition to the page that does it, and to no other page. */
 
 const idOf = (id: unknown) => String(id ?? '')
 

@@ -7,7 +7,7 @@ import { PANELS_ORIGIN } from '../shared/panels/contract.ts'
 import type { PanelReply } from '../shared/panels/events.ts'
 import type { KivoaiPanel } from '../shared/panels/panelApi.ts'
 
-/** Gives the pages of the code panels, and no others, their one object. Every check is the host's. */
+/** Exposes the panel API to the pages of the panels, and to no other page. The host does all checks. */
 
 type PanelBridge = { [Name in keyof KivoaiPanel]: (...args: unknown[]) => unknown }
 type Listener = (event: unknown) => void
@@ -37,7 +37,7 @@ const panel: PanelBridge = {
   },
   onEvent(given) {
     if (typeof given !== 'function') return () => {}
-    // One of its own for each caller, even when two bring the same function.
+    // Every call adds a new function, because two callers may pass the same one.
     const listener: Listener = (event) => given(event)
     listeners.add(listener)
     return () => listeners.delete(listener)
@@ -48,7 +48,7 @@ const panel: PanelBridge = {
   },
 }
 
-/** A listener that fails keeps nothing from the others; its error shows in the page all the same. */
+/** Calls all listeners. An error in one doesn't stop the others, and is thrown later so that the page reports it. */
 function deliver(event: unknown): void {
   for (const listener of [...listeners]) {
     try {

@@ -1,4 +1,4 @@
 import { installPicker } from './picker/pickerPage.ts'
 
-/** For previewed pages: the main process runs this script in a world of its own there, and calls what it exports. */
+/** The script for previewed pages. The main process runs it there in an isolated world and calls `install`. */
 export const install = installPicker

@@ -7,7 +7,7 @@ import { MAX_EDITS } from '../shared/capture/redact.ts'
 
 const script = readFileSync(join(import.meta.dirname, '../../dist/bridge/shell.cjs'), 'utf8')
 
-/** Runs the built script as the platform does, in a page at that address. */
+/** Runs the built script as Electron does, in a page with this address. */
 function load(address: string) {
   const sent: unknown[][] = []
   const listeners: [string, (event: unknown, payload: unknown) => void][] = []

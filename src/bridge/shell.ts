@@ -7,7 +7,7 @@ import { isRecord, type JsonRecord } from '../shared/core/json.ts'
 import { toNumber } from '../shared/core/payload.ts'
 import { type KivoaiShell, type LocalPageState, shellPayload } from '../shared/windows/localPage.ts'
 
-/** Gives the application's own pages, and no others, their one object. */
+/** Exposes the shell API to the application's own pages, and to no other page. */
 
 type ShellBridge = { [Name in keyof KivoaiShell]: (...args: unknown[]) => void }
 

@@ -4,7 +4,7 @@ import { SHELL_ORIGIN } from '../shared/config.ts'
 import { recordOf } from '../shared/core/json.ts'
 import { WELCOME_IPC, WELCOME_PAGE } from '../shared/onboarding/welcome.ts'
 
-/** Gives the welcome page, and no other, its one object. */
+/** Exposes the welcome API to the welcome page, and to no other page. */
 
 const texts = (from: Readonly<Record<string, unknown>>) =>
   Object.fromEntries(Object.entries(from).filter(([, value]) => typeof value === 'string'))

@@ -58,7 +58,7 @@ test('text counts only as far as it can be read', () => {
 
 test('hidden letters leave one space, and measuring ends with its budget', () => {
   const clip = { left: 0, top: 0, right: 100, bottom: 20 }
-  // Each letter is 10 wide; the one at 30 is too low.
+  // Each letter is 10 pixels wide. The letter at 30 is not high enough to be read.
   const rectOf = (from: number) => ({ left: from * 10, top: 0, right: from * 10 + 10, bottom: from === 3 ? 5 : 12 })
   const read = (text: string, budget: Budget = { rects: 99, probes: 99 }) =>
     visibleChars(text, rectOf, (x) => x !== 15, clip, 'h', budget)

@@ -1,25 +1,25 @@
 /**
- * Tells from computed styles and measured boxes what text a person can really read. It runs inside previewed pages: what
- * cannot be judged there counts as hidden.
+ * Decides from computed styles and measured boxes which text a person can really read. It runs inside previewed pages.
+ * Text that can't be judged counts as hidden.
  */
 
 /** A linear map: x' = a·x + c·y, y' = b·x + d·y. */
 type Linear = readonly [a: number, b: number, c: number, d: number]
 
-/** What an element has from itself and from all around it. */
+/** The combined effect of the styles of an element and its ancestors. */
 export interface ChainState {
   readonly opacity: number
   /** In pixels. */
   readonly blur: number
   readonly contrast: number
-  /** Nothing when some transform is not flat or cannot be read. */
+  /** Null when a transform isn't flat or can't be parsed. */
   readonly linear: Linear | null
   readonly zoom: number
-  /** Something around it sees in perspective. */
+  /** True when the element or an ancestor has a perspective. */
   readonly perspective: boolean
 }
 
-/** Computed styles, as the page gives them. */
+/** The computed styles that decide whether an element's text can be read. */
 export interface ChainStyle {
   readonly opacity: string
   readonly filter: string
@@ -29,7 +29,7 @@ export interface ChainStyle {
   readonly translate: string
   readonly zoom: string
   readonly perspective: string
-  /** Transforms do not apply to it. */
+  /** True for inline elements, to which transforms don't apply. */
   readonly inline: boolean
 }
 
@@ -48,7 +48,7 @@ interface TextStyle {
   readonly fillColor: string
   readonly security: string
   readonly svg?: SvgPaint | undefined
-  /** The least that its drawing is scaled by. */
+  /** The smallest factor by which an SVG drawing is scaled. */
   readonly svgScale?: number | undefined
 }
 
@@ -59,7 +59,7 @@ export interface Edges {
   readonly bottom: number
 }
 
-/** How much may still be measured; `out` once that is too little. */
+/** How many boxes and points may still be measured. `out` is set when that is used up. */
 export interface Budget {
   rects: number
   probes: number
@@ -75,7 +75,7 @@ const MAX_BLUR_PX = 2
 const IDENTITY: Linear = [1, 0, 0, 1]
 const START: ChainState = { opacity: 1, blur: 0, contrast: 1, linear: IDENTITY, zoom: 1, perspective: false }
 
-/** The state of an element whose surroundings cannot be judged. */
+/** The state of an element whose ancestors can't be judged. Its text counts as hidden. */
 export const DOUBT: ChainState = {
   opacity: 0,
   blur: Number.POSITIVE_INFINITY,
@@ -91,7 +91,7 @@ const PIXELS = new RegExp(`^(${NUMBER})px$`, 'i')
 const ANGLE = new RegExp(`^(${NUMBER})(deg|grad|rad|turn)$`, 'i')
 const TURNS: Readonly<Record<string, number>> = { deg: Math.PI / 180, rad: 1, grad: Math.PI / 200, turn: 2 * Math.PI }
 
-/** NaN stands for what cannot be read. */
+/** Parses a number or a percentage. Returns NaN for anything else. */
 function numberOf(text = ''): number {
   const [, value, percent] = PLAIN_NUMBER.exec(text.trim()) ?? []
   return value === undefined ? Number.NaN : Number(value) / (percent ? 100 : 1)
@@ -113,7 +113,7 @@ function product(p: Linear, q: Linear): Linear {
   return [p[0] * q[0] + p[2] * q[1], p[1] * q[0] + p[3] * q[1], p[0] * q[2] + p[2] * q[3], p[1] * q[2] + p[3] * q[3]]
 }
 
-/** How opaque a computed colour is; NaN when it cannot be read. */
+/** Returns the alpha value of a computed colour, or NaN when it can't be parsed. */
 function colorAlpha(text: string, current?: string): number {
   const color = text.trim().toLowerCase()
   if (color === 'transparent') return 0
@@ -162,7 +162,7 @@ export function filterEffect(filter: string): { opacity: number; blur: number; c
   return effect
 }
 
-/** How much the map shrinks the direction that it shrinks most. */
+/** Returns the scale factor of the direction that the map shrinks most. */
 export function minScale([a, b, c, d]: Linear): number {
   if (![a, b, c, d].every(Number.isFinite)) return 0
   const sum = a * a + b * b + c * c + d * d
@@ -171,7 +171,7 @@ export function minScale([a, b, c, d]: Linear): number {
   return largest === 0 ? 0 : area / largest
 }
 
-/** Lines of text still run along the edges of the screen. */
+/** True when lines of text are parallel to the edges of the screen. */
 export function aligned(linear: Linear | null): boolean {
   if (!linear) return false
   const [a, b, c, d] = linear
@@ -211,7 +211,7 @@ function matrix(text: string, perspective: boolean): Linear | null {
   return perspective && !isFlat ? null : [at(1), at(2), at(5), at(6)]
 }
 
-/** Moving changes no shape; only towards the eye, where there is a perspective, it does. */
+/** True when a translation leaves the text's shape as it is. Along the z axis, a perspective changes its size. */
 function staysFlat(translate: string, perspective: boolean): boolean {
   const values = translate.trim().split(/\s+/)
   return values.length < 3 || (values.length === 3 && (!perspective || pixelsOf(values[2]) === 0))
@@ -244,7 +244,7 @@ export function chainStep(parent: ChainState | undefined, style: ChainStyle): Ch
   }
 }
 
-/** Why nobody can read such a text; nothing when one can. */
+/** Returns why a person can't read the text, or undefined when it can be read. */
 export function textHiddenReason(text: TextStyle): HiddenReason | undefined {
   const { chain, color, fillColor, svg, svgScale } = text
   if (!chain.linear) return 'transform'
@@ -258,7 +258,7 @@ export function textHiddenReason(text: TextStyle): HiddenReason | undefined {
   return svg && !svgTextPainted({ ...svg, color }) ? 'paint' : undefined
 }
 
-/** What of a text stands on the screen; what is hidden between leaves one space. */
+/** Returns the characters that are visible on the screen. Hidden ones between them become one space. */
 export function visibleChars(
   value: string,
   rectOf: (from: number, to: number) => Edges,

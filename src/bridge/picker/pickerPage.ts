@@ -14,9 +14,9 @@ import {
 } from './pickTextRules.ts'
 
 /**
- * The element picker: runs inside a previewed page, in a world of its own, while the person chooses an element there. A
- * form's fields hide the members of the form, and named elements those of the document, in this world too: so members are
- * always taken from the prototype.
+ * The element picker. It runs in an isolated world of a previewed page while the person picks an element. Form fields
+ * and named elements shadow the members of their form and of the document, even in this world, so members are always
+ * read from the prototypes.
  */
 
 export interface Point {
@@ -24,17 +24,17 @@ export interface Point {
   readonly y: number
 }
 
-/** What the main process may ask. Places are fractions of what the view shows of the page. */
+/** The functions that the main process calls. Positions are fractions of the visible part of the page. */
 interface Picker {
-  /** The pointer is there now, or left. */
+  /** Reports where the pointer is; null when it has left the page. */
   point(place: Point | null): void
-  /** The person pressed there. */
+  /** Reports where the person pressed. */
   press(place: Point): void
-  /** The element that the person presses next; null once nobody can choose any more. */
+  /** Resolves with the next element that the person picks, or with null when picking has ended. */
   next(): Promise<PickDescription | null>
-  /** Takes the frame away and hides what is typed in fields. True once a picture shows neither. */
+  /** Removes the frame and hides what is typed in fields. Resolves with true when a picture shows neither. */
   hide(): Promise<boolean>
-  /** Leaves the page as it was. */
+  /** Stops the picker and restores the page. */
   stop(): true
 }
 
@@ -60,10 +60,10 @@ const MAX_SIBLINGS = 500
 const MAX_ELEMENTS = 30_000
 const MAX_FIELDS = 2000
 const MAX_FRAMES = 200
-/** So far around the element its picture reaches. */
+/** How far the element's picture extends beyond its box, in pixels. */
 const NEAR = 8
 
-/** Reads a member of whatever it is given, past everything that hides it. */
+/** Returns a function that reads a member through its prototype, so that the page can't shadow it. */
 function reader<Owner extends object, Name extends keyof Owner & string>(prototype: Owner, name: Name) {
   const get = Object.getOwnPropertyDescriptor(prototype, name)?.get
   return (owner: Owner): Owner[Name] => get?.call(owner)
@@ -94,14 +94,14 @@ const isSvg = (element: Element) => spaceOf(element) === 'http://www.w3.org/2000
 const isHtml = (element: Element) => spaceOf(element) === 'http://www.w3.org/1999/xhtml'
 const isTyped = (element: Element) => isHtml(element) && isEditable(element as HTMLElement) === true
 
-/** The element that holds another; of a shadow tree's top its host. */
+/** Returns the parent element. For the top of a shadow tree that is the host. */
 function holder(element: Element): Element | undefined {
   const parent = parentOf(element)
   if (parent instanceof ShadowRoot) return parent.host
   return parent && reader(Node.prototype, 'nodeType')(parent) === Node.ELEMENT_NODE ? (parent as Element) : undefined
 }
 
-/** The document of a frame, when scripts of this page may see it. */
+/** Returns the document of a frame, if scripts of this page may access it. */
 function documentIn(frame: Element): Document | undefined {
   try {
     return (frame as HTMLIFrameElement).contentDocument ?? undefined
@@ -117,7 +117,7 @@ interface View extends Point {
   readonly height: number
 }
 
-/** The part of the page that the view shows. */
+/** Returns the visible part of the page, which is smaller after a pinch zoom. */
 function view(): View {
   const { visualViewport: lens } = window
   if (lens && Math.abs(lens.scale - 1) > 0.001) {
@@ -126,7 +126,7 @@ function view(): View {
   return { x: 0, y: 0, width: innerWidth || 1, height: innerHeight || 1 }
 }
 
-/** Computed styles and states of elements. They hold for one drawing or one description. */
+/** A cache of computed styles and states. It is valid for one drawing or one description. */
 class Looks {
   readonly #styles = new Map<Element, CSSStyleDeclaration>()
   readonly #chains = new Map<Element, ChainState>()
@@ -176,7 +176,7 @@ class Looks {
   }
 }
 
-/** The element that a person means who points there, inside shadow trees too. */
+/** Returns the visible element at a point, also from inside shadow trees. */
 function under(looks: Looks, host: Element, { x, y }: Point): Element | undefined {
   const seenIn = (root: Root) =>
     stackAt(root, x, y).find((element) => element !== host && treeOf(element) === root && looks.isSeen(element))
@@ -192,7 +192,7 @@ function under(looks: Looks, host: Element, { x, y }: Point): Element | undefine
 
 const isRoot = (element: Element) => element === rootOf(document)
 
-// What is told of an element
+// The description of an element
 
 function tagOf(element: Element): string {
   const tag = nameOf(element)
@@ -289,7 +289,7 @@ const common = (a: Edges, b: Edges): Edges => ({
   bottom: Math.min(a.bottom, b.bottom),
 })
 
-/** The text of one element as far as it can be read on the screen. */
+/** Reads the text of one element, as far as the person can read it on the screen. */
 class Reading {
   readonly #looks: Looks
   readonly #host: Element
@@ -326,7 +326,7 @@ class Reading {
     return text.replace(/\s+/g, ' ').trim()
   }
 
-  /** What the element and all between it and the whole leave to be seen. */
+  /** Returns the area in which the element's content is not clipped. */
   #clip(element: Element): Edges {
     const known = this.#clips.get(element)
     if (known) return known
@@ -419,7 +419,7 @@ function readText(looks: Looks, host: Element, element: Element): string {
 
 const FRAME = /^(?:iframe|frame|embed|object)$/
 
-/** Whether a frame that cannot be looked into lies in the element's picture. */
+/** True when the element's picture may contain a frame whose content can't be inspected. */
 function foreignNear(box: DOMRect): boolean {
   const isNear = (frame: DOMRect) => {
     const isAcross = frame.right > box.left - NEAR && frame.left < box.right + NEAR
@@ -427,7 +427,7 @@ function foreignNear(box: DOMRect): boolean {
   }
   let elements = 0
   let frames = 0
-  // Places in a frame are its own: what lies in one that is near counts as near.
+  // Positions inside a frame are relative to the frame, so everything in a near frame counts as near.
   const places: { root: Root; inFrame: boolean }[] = [{ root: document, inFrame: false }]
   for (const { root, inFrame } of places) {
     for (const element of allIn(root)) {
@@ -466,10 +466,10 @@ function describe(host: Element, element: Element): PickDescription {
   }
 }
 
-// What is typed must not be seen
+// Hiding what is typed
 
 const UNTYPED = /^(?:button|submit|reset|image|checkbox|radio|range|color|hidden|file)$/
-/** Without the first a field may show for a moment how long its text is. */
+/** Without `transition-property`, a transition may show for a moment how long the text is. */
 const MASK = {
   'transition-property': 'none',
   '-webkit-text-fill-color': 'transparent',
@@ -483,7 +483,7 @@ interface Masked {
   readonly priority: string
 }
 
-/** Gives every field that the person can type in to `act`; false when some may be left, or one of them is refused. */
+/** Calls `act` for every field that the person can type in. Returns false when `act` does or a limit is reached. */
 function everyField(act: (field: HTMLElement) => boolean): boolean {
   let elements = 0
   let fields = 0
@@ -501,7 +501,10 @@ function everyField(act: (field: HTMLElement) => boolean): boolean {
   return true
 }
 
-/** Hides what is typed in the page's fields; false when some may be left. Text that is selected shows through its colour. */
+/**
+ * Hides what is typed in the page's fields. Returns false when some of it may be visible. The dots are needed because
+ * selected text is visible even in a transparent colour.
+ */
 function mask(masked: Masked[]): boolean {
   return everyField((field) => {
     const style = styleOf(field)
@@ -513,7 +516,7 @@ function mask(masked: Masked[]): boolean {
   })
 }
 
-/** Whether the page has left its fields as they were masked, and added none. What is not drawn has no look. */
+/** True when all fields are masked, including new ones. The style of a field that isn't rendered is empty. */
 function staysMasked(): boolean {
   return everyField((field) => {
     const look = getComputedStyle(field)
@@ -522,9 +525,9 @@ function staysMasked(): boolean {
   })
 }
 
-// The picker itself
+// The picker
 
-/** The pointer passes through: the wheel must reach whatever scrolls below. */
+/** The pointer's events pass through, so that the wheel scrolls the page below. */
 const HOST =
   'all:initial;position:fixed;inset:0;width:auto;height:auto;margin:0;padding:0;border:0;background:transparent;' +
   'pointer-events:none;z-index:2147483647'
@@ -533,7 +536,7 @@ const LABEL =
   `position:fixed;display:none;max-width:60vw;padding:2px 6px;border-radius:4px;background:${COLOR};color:#fff;` +
   'font:600 11px/16px system-ui,sans-serif;white-space:nowrap;overflow:hidden;text-overflow:ellipsis;pointer-events:none'
 
-/** Every declaration counts before the page's own. */
+/** Sets all styles as `!important`, so that the page's styles can't override them. */
 function dress(element: HTMLElement, styles: string): void {
   element.style.cssText = styles.replaceAll(';', ' !important;').concat(' !important')
 }
@@ -545,7 +548,7 @@ declare global {
   var __kivoaiPick: Picker | undefined
 }
 
-/** False when the page has nothing to choose from. It ends by itself after that time. */
+/** Starts the picker, which stops after `timeoutMs`. Returns false when the page has no elements. */
 export function installPicker(timeoutMs: number): boolean {
   try {
     globalThis.__kivoaiPick?.stop()
@@ -571,7 +574,7 @@ export function installPicker(timeoutMs: number): boolean {
     answer = undefined
   }
 
-  /** Above everything, also above a dialog that opened later. */
+  /** Puts the frame above everything, including dialogs that opened later. */
   const raise = () => {
     if (!host.isConnected) Node.prototype.appendChild.call(root, host)
     try {
@@ -588,7 +591,7 @@ export function installPicker(timeoutMs: number): boolean {
     if (!host.isConnected || Document.prototype.querySelector.call(document, ':modal')) raise()
     const { left, top, bottom, width, height } = boxOf(element)
     const set = (part: HTMLElement, places: Readonly<Record<string, number>>) => {
-      // A zoom of the page's root makes what is drawn larger as well.
+      // A zoom of the page's root element also enlarges the frame and its label.
       const zoom = zoomOf(host) || 1
       for (const [name, value] of Object.entries(places)) part.style.setProperty(name, `${value / zoom}px`, 'important')
     }
@@ -598,7 +601,7 @@ export function installPicker(timeoutMs: number): boolean {
     set(label, { left: Math.max(2, Math.min(left, innerWidth - 160)), top: Math.max(2, above) })
   }
   const askDrawing = () => {
-    // The hand goes on moving after its choice, and the frame would come back into the picture.
+    // The person keeps moving the pointer after the choice, which would draw the frame into the picture.
     if (!listening.signal.aborted) drawing ||= requestAnimationFrame(draw)
   }
   const choose = (place: Point) => {
@@ -621,7 +624,7 @@ export function installPicker(timeoutMs: number): boolean {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  // The main process keeps the mouse from the page. What still comes here is a finger or a pen.
+  // The main process blocks the mouse for the page, so these events come from a finger or a pen.
   listen([...PRESSES, ...TOUCHES], swallow, { passive: false })
   listen(['pointermove'], (event) => {
     if (!event.isTrusted) return
@@ -658,7 +661,7 @@ export function installPicker(timeoutMs: number): boolean {
     async hide() {
       tearDown()
       const isWhole = mask(masked)
-      // The second frame begins once the first one was drawn.
+      // The second frame starts after the first one was drawn.
       for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
       return isWhole && staysMasked()
     },

@@ -40,7 +40,7 @@ function connectorRecorded(connId: unknown, requestId: unknown, ok: unknown) {
   return { connId, requestId, ok: ok === true }
 }
 
-/** Reads what is told about one connection. */
+/** Returns a reader for messages about one connection. `read` returns the listener's second argument. */
 function ofConnection(read: (message: Readonly<Record<string, unknown>>) => unknown) {
   return (message: unknown) => {
     if (!isRecord(message) || typeof message.connId !== 'string') return undefined
@@ -66,7 +66,7 @@ function readAddedText(message: unknown) {
   return text.trim() === '' ? undefined : [text]
 }
 
-/** What the site's Code page does with the local coding agent. */
+/** The functions of the Code page that work with the local coding agent. */
 export const codeFamily: FamilyOf<CodeApi> = {
   version: CODE_BRIDGE_VERSION,
   approvalsInApp: true,

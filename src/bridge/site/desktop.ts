@@ -5,7 +5,7 @@ import { DESKTOP_BRIDGE_VERSION, type Surface, TITLE_BAR_VERSION } from '../../s
 import { ask, type FamilyOf, hearSilently, order, tell, textOr } from './members.ts'
 
 const MAX_STEP_NAME = 32
-/** The JSON text of what a page declares for the title strip. */
+/** The longest JSON text of the state that a page sets for the title strip, in characters. */
 const MAX_TITLE_BAR = 16_384
 
 const whole = (value: unknown) => value
@@ -20,14 +20,14 @@ function declaration(state: unknown) {
   return state
 }
 
-/** The page's part of the application's title strip. */
+/** The functions for the page's part of the title strip. */
 const titleBar: FamilyOf<NonNullable<DesktopApi['titleBar']>> = {
   version: TITLE_BAR_VERSION,
   set: tell(SITE.titleBar, declaration),
   onAction: hearSilently(SITE.titleAction, (action) => (isRecord(action) ? [action] : undefined)),
 }
 
-/** What the site does with the computer and with the application itself. */
+/** Returns the functions for the computer and for the application itself. */
 export function desktopFamily(os: string, surface: Surface): FamilyOf<DesktopApi> {
   return {
     version: DESKTOP_BRIDGE_VERSION,

@@ -13,7 +13,7 @@ import type { Line } from './host.ts'
 import { ask, type Family, type FamilyOf, tell } from './members.ts'
 import { notificationFamily } from './notifications.ts'
 
-/** What the site's pages find on their window. */
+/** Returns the globals of the site's pages. */
 export function siteGlobals(config: BridgeConfig, surface: Surface, line: Line): Family {
   const kivoAI: FamilyOf<KivoAI> = {
     isNative: true,

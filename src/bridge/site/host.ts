@@ -4,7 +4,7 @@ import type { CallBridge, Fault, PushToPage, Settle } from './world.ts'
 
 const REFUSED = 'Demande refusée.'
 
-/** The way to the main process. */
+/** The connection to the main process. */
 export interface Line {
   invoke(channel: string, payload?: unknown): Promise<unknown>
   send(channel: string, payload?: unknown): void
@@ -12,16 +12,19 @@ export interface Line {
 }
 
 interface Host {
-  /** The globals as the page's world builds them: constants, and members by their number. */
+  /** The globals as JSON text for `openPage`: constants and numbered members. */
   readonly plan: string
   readonly callBridge: CallBridge
-  /** Hands what the main process tells to the page from now on. */
+  /** Starts to pass messages of the main process on to the page. */
   listen(push: PushToPage): void
 }
 
 const isMember = (value: unknown): value is Member => isRecord(value) && 'way' in value && 'takes' in value
 
-/** The bridge's own half of the globals: it shapes what the page sends, and shows the page nothing but clean messages. */
+/**
+ * Creates the bridge's own half of the globals. It brings what the page sends into shape, and passes only valid
+ * messages on to the page.
+ */
 export function makeHost(globals: Family, line: Line): Host {
   const members: Member[] = []
   const plan = JSON.stringify(globals, (_key, value) =>
@@ -33,7 +36,7 @@ export function makeHost(globals: Family, line: Line): Host {
     try {
       reply = await line.invoke(channel, payload)
     } catch {
-      // Nobody answers there. The page is not told how the platform says so.
+      // No handler responded. The page must not see the platform's error message.
     }
     if (gives === 'reply') settle(true, JSON.stringify(reply ?? { outcome: 'error' }))
     else if (!isRecord(reply) || reply.ok !== true) {
@@ -69,7 +72,7 @@ export function makeHost(globals: Family, line: Line): Host {
   }
 }
 
-/** An argument as it left the page. */
+/** Restores an argument that came from the page's world. */
 function arrived(value: unknown): unknown {
   if (!isRecord(value)) return value
   return typeof value.json === 'string' ? JSON.parse(value.json) : undefined

@@ -2,8 +2,8 @@ import type { Answers } from '../../shared/site/kivoAI.ts'
 import type { Crossing, PageMember } from './world.ts'
 
 /**
- * The words in which the families of `KivoAI` are written down: what a function of the page sends, and what a listener
- * is given. An argument crosses as JSON does unless another way is named for it, and only as many cross as `payload` takes.
+ * The functions that describe the members of `KivoAI`: what a function of the page sends, and what a listener gets. As
+ * many arguments are passed as `payload` has parameters, as `json` unless another way is given.
  */
 
 type Payload = (...args: unknown[]) => unknown
@@ -13,7 +13,7 @@ export interface Request<Answer = unknown> extends Omit<PageMember, 'member'> {
   readonly channel: string
   readonly payload: Payload
   readonly gives: 'value' | 'nothing' | 'reply'
-  /** Never there: by it the compiler holds a member to what its channel answers. */
+  /** Never set. It lets the compiler compare a member with the response type of its channel. */
   readonly answer?: Answer
 }
 
@@ -25,14 +25,14 @@ interface Telling extends Omit<PageMember, 'member'> {
 
 interface Local extends Omit<PageMember, 'member'> {
   readonly way: 'tell'
-  /** Answers the page at once. */
+  /** Returns the result to the page immediately, without the main process. */
   readonly run: (...args: unknown[]) => string | undefined
 }
 
 interface Hearing extends Omit<PageMember, 'member'> {
   readonly way: 'hear' | 'hearSilently' | 'follow'
   readonly channel: string
-  /** What the listeners are called with, or nothing for a message of the wrong form. */
+  /** Returns the listeners' arguments, or undefined for an invalid message. */
   readonly read: (message: unknown) => readonly unknown[] | undefined
 }
 
@@ -43,7 +43,7 @@ export interface Family {
   readonly [name: string]: string | number | boolean | readonly string[] | Member | Family
 }
 
-/** What must be written down for a family of `KivoAI`: each of its members, with the channel that gives its answer. */
+/** The description of an API. The compiler requires every member, and a channel with the right response type. */
 export type FamilyOf<Api> = Family & {
   readonly [Name in keyof Api]: NonNullable<Api[Name]> extends (...args: never[]) => Promise<infer Answer>
     ? Request<Answer>
@@ -60,7 +60,7 @@ function takes(payload: Payload, ways: readonly Crossing[]): readonly Crossing[]
   return Array.from({ length: payload.length }, (_, at) => ways[at] ?? 'json')
 }
 
-/** A request that resolves with the value of the answer. */
+/** Describes a request that resolves with the value of its response. */
 export function ask<Channel extends keyof Answers>(
   channel: Channel,
   payload: Payload = nothing,
@@ -73,12 +73,12 @@ type NothingAnswered = {
   [Channel in keyof Answers]: Answers[Channel] extends undefined ? Channel : never
 }[keyof Answers]
 
-/** A request that resolves with nothing. */
+/** Describes a request that resolves without a value. */
 export function order(channel: NothingAnswered, payload: Payload = nothing, ...ways: Crossing[]): Request<undefined> {
   return { ...ask(channel, payload, ...ways), gives: 'nothing' }
 }
 
-/** A message that nobody answers. */
+/** Describes a message that gets no response. */
 export function tell(channel: string, payload: Payload = nothing, ...ways: Crossing[]): Telling {
   return { way: 'tell', takes: takes(payload, ways), channel, payload }
 }
@@ -87,22 +87,22 @@ export function local(run: Local['run'], ...ways: Crossing[]): Local {
   return { way: 'tell', takes: takes(run, ways), run }
 }
 
-/** Listeners whose errors reach the page's own error reports. */
+/** Describes listeners whose errors appear in the page's own error reports. */
 export function hear(channel: string, read: Hearing['read']): Hearing {
   return { way: 'hear', takes: [], channel, read }
 }
 
-/** Listeners whose errors nobody sees. */
+/** Describes listeners whose errors are ignored. */
 export function hearSilently(channel: string, read: Hearing['read']): Hearing {
   return { ...hear(channel, read), way: 'hearSilently' }
 }
 
-/** As `hearSilently`, for listeners that stay: whatever is no function is passed over. */
+/** Describes listeners that can't be removed. Their errors are ignored, and so are arguments that are not functions. */
 export function follow(channel: string, read: Hearing['read']): Hearing {
   return { ...hear(channel, read), way: 'follow' }
 }
 
-/** The text, cut, or "" for any other value. */
+/** Returns the text, cut to `max` characters, or "" for any other value. */
 export function textOr(value: unknown, max = Number.POSITIVE_INFINITY): string {
   return typeof value === 'string' ? value.slice(0, max) : ''
 }

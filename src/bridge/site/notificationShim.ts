@@ -6,8 +6,9 @@ interface AppNotifications {
 }
 
 /**
- * Makes the page's notifications the application's, so that its switch holds for them and a click finds the right page.
- * Runs as text in the page's own world, so it refers to nothing outside itself.
+ * Replaces the page's `Notification` so that the application shows its notifications: the person's setting applies to
+ * them, and a click opens the right page. The function is sent to the page's world as source text, so it can't refer to
+ * anything outside itself.
  */
 export function replaceNotifications(): void {
   const MARK = '__kivoaiNotificationShim'
@@ -15,7 +16,7 @@ export function replaceNotifications(): void {
   if (!app || MARK in globalThis) return
   Object.defineProperty(globalThis, MARK, { value: true })
   const { notify, closeNotification, permission, onEvent } = app
-  // The page may put something else under these names later.
+  // Stored now, because the page may replace these globals later.
   const { Event: PageEvent, Promise: PagePromise, String: toText, setTimeout: later } = globalThis
   const { apply } = Reflect
   const { isArray } = Array
@@ -23,7 +24,7 @@ export function replaceNotifications(): void {
 
   type Name = 'click' | 'close' | 'show' | 'error'
   const names: readonly Name[] = ['click', 'close', 'show', 'error']
-  /** Those on screen, by their id. */
+  /** The notifications on the screen, by their id. */
   const live: Record<string, KivoNotification> = Object.create(null)
 
   const asText = (value: unknown) => (value === undefined || value === null ? '' : toText(value))
@@ -70,7 +71,7 @@ export function replaceNotifications(): void {
     onclose: unknown = null
     onshow: unknown = null
     onerror: unknown = null
-    /** Empty when nothing of it is on screen. */
+    /** Empty when the notification is not on the screen. */
     #id: string
 
     constructor(title?: unknown, options?: unknown) {
@@ -90,7 +91,7 @@ export function replaceNotifications(): void {
       this.requireInteraction = given.requireInteraction === true
       this.timestamp = typeof given.timestamp === 'number' ? given.timestamp : now()
 
-      // Before any listener of the page, so that the handler property is called first.
+      // Added before any listener of the page, so that the handler property is called first.
       for (let at = 0; at < names.length; at++) this.#listen(names[at] as Name)
 
       const { url } = asRecord(this.data)

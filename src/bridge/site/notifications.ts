@@ -14,7 +14,7 @@ function newId(): string {
   }
 }
 
-/** What stands behind the page's notifications: the application shows them, unless the person switched them off. */
+/** Returns the functions behind the page's notifications. The application shows them unless they are turned off. */
 export function notificationFamily(switchedOn: boolean, line: Line): Family {
   let isOn = switchedOn
   line.on(SITE.settings, (_event, settings) => {

@@ -2,7 +2,7 @@ import { SITE } from '../../shared/channels.ts'
 import type { Line } from './host.ts'
 
 const MAX_LANG = 35
-/** Time for a splash screen to appear after the load. */
+/** How long after the load event a splash screen may appear. */
 const LOAD_READY_MS = 150
 
 function modeOf({ classList }: Element): 'dark' | 'light' | 'other' {
@@ -10,7 +10,7 @@ function modeOf({ classList }: Element): 'dark' | 'light' | 'other' {
   return classList.contains('light') ? 'light' : 'other'
 }
 
-/** Tells the application the page's colours and language, and when its first screen stands. */
+/** Reports the page's colours and language to the main process, and when its first screen is visible. */
 export function watchPage(line: Pick<Line, 'send'>): void {
   let theme = ''
   let lang = ''
@@ -36,7 +36,7 @@ export function watchPage(line: Pick<Line, 'send'>): void {
   function reportReady(source: 'splash' | 'load'): void {
     if (isReady) return
     isReady = true
-    // The first frame may still be the one before.
+    // The first frame may still show the previous content.
     requestAnimationFrame(() => requestAnimationFrame(() => line.send(SITE.ready, { source })))
   }
 

@@ -46,7 +46,7 @@ function openFile(connId: unknown, path: unknown, options: unknown) {
   }
 }
 
-/** The panels that the application lays over the Code page. */
+/** The functions for the panels that the application shows over the Code page. */
 export const panelsFamily: FamilyOf<PanelsApi> = {
   version: PANELS_VERSION,
   mount: ask(CODE_PANELS_IPC.mount, mount, 'rect'),

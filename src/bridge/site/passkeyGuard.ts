@@ -1,7 +1,7 @@
 /**
- * Keeps the page from offering passkeys while the person types, which the application's windows cannot show. A sign-in
- * with a passkey that the person starts goes on as ever. Runs as text in the page's own world, so it refers to nothing
- * outside itself.
+ * Turns off the passkey suggestions in the page's fields, which the application's windows can't show. A sign-in with a
+ * passkey that the person starts still works. The function is sent to the page's world as source text, so it can't
+ * refer to anything outside itself.
  */
 export function guardPasskeys(): void {
   const MARK = '__kivoaiPasskeyGuard'
@@ -15,7 +15,7 @@ export function guardPasskeys(): void {
     try {
       defineProperty(owner, name, { value, writable: true, configurable: true })
     } catch {
-      // The page keeps what it has.
+      // The page keeps its own property when it can't be replaced.
     }
   }
 

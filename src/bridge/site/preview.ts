@@ -10,7 +10,7 @@ function readEvent(message: unknown) {
   return [message.previewId, message.event]
 }
 
-/** The previews that the application lays over the Code page. It passes everything on: their manager decides. */
+/** The functions for the previews that the application shows over the Code page. Their manager checks all arguments. */
 export const previewFamily: FamilyOf<PreviewApi> = {
   show: ask(PREVIEW_IPC.show, (options) => options),
   setBounds: tell(PREVIEW_IPC.setBounds, (previewId, bounds) => ({ previewId: textOr(previewId), bounds })),

@@ -17,7 +17,7 @@ const config: BridgeConfig = {
   notifications: true,
 }
 
-/** A page of its own JavaScript world with the globals in it, and what it sends. `run` evaluates there. */
+/** Creates the globals in a JavaScript world of their own and records what they send. `run` evaluates code there. */
 function openSite(changes: Partial<BridgeConfig> = {}, reply: unknown = { ok: true }, surface: Surface = 'main') {
   const sent: { channel: string; payload: unknown }[] = []
   const listeners = new Map<string, (event: unknown, payload: unknown) => void>()
@@ -35,7 +35,7 @@ function openSite(changes: Partial<BridgeConfig> = {}, reply: unknown = { ok: tr
   const host = makeHost(siteGlobals({ ...config, ...changes }, surface, line), line)
   host.listen(run(`(${openPage})`)(host.plan, host.callBridge))
   const push = (channel: string, payload?: unknown) => listeners.get(channel)?.({}, payload)
-  /** What one call sends, or the error that it throws at once. */
+  /** Returns what one call sends, or the error that it throws immediately. */
   const call = (code: string) => {
     sent.length = 0
     const error = run(`(() => { try { void KivoAI.${code} } catch (e) { return e.name + ': ' + e.message } })()`)

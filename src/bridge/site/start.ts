@@ -10,11 +10,11 @@ import { watchPage } from './pageWatch.ts'
 import { guardPasskeys } from './passkeyGuard.ts'
 import { openPage, type PushToPage } from './world.ts'
 
-/** At the side of a mouse. */
+/** The buttons on the side of a mouse. */
 const BACK_BUTTON = 3
 const FORWARD_BUTTON = 4
 
-/** Only the site's own page in the view itself is given anything; a file of the site that it keeps apart is not its page. */
+/** True for the site's own page in the main frame. A sandboxed file of the site has no origin, and gets nothing. */
 function isSitePage(allowed: readonly string[]): boolean {
   return process.isMainFrame === true && self.origin === location.origin && allowed.includes(location.origin)
 }
@@ -23,11 +23,11 @@ function runInPage(func: () => void): void {
   try {
     contextBridge.executeInMainWorld({ func })
   } catch {
-    // The page keeps what it has.
+    // The page keeps the browser's own behaviour.
   }
 }
 
-/** The quick window's events, and those of the application's menus, as events of the page's window. */
+/** Passes events of the quick window and of the application's menus on to the page, as events of its window. */
 function relayEvents(): void {
   ipcRenderer.on(DESKTOP_IPC.event, (_event, message: unknown) => {
     const type = isRecord(message) && DESKTOP_EVENTS.find((known) => known === message.type)
@@ -35,7 +35,7 @@ function relayEvents(): void {
   })
 }
 
-/** Escape hides the quick window, unless the page uses the key itself. */
+/** Hides the quick window on Escape, unless the page handles the key itself. */
 function watchEscape(): void {
   const onKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.isComposing || !event.isTrusted) return
@@ -46,7 +46,7 @@ function watchEscape(): void {
   window.addEventListener('keydown', onKey, { capture: true })
 }
 
-/** The browser would go back and forward by itself; the window does, and asks first where that would end the agent. */
+/** Stops the browser from going back or forward. The window does that, and first asks if it would end the agent. */
 function leaveHistoryToWindow(): void {
   const onRelease = (event: MouseEvent) => {
     if (event.button === BACK_BUTTON || event.button === FORWARD_BUTTON) event.preventDefault()
@@ -67,8 +67,8 @@ function start(config: BridgeConfig, surface: Surface): void {
 }
 
 /**
- * Gives the site's page what that window has for it. The script says itself which window it is in, for the arguments are
- * those of the process, and that may draw the pages of several windows.
+ * Creates the globals of the site's page. Each kind of window has its own script, which passes `surface`. The process's
+ * arguments can't contain it, because one process may render the pages of several windows.
  */
 export function startBridge(surface: Surface): void {
   const config = readBridgeConfig(process.argv)

@@ -1,34 +1,35 @@
 /**
- * The half of the bridge that lives in the page's own world. What the platform carries between two worlds loses the
- * identity of functions and the class of errors, so the page's functions, listeners and errors are made there, and only
- * texts, numbers and a few functions cross.
+ * The half of the bridge that runs in the page's own world. Functions lose their identity and errors their class when
+ * Electron passes them between worlds. The page's functions, listeners and errors are therefore created in its world,
+ * and only texts, numbers and a few functions are passed.
  */
 
 /**
- * How an argument leaves the page. `json` and `rect` are copies by way of JSON, and `rect` keeps the numbers that JSON
- * would lose; `message` is the JSON text of a plain record, or null; `text` and `number` are converted by the page's rules.
+ * How an argument is passed from the page to the bridge. `json` and `rect` are JSON copies, and `rect` keeps numbers
+ * such as NaN, which JSON loses. `message` is the JSON text of a plain object, or null. `text` and `number` are
+ * converted in the page's world.
  */
 export type Crossing = 'json' | 'rect' | 'message' | 'text' | 'number'
 
-/** An argument that is an object, on its way. */
+/** An object argument, as JSON text. */
 export interface Copied {
   readonly json: string | undefined
 }
 
-/** A member that is a function. The page knows it by its number. */
+/** A function of the page's API. The page's world refers to it by its number. */
 export interface PageMember {
   readonly member: number
   readonly way: 'ask' | 'tell' | 'hear' | 'hearSilently' | 'follow'
   readonly takes: readonly Crossing[]
 }
 
-/** An error to be thrown to the page. */
+/** An error that the page's world must throw. */
 export interface Fault {
   readonly name: 'TypeError' | 'RangeError'
   readonly message: string
 }
 
-/** Answers a request once: with the JSON text of its value, "" for none, or with the message of the refusal. */
+/** Settles a request once: with the JSON text of its value ("" for none), or with the message of its refusal. */
 export type Settle = (done: boolean, text: string) => void
 
 export type CallBridge = (
@@ -39,13 +40,14 @@ export type CallBridge = (
   settle: Settle | null,
 ) => string | Fault | undefined
 
-/** Calls a member's listeners; `args` is the JSON text of the list of their arguments. */
+/** Calls a member's listeners. `args` is the JSON text of an array with their arguments. */
 export type PushToPage = (member: number, args: string) => void
 
 /**
- * Gives the page its globals. It runs there as text before the page's first script, so it may refer to nothing outside
- * itself. What it needs later it takes now, and it calls no method through a prototype: a page that changes them changes
- * nothing here, and comes by nothing that it was not given.
+ * Defines the page's globals. The function is sent to the page's world as source text and runs there before the page's
+ * first script, so it can't refer to anything outside itself. It stores all built-ins that it needs at once and calls
+ * no method through a prototype. A page that replaces built-ins can therefore neither change its behaviour nor get hold
+ * of its objects.
  */
 export function openPage(plan: string, callBridge: CallBridge): PushToPage {
   const MAX_DEPTH = 64
@@ -63,7 +65,7 @@ export function openPage(plan: string, callBridge: CallBridge): PushToPage {
   const each = (listeners: Set<Listener>, act: (listener: Listener) => void) => apply(forEach, listeners, [act])
   const heard: Record<number, { listeners: Set<Listener>; silent: boolean }> = create(null)
 
-  /** Whether JSON would carry all of it. */
+  /** True when JSON can represent the whole value. */
   function isPlain(value: unknown, depth: number): boolean {
     if (depth > MAX_DEPTH) return false
     if (value === null || typeof value === 'string' || typeof value === 'boolean') return true
@@ -74,7 +76,7 @@ export function openPage(plan: string, callBridge: CallBridge): PushToPage {
       return true
     }
     const base = getPrototypeOf(value)
-    // A literal's base has no base of its own, whichever frame made it.
+    // The prototype of an object literal has no prototype itself, even when the object comes from another frame.
     if (base !== null && getPrototypeOf(base) !== null) return false
     const names = keys(value)
     for (let at = 0; at < names.length; at++) {
@@ -169,7 +171,7 @@ export function openPage(plan: string, callBridge: CallBridge): PushToPage {
       try {
         apply(listener, undefined, args)
       } catch (error) {
-        // The page's own error reports must see it, and the other listeners must not suffer from it.
+        // Thrown later, so that the page's error reports see it and the other listeners still run.
         later(() => {
           throw error
         }, 0)
