@@ -40,7 +40,7 @@ export function sameActivity(a: KivoActivity | null, b: KivoActivity | null): bo
   return facts(a) === facts(b)
 }
 
-/** Returns what the title bar shows about the agents: where they wait for the person, or else where they work. */
+/** Returns what the title strip shows about the agents: where they wait for the person, or else where they work. */
 export function kivoIndicator(activity: KivoActivity | null, labels: KivoLabels): KivoIndicator {
   const waiting = (activity?.waiting ?? 0) > 0
   if (!activity || (!waiting && !((activity.working ?? 0) > 0))) return { state: '', text: '', title: '' }

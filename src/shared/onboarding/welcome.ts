@@ -2,7 +2,7 @@ import { isRecord } from '../core/json.ts'
 import type { Lang } from '../texts/language.ts'
 import type { Palette } from '../windows/palette.ts'
 
-/** What the welcome assistant and its page tell each other. */
+/** The messages between the welcome assistant and its page. */
 
 export const STEP_IDS = ['account', 'kivoCli', 'kivoLink', 'git', 'shortcuts', 'startup'] as const
 export type StepId = (typeof STEP_IDS)[number]
@@ -40,14 +40,14 @@ const ACTION_IDS = [
 ] as const
 export type ActionId = (typeof ACTION_IDS)[number]
 
-/** The assistant pushes; the page tells. Nothing is ever answered. */
+/** The channels of the welcome page. No message gets a reply. */
 export const WELCOME_IPC = {
   state: 'kivoai-welcome:state',
   ready: 'kivoai-welcome:ready',
   request: 'kivoai-welcome:request',
 } as const
 
-/** The page's name among the application's own. */
+/** The page's name among the application's own pages. */
 export const WELCOME_PAGE = 'welcome'
 
 export interface StepAction {
@@ -56,7 +56,7 @@ export interface StepAction {
   readonly primary?: true
 }
 
-/** A switch: its change is the action called after it, with "On" or "Off". */
+/** A switch. The names of its two actions are `action` followed by "On" or "Off". */
 export interface StepToggle {
   readonly action: 'startup' | 'startHidden' | 'clipboard' | 'dictate'
   readonly label: string
@@ -70,13 +70,13 @@ export interface GestureView {
   readonly label: string
   readonly keys: readonly string[]
   readonly done: boolean
-  /** The one to do next. */
+  /** True for the shortcut that the person should try next. */
   readonly current: boolean
-  /** It has no shortcut. */
+  /** True when the shortcut is off. */
   readonly off?: true
 }
 
-/** A line, with a detail for whoever points at it. */
+/** A line of text, with an optional tooltip. */
 export type Fact = string | { readonly text: string; readonly hint: string }
 
 export interface StepView {
@@ -88,11 +88,11 @@ export interface StepView {
   readonly actions: readonly StepAction[]
   readonly note?: string
   readonly error?: string
-  /** No fact stands for the state of the step. */
+  /** True when the first line doesn't describe the state of the step. */
   readonly factsPlain?: true
   readonly gestures?: readonly GestureView[]
   readonly toggles?: readonly StepToggle[]
-  /** What the person types in a terminal. */
+  /** The command that the person enters in a terminal. */
   readonly command?: string
 }
 
@@ -117,7 +117,7 @@ export type WelcomeLabel =
   | 'gestureOff'
   | 'footnote'
 
-/** All that the page draws. */
+/** Everything that the page draws. */
 export interface WelcomeState {
   readonly kind: 'welcome'
   readonly lang: Lang

@@ -22,7 +22,7 @@ test('a request for the quick window is complete, clean and holds nothing unknow
       { text: ' a\x07b ', withCapture: true },
       { ...plain, text: 'ab', withCapture: true },
     ],
-    // Cut first, then trimmed.
+    // The text is cut before it is trimmed.
     [{ text: `  ${'x'.repeat(100_000)}` }, { ...plain, text: 'x'.repeat(99_998) }],
     [{ text: 'a', more: undefined }, undefined],
     [{ text: 7 }, undefined],

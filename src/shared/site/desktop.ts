@@ -1,15 +1,15 @@
 import { CONTROL_CHARS, clamp, isFiniteNumber, readMembers, readOnlyMembers } from '../core/payload.ts'
 
 /**
- * Readers of the site's desktop requests, which refuse any member that they don't know, and the geometry and names of
- * captures and of the quick window.
+ * Reads the site's requests for desktop features, and computes sizes, places and file names for captures and the quick
+ * window. A request with an unknown member is refused.
  */
 
 export const MAX_PENDING_TEXT = 100_000
 const LAST_WORDS = 40
-/** The longest side of a picture handed to a page, in pixels. */
+/** The longest side of an image that a page receives, in pixels. */
 export const MAX_CAPTURE_SIDE = 2560
-/** The largest encoded picture handed to a page. */
+/** The largest encoded image that a page receives, in bytes. */
 export const MAX_CAPTURE_BYTES = 8 * 1024 * 1024
 
 export interface Size {
@@ -23,7 +23,7 @@ export interface Rect extends Size {
 }
 
 export interface QuickOpenRequest {
-  /** Never empty. */
+  /** Missing instead of empty. */
   readonly text?: string
   readonly withClipboard: boolean
   readonly withCapture: boolean
@@ -41,16 +41,16 @@ export type CaptureMode = 'region' | 'window' | 'screen'
 
 export interface CaptureOptions {
   readonly mode: CaptureMode
-  /** The page also takes the text of the picture alone. */
+  /** True when the page also accepts the image's text alone. */
   readonly text: boolean
 }
 
-/** The rule for text that waits for the quick window. Cut before the trim, unlike the site's basic channels. */
+/** Cleans text for the quick window. It is cut before it is trimmed, unlike in `siteReaders.ts`. */
 export function cleanText(text: string): string {
   return text.replace(CONTROL_CHARS, '').slice(0, MAX_PENDING_TEXT).trim()
 }
 
-/** The last words that `cleanText` keeps of a text whose end it leaves out. */
+/** Returns the last words that `cleanText` keeps when it cuts a text, or undefined when the whole text fits. */
 export function lastWordsKept(text: string): string | undefined {
   if (text.replace(CONTROL_CHARS, '').trimEnd().length <= MAX_PENDING_TEXT) return undefined
   return cleanText(text).slice(-LAST_WORDS).replace(/\s+/g, ' ').trim()
@@ -94,7 +94,7 @@ export function readCaptureOptions(payload: unknown): CaptureOptions | undefined
   return { mode, text: text === true }
 }
 
-/** A picture's size in whole pixels, its longer side brought down to `max`. */
+/** Returns an image size in whole pixels, scaled down so that the longer side is at most `max`. */
 export function fitWithin(width: number, height: number, max = MAX_CAPTURE_SIDE): Size {
   const whole = (side: number) => Math.max(1, Math.round(side))
   const longer = Math.max(whole(width), whole(height))
@@ -103,7 +103,7 @@ export function fitWithin(width: number, height: number, max = MAX_CAPTURE_SIDE)
   return { width: whole(whole(width) * scale), height: whole(whole(height) * scale) }
 }
 
-/** The pixels of a screen's picture under a selection drawn on that screen, in whatever direction. */
+/** Converts a selection on a screen into pixels of the screen's image. The selection may be drawn in any direction. */
 export function selectionToPixels(selection: unknown, screenSize: Size, imageSize: Size): Rect | undefined {
   const members = readMembers(selection)
   if (!members) return undefined
@@ -121,7 +121,7 @@ export function selectionToPixels(selection: unknown, screenSize: Size, imageSiz
   return { x: left, y: top, width: right - left, height: bottom - top }
 }
 
-/** Where the quick window opens: its last place while enough of it is on a screen, else near the top of `target`. */
+/** Returns where the quick window opens: at its last place if it is visible enough, else near the top of `target`. */
 export function placeQuickWindow(
   saved: Rect | null | undefined,
   workAreas: readonly Rect[],
@@ -145,7 +145,7 @@ function isReachable(window: Rect, area: Rect): boolean {
   return across >= 120 && down >= 80
 }
 
-/** The name of a picture's file, from a label such as "Capture {date}". */
+/** Returns an image's file name, built from a label such as "Capture {date}". */
 export function captureFileName(label: string, date: Date): string {
   return `${captureTextName(label, date)}.png`
 }

@@ -13,12 +13,9 @@ import type { TitleAction } from '../windows/titleBar.ts'
 import type { CaptureOptions, KivoBotState, QuickOpenRequest, Rect } from './desktop.ts'
 import type { RUNTIME_NAME } from './siteBridge.ts'
 
-/**
- * `KivoAI`, the object that the application gives to the site's pages, and the answers behind it. The main process is held
- * to these answers, and the site reads them.
- */
+/** The types of `KivoAI`, the object that the site's pages get, and of the main process's replies. */
 
-/** What a page learns of the agent and of the account it works for. */
+/** What a page knows about the installed agent and its account. */
 export type CodeStatus =
   | { installed: false; signedIn: false }
   | { installed: true; signedIn: false; updateRequired: false }
@@ -32,7 +29,7 @@ export type CodeStatus =
       cliStatus?: string
     }
 
-/** A connection to an agent, or to a folder that waits for the person's trust. */
+/** A connection to an agent. `trusted` is false while the folder waits for the person's trust and no agent runs. */
 interface StartedConnection {
   connId: string
   trusted?: false
@@ -45,7 +42,7 @@ export interface CapturedImage {
   readonly width: number
   readonly height: number
 }
-/** A picture without its size. */
+/** An image without its size. */
 export type PictureFile = Pick<CapturedImage, 'name' | 'type' | 'dataBase64'>
 interface CapturedText {
   readonly name: string
@@ -54,7 +51,7 @@ interface CapturedText {
 }
 export type CaptureAttachment = CapturedImage | CapturedText
 
-/** A file that goes along with a message. */
+/** A file that is attached to a message. */
 export interface AttachedFile {
   readonly name: string
   readonly type: string
@@ -62,16 +59,16 @@ export interface AttachedFile {
   readonly size: number
 }
 
-/** What waits for the page of the quick window. */
+/** The content that waits for the quick window's page. */
 export interface QuickPending {
-  /** The system handed it over. */
+  /** Set when the system handed the content over. */
   readonly source?: 'files' | 'clipboard'
   readonly files?: readonly AttachedFile[]
-  /** Copied text to attach. */
+  /** Copied text that becomes an attachment. */
   readonly attachText?: string
-  /** Why something was not taken, each reason once. */
+  /** The reasons why files were refused, each one once. */
   readonly refused?: readonly IntakeRefusal[]
-  /** For the field in which the person writes. */
+  /** Text for the input field. */
   readonly text?: string
   readonly dictate?: boolean
   readonly capture?: PictureFile
@@ -82,7 +79,7 @@ interface AppInfo {
   appVersion: string
   platform: 'windows' | 'macos' | 'linux'
   [RUNTIME_NAME]: string
-  /** The version of an update that the person was told of. */
+  /** The version of an update that was already announced to the person. */
   updateReady: string | null
 }
 
@@ -92,9 +89,9 @@ interface UpdateStatus {
   message: string
 }
 
-/** The value of each request, by its channel; `undefined` where the page gets none. */
+/** The value in the reply to each request, by channel. `undefined` means that the page gets no value. */
 export interface Answers {
-  /** The one answer that comes without an envelope. */
+  /** The only reply that is not wrapped in a `BridgeReply`. */
   [SITE.authSession]: AuthOutcome
 
   [CODE_IPC.status]: CodeStatus
@@ -162,18 +159,18 @@ export interface Answers {
 }
 
 type Ask<Channel extends keyof Answers, Args extends unknown[] = []> = (...args: Args) => Promise<Answers[Channel]>
-/** Registers a listener, and gives what takes it away again. */
+/** Registers a listener and returns a function that removes it. */
 type Listen<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
 
-/** The agents of this computer, for the site's Code page. */
+/** The agents on this computer, for the site's Code page. */
 export interface CodeApi {
   readonly version: number
-  /** The application asks the person itself, and the page shows no question of its own: */
+  /** The flags from here to `confirmsCodeSettings`: the application asks the person, so the page must not. */
   readonly approvalsInApp: true
   readonly confirmsSessionDelete: true
   readonly announcesQuestions: true
   readonly confirmsCodeSettings: true
-  /** What it can do beyond the first version: */
+  /** The flags from here to `sharesRemote` announce features that the first version of this object didn't have. */
   readonly followsWorkspace: true
   readonly trustsFolders: true
   readonly forgetsFolders: true
@@ -216,7 +213,7 @@ export interface CodeApi {
   readonly panels: PanelsApi
 }
 
-/** Previews that the application lays over the Code page. */
+/** The previews that the application shows on top of the Code page. */
 export interface PreviewApi {
   show: Ask<typeof PREVIEW_IPC.show, [options: { connId: string; target: unknown; bounds: Rect }]>
   setBounds(previewId: string, bounds: Rect): void
@@ -234,7 +231,7 @@ export interface PreviewApi {
 
 type PanelPlace = Rect & { readonly radius?: number }
 
-/** Code panels that the application lays over the Code page. */
+/** The code panels that the application shows on top of the Code page. */
 export interface PanelsApi {
   readonly version: number
   mount: Ask<
@@ -254,14 +251,14 @@ export interface PanelsApi {
   onEvent: Listen<[event: JsonRecord & { type: string }]>
 }
 
-/** The computer, and the application itself. */
+/** The features of the computer and of the application itself. */
 export interface DesktopApi {
   readonly version: number
   readonly surface: 'main' | 'quick'
   capture: Ask<typeof DESKTOP_IPC.capture, [options?: Partial<CaptureOptions>]>
   readonly meeting: {
     setRecording: Ask<typeof DESKTOP_IPC.meetingSetRecording, [recording: boolean]>
-    /** On Windows only. */
+    /** Exists only on Windows. */
     systemAudio?: Ask<typeof DESKTOP_IPC.meetingSystemAudio>
   }
   readonly quick: {
@@ -290,7 +287,7 @@ export interface DesktopApi {
     pcPair: Ask<typeof DESKTOP_IPC.kivoBotPcPair>
     pcUnlink: Ask<typeof DESKTOP_IPC.kivoBotPcUnlink>
   }
-  /** In main windows only. */
+  /** Exists only in main windows. */
   readonly titleBar?: {
     readonly version: number
     set(declaration: object | null): void

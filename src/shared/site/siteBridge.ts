@@ -1,6 +1,6 @@
 import { isRecord } from '../core/json.ts'
 
-/** What the site's bridge script is started with, and what it tells the site about itself. */
+/** The configuration of the site's bridge script, and the versions and features that the script reports to the site. */
 
 export const BRIDGE_VERSION = '1.0'
 export const BRIDGE_CAPABILITIES = [
@@ -16,34 +16,34 @@ export const TITLE_BAR_VERSION = 1
 export const CODE_BRIDGE_VERSION = 1
 
 /**
- * The desktop runtime as the site knows it: the `shell` of `KivoAI`, and in the answer to `DESKTOP_IPC.info` the key
- * under which the runtime's version stands.
+ * The name under which the site knows the desktop runtime. It is the value of `KivoAI.shell`, and in the reply to
+ * `DESKTOP_IPC.info` the key of the runtime's version.
  */
 export const RUNTIME_NAME = 'electron'
 
-/** The window that a page of the site is in. */
+/** The kind of window that shows the site's page. */
 export type Surface = 'main' | 'quick'
 
-/** The same for all pages of the site. */
+/** The configuration of the bridge script. It is the same for all pages of the site. */
 export interface BridgeConfig {
   /** The origins that count as the site. */
   readonly allowed: readonly string[]
   readonly os: string
   readonly appVersion: string
-  /** The setting as it is when the view is made; the page is told of later changes. */
+  /** The setting at the time when the view is created. Later changes are sent to the page. */
   readonly notifications: boolean
 }
 
 const SWITCH = '--kivoai-bridge='
 
-/** The start argument of every view that shows the site. */
+/** Returns the start argument for every view that shows the site. */
 export function bridgeArgument(config: BridgeConfig): string {
   const bytes = new TextEncoder().encode(JSON.stringify(config))
   const text = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
   return SWITCH + text.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
 }
 
-/** Nothing unless the view was started with a sound configuration. */
+/** Returns the configuration from the start arguments, or undefined when it is missing or invalid. */
 export function readBridgeConfig(args: readonly string[]): BridgeConfig | undefined {
   const argument = args.find((arg) => arg.startsWith(SWITCH))
   if (argument === undefined) return undefined

@@ -1,8 +1,8 @@
 import { CONTROL_CHARS, clamp, isFiniteNumber, readMembers, toNumber } from '../core/payload.ts'
 
 /**
- * Readers of what site pages and the application's own pages send on their basic channels. Each gives a clean value
- * or nothing, and passes over members that it doesn't know.
+ * Reads the messages that the site's pages and the application's own pages send on the basic channels. Each reader
+ * returns a clean value or undefined. Unknown members are ignored.
  */
 
 const MAX_ADDRESS_LENGTH = 4096
@@ -21,12 +21,12 @@ export interface NotifyPayload {
 }
 
 export interface SiteTheme {
-  /** `#rrggbb` in lower case. */
+  /** In the form `#rrggbb`, in lower case. */
   readonly color: string | null
   readonly mode: 'dark' | 'light' | 'other'
 }
 
-/** Cut after the trim, unlike the text rule of the desktop features. */
+/** Cleans a text from a page. It is trimmed before it is cut, unlike in `desktop.ts`. */
 export function cleanText(value: unknown, max: number): string {
   return typeof value === 'string' ? value.replace(CONTROL_CHARS, '').trim().slice(0, max) : ''
 }

@@ -1,21 +1,21 @@
 import { PROTOCOL } from '../config.ts'
 
 /**
- * The rules by which every address from outside is judged. An address that is not a text is refused; no rule throws.
+ * Checks every URL that comes from outside the application. Any value that is not a text is refused without an error.
  */
 
 export const MAX_URL_LENGTH = 4096
 const MAX_PATH_LENGTH = 2048
-/** The longest link of the application's own scheme. */
+/** The limit for a link with the application's own scheme, in characters. */
 export const MAX_LINK_LENGTH = 512
 
-/** The parser drops or rewrites these without a word, so they are looked for before it reads an address. */
+/** `URL.parse` silently drops or changes these characters, so they are searched in the raw text. */
 export const UNSAFE_CHARS = /[\0-\x20\x7f\\]/
 
-/** The only schemes ever handed to the system. */
+/** The only schemes that may be passed to the operating system. */
 const EXTERNAL_PROTOCOLS: readonly string[] = ['https:', 'http:', 'mailto:']
 
-/** First segments of what the site's server answers itself; a main window never shows them as a page. */
+/** The first path segments that the site's server answers itself. A main window never shows these as a page. */
 const SERVER_PATH: ReadonlySet<string> = new Set([
   'api',
   'oauth',
@@ -38,7 +38,7 @@ export function parse(raw: unknown): URL | undefined {
   return URL.parse(raw) ?? undefined
 }
 
-/** The web address without a user name, which could pass for a host. */
+/** Parses a web URL. One with a user name is refused, because the name could be mistaken for the host. */
 function parseWeb(raw: unknown): URL | undefined {
   const url = parse(raw)
   return url && isWeb(url) && !hasUser(url) ? url : undefined
@@ -47,7 +47,7 @@ function parseWeb(raw: unknown): URL | undefined {
 const isWeb = (url: URL) => url.protocol === 'https:' || url.protocol === 'http:'
 const hasUser = (url: URL) => url.username !== '' || url.password !== ''
 
-/** A path that begins with `//` would name a host to a page that follows it, so `/.` goes before it and changes nothing. */
+/** Returns path, query and fragment. `/.` is put before a leading `//`, which a page would read as a host. */
 function pathOf({ pathname, search, hash }: URL): string {
   return (pathname.startsWith('//') ? '/.' : '') + pathname + search + hash
 }
@@ -61,7 +61,7 @@ export function isAppUrl(raw: unknown, allowedOrigins: readonly string[]): boole
   return origin !== undefined && allowedOrigins.includes(origin)
 }
 
-/** The normalised address when it may be handed to the system's browser or mail program. */
+/** Returns the normalised URL when it may be opened in the system's browser or mail program. */
 export function externalUrl(raw: unknown): string | undefined {
   const url = parse(raw)
   if (!url || !EXTERNAL_PROTOCOLS.includes(url.protocol)) return undefined
@@ -74,8 +74,8 @@ export function classifyNavigation(raw: unknown, allowedOrigins: readonly string
 }
 
 /**
- * Judges the path as a server reads it: escapes undone, slashes merged, dot segments resolved. So `/x%2F..%2Fapi`
- * doesn't pass for a page.
+ * Returns true when the server would answer this path itself. Escapes, double slashes and dot segments are resolved
+ * first, so that `/x%2F..%2Fapi` isn't mistaken for a page.
  */
 function isServerPath(path: string): boolean {
   const plain = path.replace(/%([2-7][0-9a-f])/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)))
@@ -87,11 +87,11 @@ function isServerPath(path: string): boolean {
   return SERVER_PATH.has(segments[0] ?? '')
 }
 
-/** The path, query and fragment of a page that a main window may show, from an address or a path. */
+/** Returns path, query and fragment of a page that a main window may show. Accepts a full URL or a path. */
 export function appPath(raw: unknown, origin: string): string | undefined {
   if (typeof raw !== 'string' || raw === '' || raw.length > MAX_PATH_LENGTH || UNSAFE_CHARS.test(raw)) return undefined
   const url = URL.parse(raw, origin)
-  // A `blob:` address has the origin of the page that made it, but no path of the site.
+  // A `blob:` URL has the origin of the page that created it, but its path is not one of the site.
   if (!url || !isWeb(url) || url.origin !== origin || hasUser(url) || isServerPath(url.pathname)) return undefined
   return pathOf(url)
 }
@@ -101,7 +101,7 @@ type WindowOpenDecision =
   | { readonly kind: 'navigate'; readonly path: string }
   | { readonly kind: 'viewer' | 'external'; readonly url: string }
 
-/** What becomes of a window that a site page asks to open. */
+/** Decides what happens when a site page opens a new window. */
 export function windowOpenDecision(
   raw: unknown,
   origin: string,
@@ -116,10 +116,10 @@ export function windowOpenDecision(
   return url ? { kind: 'external', url } : { kind: 'deny' }
 }
 
-/** The port on this computer to which the agent's sign-in page will return. */
+/** Returns the port on this computer to which the agent's sign-in page will redirect. */
 export function loopbackCallbackPort(authorizeUrl: unknown): number | undefined {
   const callback = parseWeb(parse(authorizeUrl)?.searchParams.get('redirect_uri'))
-  // An empty query or fragment leaves `search` and `hash` empty, so the marks themselves are looked for.
+  // An empty query or fragment leaves `search` and `hash` empty, so "?" and "#" are searched in the URL.
   if (!callback || /[?#]/.test(callback.href)) return undefined
   const port = Number(callback.port)
   return port >= 1024 && isLoopbackCallback(callback.href, port) ? port : undefined
@@ -130,7 +130,7 @@ export function isLoopbackCallback(raw: unknown, port: number): boolean {
   return url?.origin === `http://127.0.0.1:${port}` && url.pathname === '/callback'
 }
 
-/** Whether an external sign-in may open this address: always one outside the site and its subdomains. */
+/** Returns true when a sign-in in the browser may open this URL. URLs of the site and its subdomains are refused. */
 export function authSessionUrlAllowed(raw: unknown, allowedOrigins: readonly string[]): boolean {
   const url = parseWeb(raw)
   if (url?.protocol !== 'https:') return false
@@ -142,7 +142,7 @@ export function authSessionUrlAllowed(raw: unknown, allowedOrigins: readonly str
   })
 }
 
-/** The link by which the browser comes back after an external sign-in. */
+/** Returns true for the link that brings the person back after a sign-in in the browser. */
 export function isRelayReturnUrl(link: unknown): boolean {
   return typeof link === 'string' && link.length <= MAX_LINK_LENGTH && RELAY_RETURN.test(link.trim())
 }

@@ -4,7 +4,7 @@ import { test } from 'node:test'
 import packageFile from '../../../package.json' with { type: 'json' }
 import { buildUserAgent } from './userAgent.ts'
 
-/** What the platform calls the application in a user agent of its own accord. */
+/** The name that Electron puts into the user agent by default. */
 const NAME = packageFile.productName.replaceAll(' ', '')
 
 test('the user agent names the browser and the application, each once', () => {

@@ -43,11 +43,11 @@ test('a work lives as long as some page follows it, and is what the page that kn
   assert.deepEqual(board.summary(), { answers: 0, research: 1, media: 1, call: false, total: 2 })
   assert.equal(board.oldestStart, 1000)
 
-  // What it was known to be, it stays, also for the page that saw only an answer.
+  // The known kind stays, even when the only page left reports an answer.
   board.forget(3, 2500)
   assert.deepEqual(board.update(2, [], 3000), [{ id: 'b', kind: 'video', durationMs: 1000 }])
   assert.equal(board.summary().research, 1)
-  // A clock that was set back makes no work shorter than nothing.
+  // A clock that was set back doesn't lead to a negative duration.
   assert.deepEqual(board.update(1, [work('c')], 500), [{ id: 'a', kind: 'research', durationMs: 0 }])
 
   board.forget(1, 9000)

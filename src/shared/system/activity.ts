@@ -3,14 +3,14 @@ import { isRecord } from '../core/json.ts'
 import type { Lang } from '../texts/language.ts'
 import { t } from '../texts/messages.ts'
 
-/** What the site works on while nobody looks, and what the application shows of it. */
+/** The tasks that the site works on in the background, and what the application shows about them. */
 
 const ACTIVITY_KINDS = ['answer', 'research', 'image', 'video', 'call'] as const
 export type ActivityKind = (typeof ACTIVITY_KINDS)[number]
 
 const MAX_ACTIVITY_ITEMS = 20
 
-/** The shortest work whose end is news. A call ends because the person wants it to. */
+/** How long a task must have run before its end is notified. A call never is, because the person ends it themselves. */
 const FINISH_NOTICE_AFTER_MS: Readonly<Record<ActivityKind, number>> = {
   answer: 15_000,
   research: 5000,
@@ -22,7 +22,7 @@ const FINISH_NOTICE_AFTER_MS: Readonly<Record<ActivityKind, number>> = {
 const UPDATE_QUIET_MS = 20_000
 const UPDATE_MAX_WAIT_MS = 2 * 3_600_000
 
-/** A work that a page follows, under the id of its conversation. */
+/** A task that a page reports. Its id is the id of the conversation. */
 export interface ActivityItem {
   readonly id: string
   readonly kind: ActivityKind
@@ -35,7 +35,7 @@ export interface FinishedWork extends ActivityItem {
 interface ActivitySummary {
   readonly answers: number
   readonly research: number
-  /** Images and videos. */
+  /** The number of images and videos. */
   readonly media: number
   readonly call: boolean
   readonly total: number
@@ -48,7 +48,7 @@ function readItem(entry: unknown): ActivityItem | undefined {
   return typeof id === 'string' && CHAT_ID.test(id) && kind ? { id, kind } : undefined
 }
 
-/** All that a page works on now. One bad entry makes the whole list worthless. */
+/** Reads the list of tasks that a page works on. One invalid entry refuses the whole list. */
 export function readActivity(payload: unknown): ActivityItem[] | undefined {
   if (!Array.isArray(payload) || payload.length > MAX_ACTIVITY_ITEMS) return undefined
   const items = new Map<string, ActivityItem>()
@@ -60,25 +60,25 @@ export function readActivity(payload: unknown): ActivityItem[] | undefined {
   return [...items.values()]
 }
 
-/** Everything that works now, whichever pages follow it. */
+/** Merges the tasks of all pages. Several pages may report the same task. */
 export class ActivityBoard {
-  /** What each page last reported, in the order in which they began to. */
+  /** The last list of each page, in the order of their first reports. */
   readonly #byOwner = new Map<number, readonly ActivityItem[]>()
   readonly #live = new Map<string, { kind: ActivityKind; readonly since: number }>()
 
-  /** Takes a page's new list, and answers with what no page works on any more. */
+  /** Stores a page's new list and returns the tasks that no page reports any more. */
   update(owner: number, items: readonly ActivityItem[], now: number): FinishedWork[] {
     this.#byOwner.set(owner, items)
     return this.#merge(now)
   }
 
-  /** The page is gone. Nobody says that its work is done, so it only ends. */
+  /** Removes a page that was closed. It did not report its tasks as finished, so no notification follows. */
   forget(owner: number, now: number): void {
     if (this.#byOwner.delete(owner)) this.#merge(now)
   }
 
   #merge(now: number): FinishedWork[] {
-    // A page may see no more than an answer where another knows what it is about.
+    // One page may report a task as an answer while another page knows its exact kind.
     const kinds = new Map<string, ActivityKind>()
     for (const { id, kind } of [...this.#byOwner.values()].flat()) {
       if ((kinds.get(id) ?? 'answer') === 'answer') kinds.set(id, kind)
@@ -123,7 +123,7 @@ export class ActivityBoard {
   }
 }
 
-/** What the tray says of it; nothing when nothing works. */
+/** Returns the tray's text about the running tasks, or null when there are none. */
 export function activityLine(lang: Lang, { answers, research, media, call }: ActivitySummary): string | null {
   if (call) return t(lang, 'activity.call')
   if (research > 0) return t(lang, 'activity.research')
@@ -132,13 +132,16 @@ export function activityLine(lang: Lang, { answers, research, media, call }: Act
   return answers === 1 ? t(lang, 'activity.answer1') : null
 }
 
-/** For the bar on a window's taskbar button, as the platform takes it. */
+/** The progress bar on a window's taskbar button, in Electron's format. */
 export interface ActivityProgress {
   readonly value: number
   readonly mode: 'none' | 'normal' | 'indeterminate'
 }
 
-/** Nobody knows when a work ends, so the bar slows down and never gets full. Windows has a bar without an end. */
+/**
+ * Returns the progress bar. It slows down and never fills, because the end of a task is unknown. Windows has an
+ * indeterminate bar for this.
+ */
 export function activityProgress(
   busy: boolean,
   oldestStart: number | undefined,
@@ -152,23 +155,23 @@ export function activityProgress(
   return { value: Math.min(0.9, Math.round(value * 100) / 100), mode: 'normal' }
 }
 
-/** Whether the person wants to hear of that end: it took long, and they look elsewhere. */
+/** Returns true when the person should be notified: the task took long, and they are not using the application. */
 export function shouldNotifyFinish({ kind, durationMs }: FinishedWork, appFocused: boolean): boolean {
   return !appFocused && durationMs >= FINISH_NOTICE_AFTER_MS[kind]
 }
 
 interface UpdateWait {
   readonly readyAt: number
-  /** When something was last seen to work. */
+  /** The time when a task was last seen running. */
   readonly lastBusyAt: number
   readonly busy: boolean
 }
 
-/** An update is offered once nothing has worked for a moment, or else when it has waited long enough. */
+/** Returns true when no task has run for a moment, or when the update has waited too long. */
 export function updateAnnounceDue({ readyAt, lastBusyAt, busy }: UpdateWait, now: number): boolean {
   if (now - readyAt >= UPDATE_MAX_WAIT_MS) return true
   return !busy && now - Math.max(readyAt, lastBusyAt) >= UPDATE_QUIET_MS
 }
 
-/** How much a state of remote control has to tell: the tray shows the one with the most, of all windows. */
+/** The priority of each remote control state. The tray shows the highest one of all windows. */
 export const trayRemoteRank = { '': 0, waiting: 1, reconnecting: 2, attached: 3, confirming: 4 } as const

@@ -1,6 +1,6 @@
 import { PREFERRED_EDITORS, type PreferredEditor } from '../core/settings.ts'
 
-/** The person's other programs that can open a folder: where they may lie, and how each is started. */
+/** The other programs that can open a folder: editors and terminals, with their possible locations and arguments. */
 
 type Environment = Readonly<Record<string, string | undefined>>
 
@@ -34,7 +34,7 @@ function editorPlaces(name: EditorName, platform: string, env: Environment, home
   return folders.map((folder) => `${folder}/${program}`)
 }
 
-/** Where an editor may lie, the likeliest place first. */
+/** Returns the paths where an editor may be installed, the most likely one first. */
 export function editorCandidates(platform: string, env: Environment, home: string): EditorCandidate[] {
   const names = PREFERRED_EDITORS.filter((name) => name !== 'auto')
   return names.flatMap((name) => editorPlaces(name, platform, env, home).map((file) => ({ name, file })))
@@ -42,7 +42,7 @@ export function editorCandidates(platform: string, env: Environment, home: strin
 
 export type TerminalKind = 'windows-terminal' | 'powershell' | 'terminal' | 'linux-terminal'
 
-/** What opens a terminal. Each is started in the folder; those that would not stay there are told it as well. */
+/** A command that opens a terminal. It runs in the folder and, where that is not enough, gets it as an argument. */
 interface TerminalCommand {
   readonly kind: TerminalKind
   readonly file: string
@@ -60,7 +60,7 @@ function windowsTerminals(dir: string, env: Environment): TerminalCommand[] {
     `${windowsFolder(env)}\\System32\\WindowsPowerShell\\v1.0\\powershell.exe`,
   ]
   const inShell = shells.map((file) => ({ kind: 'powershell', file, args: ['-NoExit', '-NoLogo'] }) as const)
-  // What follows a semicolon is a second command to Windows Terminal.
+  // Windows Terminal treats the text after a semicolon as a second command.
   if (!LOCALAPPDATA || dir.includes(';')) return inShell
   const file = `${LOCALAPPDATA}\\Microsoft\\WindowsApps\\wt.exe`
   return [{ kind: 'windows-terminal', file, args: ['-d', dir] }, ...inShell]
@@ -87,7 +87,7 @@ function terminals(platform: string, dir: string, env: Environment): TerminalCom
   }))
 }
 
-/** The terminal that this computer has, the most usual one first. */
+/** Returns the first terminal that is installed, in order of preference. */
 export function terminalCommand(
   platform: string,
   dir: string,
@@ -99,10 +99,10 @@ export function terminalCommand(
 
 type TrashOpener =
   | { readonly kind: 'path'; readonly path: string }
-  /** The first of these programs that starts. */
+  /** The commands are tried in order until one starts. */
   | { readonly kind: 'spawn'; readonly commands: readonly (readonly [file: string, ...args: string[]])[] }
 
-/** How the system's trash is shown. */
+/** Returns how to open the system's trash. */
 export function trashOpener(platform: string, env: Environment, home: string): TrashOpener {
   if (platform === 'darwin') return { kind: 'path', path: `${home}/.Trash` }
   if (platform === 'win32') {

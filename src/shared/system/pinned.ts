@@ -15,7 +15,7 @@ export interface PinnedChat {
 
 const UNSEEN = /[\0-\x1f\x7f-\x9f\u061c\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g
 
-/** A title as one short line, in which nothing is hidden. */
+/** Returns a title as one short line without hidden characters. */
 export function menuTitle(raw: string, max = MAX_PINNED_TITLE): string {
   const text = raw.replace(UNSEEN, ' ').replace(/\s+/g, ' ').trim()
   const letters = [...text]
@@ -27,7 +27,7 @@ export function menuTitle(raw: string, max = MAX_PINNED_TITLE): string {
         .trimEnd()}…`
 }
 
-/** The site's list, or nothing when any of it is not what it should be. */
+/** Reads the site's list of pinned chats. Returns undefined when any entry is invalid. */
 export function readPinned(raw: unknown): PinnedChat[] | undefined {
   if (!Array.isArray(raw) || raw.length > MAX_LISTED) return undefined
   const pinned: PinnedChat[] = []
@@ -46,7 +46,7 @@ export function samePinned(a: readonly PinnedChat[], b: readonly PinnedChat[]): 
   return a.length === b.length && a.every(({ id, title }, at) => b[at]?.id === id && b[at]?.title === title)
 }
 
-/** What the menus show for each chat; a title shows only when the person allowed it. */
+/** Returns the menu entries of the pinned chats. They show titles only if the person allowed it. */
 export function pinnedEntries(
   pinned: readonly PinnedChat[],
   showTitles: boolean,

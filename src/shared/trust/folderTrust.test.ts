@@ -112,7 +112,7 @@ test('a HEAD names a reference or an object', () => {
   assert.equal(headVerdict({ kind: 'unreadable' }), 'unknown')
 })
 
-/** A Windows disk that holds files with their text and folders without one. */
+/** A Windows disk. A value is a file's text, and `undefined` marks a folder. */
 function windowsDisk(files: Record<string, string | undefined>): TrustProbe {
   return {
     isFile: (path) => files[path] !== undefined,

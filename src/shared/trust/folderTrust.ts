@@ -6,28 +6,28 @@ export const TRUST_FILE = 'code-trust.json'
 export const MAX_TRUSTED = 500
 const MAX_PATH = 4096
 
-/** How an entry came about: an answered question, the recent folders of an earlier version, a worktree made here. */
+/** How a folder became trusted: by the person's answer, by import from an earlier version, or as a new worktree. */
 const HOWS = ['question', 'migration', 'worktree'] as const
 export type TrustOrigin = (typeof HOWS)[number]
 
 export interface TrustEntry {
-  /** A real path: absolute, free of links. */
+  /** A real path: absolute and without links. */
   path: string
   at: number
   how: TrustOrigin
-  /** This folder only, none of its subfolders. */
+  /** True when only this folder is trusted, without its subfolders. */
   exact?: true
 }
 
-/** `code-trust.json`, oldest entry first. */
+/** The content of `code-trust.json`, oldest entry first. */
 export interface TrustData {
   version: 1
-  /** The recent folders were taken over, or must never be. */
+  /** True when the recent folders of an earlier version have been imported or must never be. */
   migrated: boolean
   folders: TrustEntry[]
 }
 
-/** Places that hold far more than one project. */
+/** The folders that contain much more than one project. */
 export interface BroadPlaces {
   home?: string | undefined
   others: readonly string[]
@@ -35,7 +35,7 @@ export interface BroadPlaces {
 
 export interface GitLocation {
   gitDir: string
-  /** Where a linked worktree keeps what it shares with its repository. */
+  /** The directory that a linked worktree shares with its main repository. */
   commonDir: string | undefined
 }
 
@@ -44,24 +44,24 @@ export interface TrustBlock {
   path: string
 }
 
-/** What stands at a repository's `HEAD`, looked at without following or opening anything but a regular file. */
+/** The state of a repository's `HEAD`. Links are not followed, and only a regular file is opened. */
 export type HeadRead =
   { kind: 'absent' | 'dir' | 'unreadable' } | { kind: 'link'; target: string } | { kind: 'file'; start: string }
 
-/** What the rules ask of a file system. Nothing here throws: what cannot be told is absent. */
+/** The file system access that the rules need. No method throws: what can't be read counts as absent. */
 export interface TrustProbe {
   isFile(path: string): boolean
   isDir(path: string): boolean
-  /** Whether the path itself exists; a link that leads nowhere does. */
+  /** Returns true when the path itself exists, even as a broken link. */
   exists(path: string): boolean
   readText(path: string, maxBytes: number): string | undefined
   realpath(path: string): string | undefined
-  /** The first link along a path that leads to another network location than the folder, ignoring all down to `below`. */
+  /** Returns the first link along a path, below `below`, that leads to another network location than the folder. */
   linkToNetwork?(path: string, folder: string, below?: string): string | undefined
   readHead?(path: string): HeadRead
 }
 
-/** Reads the parsed trust file. What is damaged trusts nothing and lets no migration run. */
+/** Validates the parsed trust file. A damaged file trusts no folder and prevents the import of recent folders. */
 export function readTrustData(raw: unknown): TrustData {
   if (!isRecord(raw) || raw.version !== 1 || !Array.isArray(raw.folders)) {
     return { version: 1, migrated: true, folders: [] }
@@ -82,13 +82,13 @@ export function readTrustData(raw: unknown): TrustData {
   return { version: 1, migrated: raw.migrated === true, folders }
 }
 
-/** Real paths are compared, so the file system's own spelling of a name is the only one that counts. */
+/** Compares two real paths exactly, because they have the file system's own spelling. */
 export function samePath(a: string, b: string, platform: string): boolean {
   const { resolve } = rulesOf(platform)
   return resolve(a) === resolve(b)
 }
 
-/** Whether the target is the folder or lies in it. */
+/** Returns true when the target is the folder itself or inside it. */
 export function covers(folder: string, target: string, platform: string): boolean {
   return insideReal(folder, target, rulesOf(platform))
 }
@@ -97,7 +97,7 @@ export function entryCovers(entry: Pick<TrustEntry, 'path' | 'exact'>, target: s
   return entry.exact ? samePath(entry.path, target, platform) : covers(entry.path, target, platform)
 }
 
-/** The required paths that no entry covers. */
+/** Returns the required paths that no entry covers. */
 export function missingTrust(
   required: readonly string[],
   entries: readonly Pick<TrustEntry, 'path' | 'exact'>[],
@@ -106,7 +106,7 @@ export function missingTrust(
   return required.filter((path) => !entries.some((entry) => entryCovers(entry, path, platform)))
 }
 
-/** The home folder, whatever holds it, and the other broad places; their subfolders are not broad. */
+/** Returns true for the home folder, its parents and the other broad places. Their subfolders are not broad. */
 export function isBroadFolder(folder: string, places: BroadPlaces, platform: string): boolean {
   if (places.home !== undefined && covers(folder, places.home, platform)) return true
   return places.others.some((place) => samePath(folder, place, platform))
@@ -117,17 +117,17 @@ export function isRoot(path: string, platform: string): boolean {
   return dirname(resolve(path)) === resolve(path)
 }
 
-/** Roots and broad folders are only ever trusted for themselves. */
+/** Returns true for a root or a broad folder. Trusting one never includes its subfolders. */
 export function coversOnlyItself(path: string, places: BroadPlaces, platform: string): boolean {
   return isRoot(path, platform) || isBroadFolder(path, places, platform)
 }
 
-/** Whether trusting a git directory outside the folder would trust far more than a repository. */
+/** Returns true when trusting a git directory outside the folder would trust much more than a repository. */
 export function tooBroadForGit(gitPath: string, folder: string, places: BroadPlaces, platform: string): boolean {
   return coversOnlyItself(gitPath, places, platform) || covers(gitPath, folder, platform)
 }
 
-/** What trusting a folder takes: the folder, and those directories of its repository that lie elsewhere. */
+/** Returns the paths that must be trusted for a folder: the folder, and its repository's directories outside it. */
 export function requiredPaths(
   folder: string,
   repo: GitLocation | undefined,
@@ -145,7 +145,7 @@ export function requiredPaths(
 const HEAD_LENGTH = 255
 const OBJECT_ID = /^[0-9a-fA-F]{40}/
 
-/** Whether git would take a directory with this `HEAD` for a repository; `unknown` when nobody can tell. */
+/** Returns whether git would accept a directory with this `HEAD` as a repository. `unknown` means it can't be read. */
 export function headVerdict(head: HeadRead): 'valid' | 'invalid' | 'unknown' {
   if (head.kind === 'unreadable') return 'unknown'
   if (head.kind === 'link') return head.target.replaceAll('\\', '/').startsWith('refs/') ? 'valid' : 'invalid'
@@ -162,19 +162,20 @@ function blocked(reason: TrustBlock['reason'], path: string): TrustBlock {
   return { reason, path }
 }
 
-/** The path that git reads in a text: up to its trailing line breaks and its first NUL. */
+/** Returns the path that git reads from a file: without trailing line breaks, up to the first NUL. */
 function gitPathText(text: string): string {
   return text.replace(/[\r\n]+$/, '').split('\0', 1)[0] ?? ''
 }
 
-/** Windows silently drops a dot or a space at the end of a name: such a path means another one than it says. */
+/** True when a name ends with a dot or a space. Windows silently drops it, so the path would lead elsewhere. */
 function trimmedByWindows(path: string): boolean {
   return path.split(/[\\/]/).some((name) => name !== '.' && name !== '..' && /[. ]$/.test(name))
 }
 
 /**
- * The repository that git would use in a folder (a real path), found the way git finds it; or why it must not be used.
- * A project decides itself what its `.git` holds, so every path written there is judged before anything touches it.
+ * Returns the repository that git would use in a folder (a real path), or the reason why it must not be used. The
+ * search follows git's own rules. The project controls the content of its `.git`, so each path in it is checked before
+ * use.
  */
 export function findRepo(folder: string, probe: TrustProbe, platform: string): GitLocation | TrustBlock | undefined {
   const rules = rulesOf(platform)
@@ -189,12 +190,12 @@ export function findRepo(folder: string, probe: TrustProbe, platform: string): G
     return text === undefined || text.includes('\uFFFD') ? blocked('unreadable', path) : text
   }
 
-  /** The real path that `written` leads to from `base`. */
+  /** Returns the real path of `written`, resolved from `base`. */
   const follow = (written: string, base: string): string | TrustBlock => {
     const target = rules.resolve(base, written)
     for (const path of [written, target]) if (networkPath(path, folder, platform)) return blocked('network', path)
     if (platform === 'win32' && trimmedByWindows(written)) return blocked('elsewhere', target)
-    // Outside Windows `..` leaves the folder that a link led to, not the one that the text names: git follows it so.
+    // Except on Windows, git follows a link first and then applies `..` to the link's target, not to the written path.
     const asWritten = rules.isAbsolute(written) ? written : `${base}/${written}`
     const asFollowed = platform === 'win32' ? target : asWritten
     return linkToNetwork(asFollowed) ?? probe.realpath(asFollowed) ?? blocked('elsewhere', target)
@@ -214,7 +215,7 @@ export function findRepo(folder: string, probe: TrustProbe, platform: string): G
     return probe.exists(path) && !probe.isDir(path) ? { kind: 'file', start: 'ref: refs/' } : { kind: 'absent' }
   }
 
-  /** The repository that a directory is, or none when git would pass it over. */
+  /** Returns the repository in a directory, or undefined when git would ignore the directory. */
   const repoAt = (path: string): GitLocation | TrustBlock | undefined => {
     const head = rules.join(path, 'HEAD')
     const verdict = headVerdict(headOf(head))

@@ -4,9 +4,9 @@ import { isRecord } from '../core/json.ts'
 import type { TrustedFolderRow } from '../windows/localPage.ts'
 import type { TrustEntry } from './folderTrust.ts'
 
-/** What the window of the trusted folders lists, and what its page may ask for. */
+/** The rows of the window that lists the trusted folders, and the actions of its page. */
 
-/** The entries as rows, newest first. A row is known to the page by its id alone; the real path stays behind. */
+/** Returns the entries as rows, newest first. The page only gets a row's id, so it can't name any other path. */
 export function trustedRows(
   entries: readonly TrustEntry[],
   newId: () => string,

@@ -1,7 +1,7 @@
 // biome-ignore-all lint/correctness/noNodejsModules: verifies signatures for the main process; no page bundles it.
 import { createPublicKey, verify } from 'node:crypto'
 
-/** Who may sign releases: a public Ed25519 key for each id, as base64 of its DER form. */
+/** The public Ed25519 keys that may sign releases, by key id. Each is the base64 text of its DER form. */
 export type UpdateKeys = Readonly<Record<string, string>>
 
 export type SignatureProblem = 'no_keys' | 'missing' | 'malformed' | 'unknown_key' | 'bad_signature'
@@ -12,7 +12,7 @@ const MAX_LINE = 512
 const LINE = /^kivoai-update-sig v1 ([a-z0-9][a-z0-9-]{0,31}) ([A-Za-z0-9+/]{86}==)$/
 const SIGNATURE_BYTES = 64
 
-/** The line that stands beside a list of releases. */
+/** Parses the signature line that is published with a list of releases. */
 export function parseSignature(text: unknown): { keyId: string; signature: Buffer } | undefined {
   if (typeof text !== 'string' || text.length > MAX_LINE) return undefined
   const [, keyId, encoded] = LINE.exec(text.trim()) ?? []
@@ -21,7 +21,7 @@ export function parseSignature(text: unknown): { keyId: string; signature: Buffe
   return signature.length === SIGNATURE_BYTES ? { keyId, signature } : undefined
 }
 
-/** Whether one of these keys signed exactly this list of releases. Never throws. */
+/** Checks that one of these keys signed exactly this list of releases. Never throws. */
 export function checkUpdateSignature(
   channel: string | Uint8Array,
   sigText: string | null | undefined,
