@@ -1,14 +1,14 @@
 import type { Environment } from './findPrograms.ts'
 
-/** Meant for this application alone, or secret between it and one agent. */
+/** The variables that are meant for this application alone, or are a secret between it and one agent. */
 const OWN =
   /^(?:ELECTRON_.*|KIVOAI_.*|NODE_OPTIONS|NODE_DEBUG|OPENCODE_SERVER_PASSWORD|KIVO_APP_CONFIRM_KEY|KIVO_UNRESTRICTED)$/is
 
-/** Where the start script of an AppImage puts its own folders first. */
+/** The search paths in which the start script of an AppImage puts its own folders first. */
 const SEARCHED = ['PATH', 'LD_LIBRARY_PATH', 'XDG_DATA_DIRS', 'GSETTINGS_SCHEMA_DIR']
 const OF_APP_IMAGE = ['APPDIR', 'APPIMAGE', 'ARGV0', 'OWD']
 
-/** The environment as it is outside of an AppImage: with its libraries, other programs would load what they don't know. */
+/** Returns the environment without the changes of an AppImage, whose libraries can break other programs. */
 export function withoutAppImage(source: Environment): Environment {
   const { APPDIR } = source
   if (!APPDIR) return source
@@ -22,7 +22,7 @@ export function withoutAppImage(source: Environment): Environment {
   return env
 }
 
-/** What every program that the application starts may know of its environment. Names count in any letter case. */
+/** Returns the environment for a program that the application starts. Variable names match in any letter case. */
 export function childEnv(source: Environment = process.env): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(withoutAppImage(source)).filter(([name]) => !OWN.test(name)))
 }

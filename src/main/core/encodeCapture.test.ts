@@ -7,7 +7,7 @@ test('a picture is made smaller only as far as it must be', () => {
   for (const [width, height, bytesPerPixel, result] of [
     [1000, 500, 1, '1000×500'],
     [5120, 2560, 1, '2560×1280'],
-    // Four fifths of each side, until it is small enough.
+    // Each side shrinks to four fifths until the picture is small enough.
     [2560, 2560, 2, '2048×2048'],
     [596, 100, 1000, undefined],
     [0, 10, 1, undefined],

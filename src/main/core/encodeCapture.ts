@@ -1,10 +1,10 @@
 import { fitWithin, MAX_CAPTURE_BYTES, type Size } from '../../shared/site/desktop.ts'
 
-/** Below that a picture is no longer made smaller. */
+/** The length of the longer side, in pixels, at which a picture is not made smaller any more. */
 const MIN_SIDE = 480
 const SHRINK = 0.8
 
-/** What is needed of the platform's picture. */
+/** The part of Electron's `NativeImage` that is used here. */
 export interface Picture {
   getSize(): Size
   resize(options: Size & { quality: 'best' }): Picture
@@ -17,11 +17,11 @@ interface EncodedPicture extends Size {
   readonly dataBase64: string
 }
 
-/** A picture as a page gets it: sharp enough to read and small enough to send. Nothing when it stays too large. */
+/** Returns a picture that is sharp enough to read and small enough to send, or nothing when it stays too large. */
 export function encodeCapture(image: Picture, name: string): EncodedPicture | undefined {
   const full = image.getSize()
   if (full.width === 0 || full.height === 0) return undefined
-  // Always from the full picture: each step on a smaller one would blur it more.
+  // Always scales the full picture, because scaling a smaller copy again would blur it more.
   const encode = ({ width, height }: Size) => {
     const isFull = width === full.width && height === full.height
     return (isFull ? image : image.resize({ width, height, quality: 'best' })).toPNG()

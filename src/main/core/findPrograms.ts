@@ -3,7 +3,7 @@ import { posix, win32 } from 'node:path'
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
-/** Whether a regular file lies there, following links. */
+/** Returns true when the path is a regular file, or a link to one. */
 export function isFile(path: string): boolean {
   try {
     return statSync(path).isFile()
@@ -12,13 +12,16 @@ export function isFile(path: string): boolean {
   }
 }
 
-/** The name of the variable that holds the search path: Windows writes it in any letter case. */
+/** Returns the name of the variable that holds the search path. Windows writes it in any letter case. */
 export function searchPathName(env: Environment, platform: NodeJS.Platform): string {
   if (platform !== 'win32') return 'PATH'
   return Object.keys(env).find((name) => name.toLowerCase() === 'path') ?? 'Path'
 }
 
-/** Where a program of that name may lie along the search path. A relative entry would let a project's folder provide it. */
+/**
+ * Lists the places along the search path where a program of that name may lie. Relative entries are left out, because
+ * they would let a project's folder provide the program.
+ */
 export function alongPath(name: string, env: Environment, platform: NodeJS.Platform): string[] {
   const { delimiter, isAbsolute, join } = platform === 'win32' ? win32 : posix
   return (env[searchPathName(env, platform)] ?? '')

@@ -9,7 +9,7 @@ class View extends EventEmitter {
   input(type: string, more: Partial<ViewInput> = {}): void {
     this.emit('input-event', {}, { type, ...more })
   }
-  /** A key as it really comes: first before the page has it, then among all inputs. */
+  /** Sends a key as Electron does: `before-input-event` comes before `input-event`. */
   key(key: string, more: Partial<ViewKey> = {}): void {
     const plain = { isAutoRepeat: false, isComposing: false, shift: false, control: false, alt: false, meta: false }
     this.emit('before-input-event', {}, { type: 'keyDown', key, ...plain, ...more })

@@ -1,14 +1,14 @@
 import { WRITING_PAUSE_MS, Writing } from '../../shared/approvals/writing.ts'
 import { steadyNow } from './steadyClock.ts'
 
-/** What the platform tells of any input that a view gets. */
+/** What Electron reports about any input that a view gets (`input-event`). */
 export interface ViewInput {
   readonly type: string
   readonly button?: string
   readonly modifiers?: readonly string[]
 }
 
-/** What it tells of a key before the page has it. */
+/** What Electron reports about a key before the page gets it (`before-input-event`). */
 export interface ViewKey {
   readonly type: string
   readonly key: string
@@ -34,7 +34,9 @@ const INPUTS = new Set([
   ...['mouseUp', 'mouseWheel', 'keyUp', 'char', 'gestureScrollBegin', 'gestureScrollUpdate', 'touchMove', 'touchEnd'],
 ])
 
-/** A click with the left button, a tap or a touch. Some systems name no button but tell which ones are down. */
+/**
+ * Returns true for a left click, a tap or a touch. Some systems don't name the button, but list those that are down.
+ */
 function isPointerActivation({ type, button, modifiers }: ViewInput): boolean {
   if (type !== 'mouseDown') return type === 'gestureTap' || type === 'touchStart'
   if (button) return button === 'left'
@@ -46,17 +48,17 @@ const isPlainEnter = (key: ViewKey) =>
 
 type Kind = 'gesture' | 'input' | 'key' | 'move' | 'activation' | 'pointer' | 'tab'
 
-/** A press after less rest than that belongs to the presses before it. */
+/** How long the person must not press for the next press to begin a new series. */
 const REST_MS = 550
-/** A finger is told when it comes down and again when it was a tap. */
+/** A tap is reported twice, when the finger comes down and when it lifts. Within this time both count as one press. */
 const TAP_MS = 1000
-/** A page that hears of the same keys may hear of each a little earlier or later. */
+/** How much earlier or later this process may see a key than a page that watches the same keys. */
 const PAUSE_TOLERANCE_MS = 150
 
 interface Press {
   readonly at: number
   readonly byFinger: boolean
-  /** The last press after a rest: this one, or one shortly before it. */
+  /** When the series of quick presses began that this press belongs to. */
   readonly restedAt: number
 }
 
@@ -64,16 +66,16 @@ interface ViewRecord {
   press?: Press
   /** When each kind of input last happened. */
   readonly at: Partial<Record<Kind, number>>
-  /** The activation that was last taken for each purpose. */
+  /** When the activation happened that was last taken for each purpose. */
   readonly taken: Map<string, number>
 }
 
-/** Knows when the person last acted in each view, so that a page can only do what they just asked for. */
+/** Records when the person last acted in each view, so that a page can only do what they just asked for. */
 export class Gestures {
   readonly #windowMs: number
   readonly #now: () => number
   readonly #views = new Map<number, ViewRecord>()
-  /** Of the one keyboard, whatever page has it. */
+  /** What the person writes in any page. There is one record for all of them, because there is one keyboard. */
   readonly writing = new Writing(WRITING_PAUSE_MS - PAUSE_TOLERANCE_MS)
 
   constructor(windowMs = 4000, now: () => number = steadyNow) {
@@ -99,7 +101,7 @@ export class Gestures {
     view.once('destroyed', () => this.#views.delete(id))
   }
 
-  /** Follows what is written in any page; `isQuestion` tells whether this one asks the person. */
+  /** Watches what the person writes in a page. `isQuestion` returns true when the page asks the person a question. */
   followWriting(view: Pick<TrackedView, 'on'>, isQuestion: () => boolean): void {
     view.on('before-input-event', (_event, { type, key }) => {
       if (type !== 'keyDown') return
@@ -139,17 +141,17 @@ export class Gestures {
     return this.#views.get(id)?.at.tab ?? null
   }
 
-  /** True once for each purpose after the person clicked, tapped or pressed Enter in the view. */
+  /** Returns true once for each purpose after the person clicked, tapped or pressed Enter in the view. */
   take(id: number, purpose: string): boolean {
     return this.#take(id, 'activation', purpose)
   }
 
-  /** The same for clicks and taps alone. */
+  /** Returns true once for each purpose after the person clicked or tapped in the view. Enter doesn't count. */
   takePointer(id: number, purpose: string): boolean {
     return this.#take(id, 'pointer', purpose)
   }
 
-  /** These three count what the person did in the application's own frame for the page. */
+  /** Counts a gesture in the window's own frame as one in the page. */
   mark(id: number): void {
     this.#record(id, 'gesture')
   }

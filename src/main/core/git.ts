@@ -4,7 +4,7 @@ import { win32 } from 'node:path'
 import { alongPath, type Environment, isFile, searchPathName } from './findPrograms.ts'
 import { steadyNow } from './steadyClock.ts'
 
-/** Where the installer of git puts it on Windows. */
+/** Lists the places where the installer of git puts it on Windows. */
 function windowsGitCandidates(env: Environment): string[] {
   const { ProgramW6432, ProgramFiles, LOCALAPPDATA } = env
   return [ProgramW6432, ProgramFiles, LOCALAPPDATA && win32.join(LOCALAPPDATA, 'Programs')].flatMap((folder) =>
@@ -13,8 +13,8 @@ function windowsGitCandidates(env: Environment): string[] {
 }
 
 /**
- * On Windows, puts an installed git in front of the search path that lacks one. With the application's own environment,
- * every program started from then on finds it.
+ * On Windows, puts an installed git in front of a search path that has none. With the application's own environment,
+ * every program that it starts later finds git.
  */
 export function ensureGitOnPath(
   env: NodeJS.ProcessEnv = process.env,
@@ -28,14 +28,17 @@ export function ensureGitOnPath(
   env[name] = `${win32.dirname(git)};${env[name] ?? ''}`
 }
 
-/** Without Apple's tools, `/usr/bin/git` only offers to install them. The last one is there when they lie elsewhere. */
+/**
+ * The places of Apple's tools. Without them, `/usr/bin/git` only offers to install them. The last path is a link that
+ * exists when the tools lie in another folder.
+ */
 const APPLE_TOOLS = [
   '/Library/Developer/CommandLineTools/usr/bin/git',
   '/Applications/Xcode.app',
   '/var/db/xcode_select_link',
 ]
 
-/** The git to run, looked up on the disk. On Windows its folder joins that environment's search path. */
+/** Looks for git on the disk. On Windows, also adds its folder to the search path of `env`. */
 export function locateGit(
   env: NodeJS.ProcessEnv = process.env,
   platform = process.platform,
@@ -60,7 +63,7 @@ const FOUND_MS = 60_000
 const NOT_FOUND_MS = 5_000
 let located: { file: string | undefined; at: number } | undefined
 
-/** As `locateGit`, which it asks now and then. */
+/** Returns what `locateGit` found. The result is cached for a minute, or for 5 seconds when there was no git. */
 export function findGit(env: NodeJS.ProcessEnv = process.env): string | undefined {
   const age = steadyNow() - (located?.at ?? 0)
   if (!located || age >= (located.file === undefined ? NOT_FOUND_MS : FOUND_MS)) {

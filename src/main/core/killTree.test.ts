@@ -13,7 +13,7 @@ const home = mkdtempSync(join(tmpdir(), 'kivo-kill-'))
 process.env.KIVO_DATA_DIR = home
 after(() => rmSync(home, { recursive: true, force: true }))
 
-/** The development agent, with what it shall do wrong. */
+/** Starts the development agent. The words name what it does wrong. */
 function agent(...words: string[]): ChildProcessWithoutNullStreams {
   const file = join(import.meta.dirname, '../../../dev/agent/kivo')
   return spawn(file, [...words.map((word) => `--with=${word}`), 'acp'], { ...CHILD_OPTIONS, cwd: home, stdio: 'pipe' })
@@ -23,7 +23,7 @@ test('an agent that ignores every request is killed with all that it started', a
   for (const quitting of [false, true]) {
     const child = agent('hang', 'ignore-signals', 'grandchild')
     const ended = once(child, 'exit')
-    // The streams close when the last process that holds them has gone.
+    // The streams close when the last process that holds them has ended.
     const closed = once(child, 'close')
     child.stdin.end(encodeLine({ jsonrpc: '2.0', id: 1, method: 'initialize', params: { protocolVersion: 1 } }))
     await once(child.stdout, 'data')

@@ -2,14 +2,14 @@ import { type ChildProcess, execFile, execFileSync } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 
-/** How a child must be started for `killTree`: as the head of a process group. On Windows it gets no console window. */
+/** The options with which a child must be started for `killTree`: it leads its own process group. */
 export const CHILD_OPTIONS = { windowsHide: true, detached: process.platform !== 'win32' } as const
 
 const KILL_AFTER_MS = 2_000
 const TASKKILL_TIMEOUT_MS = 5_000
 /**
- * After its exit: for its last output, which a process that it left behind may hold back for ever, and for that process to
- * obey before it is killed.
+ * How long to wait for the last output after a child's exit, because a process that it left behind may hold the streams
+ * open for ever. That process gets the same time to end before it is killed.
  */
 const DRAIN_MS = 250
 
@@ -17,8 +17,8 @@ const DRAIN_MS = 250
 const asked = new WeakSet<ChildProcess>()
 
 /**
- * Ends a child with all that it started: it is asked first, and killed when it does not obey.
- * `sync` is for the last moments of the application, after which nobody could follow up.
+ * Ends a child and everything that it started: first with a request, and after 2 seconds by force. Windows kills them
+ * at once. `sync` is for the exit of the application, when no timer can follow.
  */
 export function killTree(child: ChildProcess, sync = false): void {
   if (hasEnded(child)) return
@@ -27,24 +27,24 @@ export function killTree(child: ChildProcess, sync = false): void {
     return
   }
   if (sync) {
-    // Whoever ignored the first request would outlive the application.
+    // A child that ignored the first request would outlive the application.
     signalGroup(child, asked.has(child) ? 'SIGKILL' : 'SIGTERM')
     return
   }
   asked.add(child)
   signalGroup(child, 'SIGTERM')
-  // Also when the child itself has obeyed by then: what it started may not have.
+  // The child itself may have ended by then, but processes that it started may still run.
   setTimeout(() => signalGroup(child, 'SIGKILL'), KILL_AFTER_MS).unref()
 }
 
-/** Ends a child with all that it started, without asking first. */
+/** Kills a child and everything that it started, without a request to end first. */
 export function killTreeNow(child: ChildProcess): void {
   if (hasEnded(child)) return
   if (process.platform === 'win32') taskkill(child, false)
   else signalGroup(child, 'SIGKILL')
 }
 
-/** Signals what a child that has ended left behind in its group. False when nothing is left, or nobody can tell. */
+/** Signals what an ended child left behind in its process group. Returns false when nothing is left, and on Windows. */
 export function signalRest({ pid }: ChildProcess, signal: NodeJS.Signals): boolean {
   if (pid === undefined || process.platform === 'win32') return false
   try {
@@ -54,7 +54,7 @@ export function signalRest({ pid }: ChildProcess, signal: NodeJS.Signals): boole
   }
 }
 
-/** Tells the end of a child once its last output was read and nothing that it started is left. */
+/** Calls `gone` when a child has ended, its last output was read and the processes that it left behind were killed. */
 export function onGone(child: ChildProcess, gone: (code: number | null) => void): void {
   const closed = Promise.withResolvers<void>()
   child.on('close', () => closed.resolve())

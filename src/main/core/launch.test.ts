@@ -37,7 +37,7 @@ test('a further launch hands over what it was asked for, and nothing when it was
   })
 })
 
-/** Everything that arrives, in order. */
+/** Records everything that arrives, in order. */
 function received(handOver: HandOver): string[] {
   const seen: string[] = []
   handOver.receiveLinks((link) => seen.push(`link ${link}`))
@@ -51,7 +51,7 @@ function received(handOver: HandOver): string[] {
 test('a further launch does one thing, and its record counts more than its arguments', () => {
   for (const [argv, data, expected] of [
     [['kivoai://new', '/a'], { attach: ['/a'], task: 'quick' }, 'link kivoai://new'],
-    // The platform moves arguments: here the switch lost its file to another one.
+    // Electron moves arguments: here the switch lost its file to another switch.
     [['--attach', '--other', '/a'], { attach: ['/a', '', 7, '/b'], openFolder: '/c' }, 'files /a /b'],
     [['--attach=/a'], null, 'files /a'],
     [['--open-folder=/a'], { task: 'quick' }, 'task quick'],

@@ -14,7 +14,7 @@ interface LaunchWishes {
   readonly task: LaunchTask | undefined
 }
 
-/** A link always wins: the switches beside it are not even read. */
+/** Reads what the command line asks for. With a link, all switches are ignored. */
 export function readWishes(argv: readonly string[]): LaunchWishes {
   const link = deepLinkFromArgv(argv)
   if (link !== undefined) return { link, folder: undefined, files: [], task: undefined }
@@ -28,8 +28,8 @@ interface InstanceData {
 }
 
 /**
- * What this launch hands to an instance that already runs. The platform hands over the arguments as well, but may have
- * put them into another order, so values can be separated from their switches.
+ * Returns what this launch hands to the instance that already runs. Electron hands over the arguments as well, but may
+ * reorder them, so that values are separated from their switches.
  */
 export function instanceData({ folder, files, task }: LaunchWishes): InstanceData | undefined {
   if (folder === undefined && files.length === 0 && task === undefined) return undefined
@@ -42,17 +42,19 @@ export function instanceData({ folder, files, task }: LaunchWishes): InstanceDat
 
 const WISHES = ['--hidden', OPEN_FOLDER_SWITCH, ATTACH_SWITCH, TASK_SWITCH]
 
-/** The command line for a start after this one. What was meant for the platform still holds; what to open does not. */
+/**
+ * Returns the arguments for the next start. They keep the switches for Electron, but not what this start had to open.
+ */
 export function nextArguments(argv: readonly string[], installed: boolean, wanted: readonly string[]): string[] {
   const isWish = (argument: string) => WISHES.some((name) => argument.toLowerCase().startsWith(name))
   const forPlatform = argv.filter((argument) => argument.startsWith('--') && !isWish(argument))
   return [...(installed ? [] : argv.slice(1, 2)), ...forPlatform, ...wanted]
 }
 
-/** Whether the platform was told to do without Chromium's sandbox. */
+/** Returns true when the application was started without Chromium's sandbox. */
 export const startsUnsandboxed = (argv: readonly string[]) => argv.includes('--no-sandbox')
 
-/** Where all of the application's state lies. Tests and developers choose their own, so they never touch the person's. */
+/** Returns the folder of all of the application's state. Tests and developers override it to protect the person's. */
 export function userDataFolder(
   environment: Readonly<Record<string, string | undefined>>,
   appData: string,
@@ -63,21 +65,21 @@ export function userDataFolder(
   return join(appData, installed ? PRODUCT_NAME : `${PRODUCT_NAME} (développement)`)
 }
 
-/** What is settled before the platform is ready, and holds as long as the process lives. */
+/** What is decided before Electron is ready, and stays the same as long as the process runs. */
 export interface Launched {
   readonly installed: boolean
   readonly site: Site
-  /** The page that lets a developer into the staging site; the first window loads it before the site. */
+  /** The page that gives a developer access to the staging site. The first window loads it before the site. */
   readonly gateUrl: string | undefined
   readonly handOver: HandOver
 }
 
 /**
- * Passes on what the system and further launches hand to the application. Until a kind has its receiver, it waits here;
- * a receiver first gets what waited, together with what this process was started with, and then everything at once.
+ * Passes on what the system and later launches hand to the application. Each kind is queued until its receiver is set.
+ * The receiver first gets the queue and what this process was started with, and then each new item at once.
  */
 export class HandOver {
-  /** For a further launch that brings nothing: the person only wants to see the application. */
+  /** Shows the application when a later launch brings nothing to open. */
   showMain: (() => void) | undefined
 
   readonly #own: LaunchWishes
@@ -156,7 +158,7 @@ export class HandOver {
     if (task) receive(task)
   }
 
-  /** This start ends: whatever comes from now on is for another one, as its arguments. */
+  /** Passes everything that arrives from here on to the next start, because this process is about to end. */
   leaveToNextStart(start: (args: readonly string[]) => void): void {
     this.showMain = () => start([])
     this.#receiveLink = (link) => start([link])

@@ -5,7 +5,7 @@ interface LeavingPage {
   off(event: 'will-prevent-unload' | 'did-navigate', listener: (event: { preventDefault(): void }) => void): unknown
 }
 
-/** What the page loads next it cannot hold back with a question of its own. Call it right before. */
+/** Lets the next navigation ignore the page's `beforeunload` handler. Must be called right before it. */
 export function leaveFreely(page: LeavingPage): void {
   const leave = (event: { preventDefault(): void }) => event.preventDefault()
   const end = () => {

@@ -16,7 +16,7 @@ function window(work: Partial<LeaveWork> = {}, focused = true) {
 }
 type Fake = ReturnType<typeof window>
 
-/** Questions that wait for `press`, or for `fail`. */
+/** Builds `LeaveQuestions` whose questions stay open until `press` or `fail` is called. */
 function questions(windows: Fake[], canLiveInBackground = false, ofApplication: Partial<LeaveWork> = {}) {
   const shown: { window: Fake | undefined; question: NativeQuestion }[] = []
   const hidden: Fake[] = []
@@ -59,7 +59,7 @@ test('nothing is asked where nothing runs, and only the first button says yes', 
     press(button)
     assert.equal(await answer, yes)
   }
-  // The question stands over the window that has the work, brought back for it.
+  // The question stands over the window that has the work, which comes to the front for it.
   assert.equal(shown[0]?.window, busy)
   assert.equal(busy.focused, true)
   assert.deepEqual([shown[0]?.question.defaultId, shown[0]?.question.cancelId], [1, 1])
@@ -73,7 +73,7 @@ test('a window has one question at a time, and the application another', async (
   const [second, all] = [leave.confirmLeave('reload', two), leave.confirmLeave('quit')]
   assert.equal(await leave.confirmLeave('update'), false)
   assert.equal(shown.length, 3)
-  // A box that cannot be shown refuses, and leaves its place to the next one.
+  // A box that cannot be shown counts as a refusal, and the next question can be asked.
   fail()
   press(0)
   press(0)

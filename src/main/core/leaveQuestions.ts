@@ -20,22 +20,22 @@ export interface LeaveQuestionsDeps<Window extends LeavingWindow> {
   readonly lang: Lang
   windows(): readonly Window[]
   workOf(window: Window): LeaveWork
-  /** What would stop with the application whatever becomes of its windows. */
+  /** Returns the work that belongs to no window and stops only when the application ends. */
   ofApplication(): LeaveWork
-  /** It is the last window, and the application ends when it closes. */
+  /** Returns true when this is the last window and the application ends when it closes. */
   endsApplication(window: Window): boolean
-  /** A ready update is installed when the application quits, even if the person does not restart now. */
+  /** Returns true when a ready update is installed at the next quit, even if the person does not restart now. */
   installsOnQuit(): boolean
-  /** The application can be brought back when no window is left to see. */
+  /** Returns true when the person can bring the application back after its last window was hidden. */
   canLiveInBackground(): boolean
   toBackground(window: Window): void
-  /** Shows the question over that window and answers with the place of the button. */
+  /** Shows the question over that window and returns the index of the button that the person pressed. */
   ask(window: Window | undefined, question: NativeQuestion): Promise<number>
 }
 
 /**
- * Asks before an action stops what runs in a window. While a window has its question on screen, whatever else would
- * need one there is refused; the questions about the whole application share one place as well.
+ * Asks the person before an action stops what runs in a window. Each window shows one question at a time; an action
+ * that needs another one is refused. The questions about the whole application also exclude each other.
  */
 export class LeaveQuestions<Window extends LeavingWindow> {
   readonly #deps: LeaveQuestionsDeps<Window>
@@ -45,18 +45,21 @@ export class LeaveQuestions<Window extends LeavingWindow> {
     this.#deps = deps
   }
 
-  /** What would stop if the window closed for good. */
+  /** Returns the work that stops if the window closes for good. */
   #atClose(window: Window): LeaveWork {
     const { endsApplication, ofApplication, workOf } = this.#deps
     return endsApplication(window) ? addWork(workOf(window), ofApplication()) : workOf(window)
   }
 
-  /** Whether the window may close for good only after a question. */
+  /** Returns true when the window may close for good only after a question. */
   asksAtClose(window: Window): boolean {
     return mayLose(this.#atClose(window))
   }
 
-  /** Whether the action may go on. Without a window it concerns them all; `stops` is for one that ends less than the window's work. */
+  /**
+   * Returns true when the action may go on. Without a window, the action concerns all windows. `stops` replaces the
+   * window's work for an action that ends only a part of it.
+   */
   async confirmLeave(action: LeaveAction, window?: Window, stops?: LeaveWork): Promise<boolean> {
     const { lang, windows, workOf, installsOnQuit, ofApplication } = this.#deps
     const targets = window ? [window] : windows()
@@ -73,7 +76,7 @@ export class LeaveQuestions<Window extends LeavingWindow> {
     return pressed === 0
   }
 
-  /** Whether the window may close for good. The person may also let it finish unseen. */
+  /** Returns true when the window may close for good. The person may also let its work finish in the background. */
   async confirmClose(window: Window): Promise<boolean> {
     const { lang, canLiveInBackground, toBackground } = this.#deps
     const work = this.#atClose(window)
@@ -98,12 +101,12 @@ export class LeaveQuestions<Window extends LeavingWindow> {
     }
   }
 
-  /** Nothing when the place is taken or the box could not be shown: the action is not done then. */
+  /** Returns nothing when another question is open or the box could not be shown. The action is not done then. */
   async #ask(place: Window | 'app', window: Window | undefined, question: NativeQuestion): Promise<number | undefined> {
     if (this.#open.has(place)) return undefined
     this.#open.add(place)
     try {
-      // Over a window behind another one some systems would hide the question as well.
+      // Some systems would hide the question together with a window that lies behind another one.
       if (window && !window.focused) window.showAndFocus()
       return await this.#deps.ask(window, question)
     } catch (error) {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 type Level = 'INFO' | 'WARN' | 'ERROR' | 'DEBUG'
 
 const MAX_BYTES = 1_048_576
-/** What one run may write, in characters: a page that is refused the same thing for days would else fill the disk. */
+/** How many characters one run may write, so that a refusal that repeats for days can't fill the disk. */
 const MAX_RUN = 32 * MAX_BYTES
 const MAX_URL_CHARACTERS = 200
 
@@ -17,7 +17,7 @@ function partText(part: unknown): string {
     if (part instanceof Error) return `${part.name}: ${part.message}`
     return JSON.stringify(part) ?? ''
   } catch {
-    // A record that refers to itself, a BigInt, a getter that throws: the line still tells that something stood here.
+    // For example a record that refers to itself, a BigInt or a getter that throws.
     return '(illisible)'
   }
 }
@@ -26,7 +26,7 @@ function write(level: Level, parts: readonly unknown[]): void {
   const line = `${new Date().toISOString()} ${level} ${parts.map(partText).join(' ')}\n`
   if (process.env.KIVOAI_DESKTOP_LOG_STDOUT === '1') {
     try {
-      // Not `process.stdout.write`: on a closed pipe that raises an error event later, which would end the process.
+      // `process.stdout.write` would raise an error event later if the pipe is closed, and that would end the process.
       writeSync(1, line)
     } catch {}
   }
@@ -42,7 +42,7 @@ function write(level: Level, parts: readonly unknown[]): void {
   if (isFull) file = undefined
 }
 
-/** Prepares the log in that folder. When that fails, the process goes on without a log file. */
+/** Opens the log in that folder. If that fails, the process goes on without a log file. */
 export function initLog(folder: string): void {
   file = undefined
   left = MAX_RUN
@@ -54,7 +54,7 @@ export function initLog(folder: string): void {
   } catch {}
 }
 
-/** The one log of the process. Its phrases are French; addresses go through `safeUrl`; page content never enters it. */
+/** The log of the process. Its messages are French, addresses go through `safeUrl`, page content is never logged. */
 export const log = {
   info: (...parts: unknown[]) => write('INFO', parts),
   warn: (...parts: unknown[]) => write('WARN', parts),
@@ -64,11 +64,11 @@ export const log = {
   },
 }
 
-/** The form in which an address may be logged: no credentials, no query, no fragment. */
+/** Returns an address as it may be logged: without credentials, query and fragment. */
 export function safeUrl(address: string): string {
   const url = URL.parse(address)
   if (!url) return '(adresse illisible)'
-  // Without a host the path is the content itself (`data:`, `javascript:`) or a person's address (`mailto:`).
+  // Without a host, the path is the content itself (`data:`, `javascript:`) or a mail address (`mailto:`).
   if (!url.host && url.protocol !== 'file:') return url.protocol
   return `${url.protocol}//${url.host}${url.pathname}`.slice(0, MAX_URL_CHARACTERS)
 }

@@ -1,20 +1,23 @@
 import { PRODUCT_NAME } from '../../shared/config.ts'
 
-/** A question in a box of the system. */
+/** A question in a message box of the system. */
 export interface NativeQuestion {
   readonly type: 'none' | 'info' | 'question' | 'warning'
   readonly title: string
   readonly message: string
   readonly detail: string
   readonly buttons: string[]
-  /** What Enter chooses. */
+  /** The index of the button that Enter presses. */
   readonly defaultId: number
-  /** What Escape and closing the box choose. */
+  /** The index of the button for Escape and for closing the box. */
   readonly cancelId: number
   readonly noLink: true
 }
 
-/** Only a click on the first button says yes: a key pressed as the box appears must not. */
+/**
+ * Returns a question whose first button means yes. Enter and Escape mean no: the person may press a key for another
+ * window just as the box appears.
+ */
 export function confirmOptions(message: string, detail: string, yes: string, no: string): NativeQuestion {
   return {
     type: 'question',
@@ -28,7 +31,7 @@ export function confirmOptions(message: string, detail: string, yes: string, no:
   }
 }
 
-/** A box that only tells something. */
+/** Returns a message with a single button. */
 export function noticeOptions(message: string, detail: string, ok: string): NativeQuestion {
   return { ...confirmOptions(message, detail, ok, ok), type: 'warning', buttons: [ok], defaultId: 0, cancelId: 0 }
 }

@@ -1,7 +1,7 @@
 import { type LinkReader, networkLink } from '../../shared/core/networkLinks.ts'
 import { lstatSync, readlinkSync } from './personFiles.ts'
 
-/** What the code panels answer when a path is refused for such a link. */
+/** The message of the code panels when a path is refused because it leads through a link to the network. */
 export const NETWORK_LINK_MESSAGE = 'Ce lien mène sur le réseau : Kivo Desktop ne le suit pas.'
 
 export const diskLinkReader: LinkReader = (path) => {
@@ -17,7 +17,7 @@ export const diskLinkReader: LinkReader = (path) => {
   }
 }
 
-/** `networkLink` on the real disk. */
+/** Calls `networkLink` for the real disk. */
 export function diskNetworkLink(abs: string, folder: string, below?: string): string | undefined {
   return networkLink(abs, diskLinkReader, folder, process.platform, below)
 }

@@ -13,7 +13,7 @@ interface PageFiles {
 
 const notFound = () => new Response('Not found', { status: 404, headers: { 'Content-Type': 'text/plain' } })
 
-/** Answers a page's request with a file of the application, always read anew. Whatever is wrong looks the same: not found. */
+/** Answers a page's request with a file of the application. Every failure gets the same response: not found. */
 export async function answerWithFile(request: Request, pages: PageFiles): Promise<Response> {
   const found = resolveShellFile(request.url, pages.folder, pages.scheme, pages.types, pages.host)
   if (!found || request.method !== 'GET') return notFound()

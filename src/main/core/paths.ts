@@ -1,6 +1,6 @@
 import { join, sep } from 'node:path'
 
-/** Where the application's own files lie, all under the folder from which the platform runs it. */
+/** Where the application's own files lie, all under the folder from which Electron runs it. */
 export interface AppPaths {
   readonly siteBridgeScript: string
   readonly quickBridgeScript: string
@@ -21,7 +21,7 @@ export interface AppPaths {
   asset(...parts: string[]): string
 }
 
-/** In the installed build the application folder is an archive; files that others must open lie beside it, unpacked. */
+/** Returns where a file lies that other programs must open: in the installed application, beside the archive. */
 function unpacked(file: string): string {
   const archive = `.asar${sep}`
   const at = file.indexOf(archive)
@@ -50,7 +50,7 @@ export function appPaths(appRoot: string): AppPaths {
   }
 }
 
-/** macOS shows the application's own icon by itself. */
+/** Returns nothing on macOS, which shows the application's own icon by itself. */
 export function windowIconPath(paths: AppPaths, platform: NodeJS.Platform): string | undefined {
   if (platform === 'darwin') return undefined
   return platform === 'win32' ? paths.asset('icons', 'icon.ico') : paths.asset('icons', 'linux', '512x512.png')

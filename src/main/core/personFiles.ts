@@ -1,8 +1,9 @@
 import fs from 'node:fs'
 
 /**
- * The functions of `node:fs` for paths in the person's folders. Electron's own take a file `x.asar` for a folder, as the
- * application needs it that lies in one; it keeps the original ones under another name. For an open file either will do.
+ * The functions of `node:fs` for paths in the person's folders. Electron's own functions treat a file `x.asar` as a
+ * folder, because the application itself lies in such an archive. Electron keeps the original functions in
+ * `original-fs`. For a file that is already open, either kind works.
  */
 const original = (process.getBuiltinModule('original-fs') as typeof fs | undefined) ?? fs
 

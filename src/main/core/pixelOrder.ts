@@ -1,11 +1,11 @@
 import type { PixelOrder } from '../../shared/capture/pixels.ts'
 
-/** One pixel of pure red. */
+/** A picture of one pure red pixel. */
 const RED_PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DwHwAFAAH/iZk9HQAAAABJRU5ErkJggg=='
 
 let order: PixelOrder | undefined
 
-/** In which order the platform's bitmaps have their colours, which differs from system to system but never changes. */
+/** Returns the order of the colours in Electron's bitmaps. It depends on the system, so one test picture is enough. */
 export function pixelOrder(decode: (png: Buffer) => { toBitmap(): Uint8Array }): PixelOrder {
   if (!order) {
     const [first, , third] = decode(Buffer.from(RED_PIXEL, 'base64')).toBitmap()

@@ -1,13 +1,13 @@
 import { steadyNow } from './steadyClock.ts'
 
 interface RateLimits {
-  /** How many calls pass within the window after the person acted in the view, and how many otherwise. */
+  /** How many calls are allowed within `windowMs` when the person acted in the view, and how many otherwise. */
   readonly withGesture: number
   readonly withoutGesture: number
   readonly windowMs: number
 }
 
-/** Limits how often each view may do something. A refused call does not count. */
+/** Limits how often each view may do something. Refused calls don't count. */
 export class RateLimit {
   readonly #limits: RateLimits
   readonly #now: () => number

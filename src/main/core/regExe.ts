@@ -5,11 +5,11 @@ import { join } from 'node:path'
 import { regExportArgs, regExportText } from '../../shared/core/regExport.ts'
 import { windowsSystemExe } from '../../shared/core/systemPaths.ts'
 
-/** The person's Windows registry through the system's own program, for a process that does nothing else meanwhile. */
+/** Access to the person's Windows registry through `reg.exe`. Each call blocks the process. */
 
 export const REG_TIMEOUT_MS = 15_000
 
-/** Whether `reg.exe` did what these arguments ask. */
+/** Runs `reg.exe` and returns true when it succeeded. */
 export function runReg(args: readonly string[]): boolean {
   try {
     execFileSync(windowsSystemExe('reg.exe'), args, { windowsHide: true, stdio: 'ignore', timeout: REG_TIMEOUT_MS })
@@ -19,7 +19,7 @@ export function runReg(args: readonly string[]): boolean {
   }
 }
 
-/** The text of an export of that key and all below it. It goes through a file in a temporary folder of its own. */
+/** Returns an export of that key and everything below it, or null when that fails. */
 export function exportedKey(key: string, folderPrefix: string, fileName: string): string | null {
   let folder: string | undefined
   try {

@@ -7,26 +7,28 @@ interface ProgramOptions {
   cwd?: string | undefined
   env?: NodeJS.ProcessEnv | undefined
   timeoutMs: number
-  /** The time counts from its last output, for a program that tells how far it is. */
+  /** Restarts the timeout at every output, for a program that reports its progress. */
   untilSilent?: boolean | undefined
-  /** How much it may write to each of its two streams before it is ended. */
+  /** How many bytes the program may write to each of its two streams before it is stopped. */
   maxBytes: number
-  /** Written to its standard input, which is closed in any case. */
+  /** The text for the program's standard input, which is closed in any case. */
   input?: string | undefined
-  /** Ends it at a limit; by default it is asked first, so that it can clean up. */
+  /** Stops the program at a limit. By default it is first asked to end, so that it can clean up. */
   kill?(child: ChildProcess): void
 }
 
 interface ProgramResult {
-  /** Null when the program could not start, was ended at a limit, or ended by a signal. */
+  /** Null when the program could not start, was stopped at a limit, or was ended by a signal. */
   code: number | null
   stdout: Buffer
   stderr: Buffer
-  /** Why there is no code, when this process knows. */
+  /** Why there is no exit code, as far as this process knows. */
   error?: string
 }
 
-/** How long the last output of an ended program may take: something it left behind may hold the streams for ever. */
+/**
+ * How long to wait for an ended program's last output, because a process that it left behind may hold the streams open.
+ */
 const DRAIN_MS = 500
 
 /** Runs a program to its end, without a shell. Never rejects. */
@@ -82,15 +84,15 @@ export async function runProgram(
         child.stdout.destroy()
         child.stderr.destroy()
       }
-      // The turn of the loop in between reads what arrived while this process was busy.
+      // `setImmediate` first lets the event loop read what arrived while this process was busy.
       setTimeout(() => setImmediate(leave), DRAIN_MS).unref()
     })
     child.on('close', (code) => end(stopped ? null : code))
-    // It need not read its input, nor live long enough to get it.
+    // The program may end before it has read its input.
     child.stdin.on('error', () => {})
     child.stdin.end(input)
   } catch (refusal) {
-    // Arguments that are too long, for one, are refused at once.
+    // `spawn` throws some errors at once, for example when the arguments are too long.
     fail(refusal)
   }
   const code = await ended

@@ -6,9 +6,9 @@ import { isFile, searchPathName } from './findPrograms.ts'
 import { log } from './log.ts'
 import { runProgram } from './runProgram.ts'
 
-/** What the application's own search path lacks. It is inherited by terminals, the agent, git and its hooks. */
+/** Completes the application's search path, which terminals, the agent, git and its hooks inherit. */
 
-/** Adds the folders that the search path lacks, at its end: what the person's programs find today stays the same. */
+/** Appends the folders that the search path lacks. At its end, they don't change what the existing commands start. */
 function addFolders(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, folders: readonly string[]): string[] {
   const { delimiter } = platform === 'win32' ? win32 : posix
   const plain = (folder: string) => (platform === 'win32' ? folder.toLowerCase() : folder).replace(/[\\/]+$/, '')
@@ -19,7 +19,7 @@ function addFolders(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, folders: 
   return missing
 }
 
-/** On Windows, a running program doesn't hear of the `Path` entry that the agent's installation made. */
+/** Adds the agent's folder on Windows, where a running program doesn't see what an installation adds to `Path`. */
 export function ensureKivoOnPath(
   env: NodeJS.ProcessEnv = process.env,
   platform: NodeJS.Platform = process.platform,
@@ -33,15 +33,15 @@ export function ensureKivoOnPath(
 const SHELL_LIMITS = { timeoutMs: 5_000, maxBytes: 65_536 }
 
 /**
- * Takes over the search path of the person's login shell. macOS starts an application from the Dock with the system's own
- * folders alone, so git hooks and the agent would not find what the person has installed.
+ * Adds the folders from the search path of the person's login shell. macOS starts an application from the Dock with the
+ * system's own folders only, so git hooks and the agent would not find the programs that the person installed.
  */
 export async function adoptLoginPath(
   shell: string,
   env: NodeJS.ProcessEnv = process.env,
   platform: NodeJS.Platform = process.platform,
 ): Promise<void> {
-  // `exec` ends the shell there, so that no file it reads at its end can print after the answer.
+  // `exec` replaces the shell, so none of its logout files can print after the answer.
   const args = ['-lc', 'echo; exec /usr/bin/printenv PATH']
   const { code, stdout, error } = await runProgram(shell, args, { ...SHELL_LIMITS, cwd: homedir(), env: childEnv(env) })
   if (code !== 0) {

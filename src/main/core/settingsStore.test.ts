@@ -18,7 +18,7 @@ import { defaultSettings } from '../../shared/core/settings.ts'
 import { initLog } from './log.ts'
 import { SettingsStore } from './settingsStore.ts'
 
-/** A data folder with that file in it, and a log that holds this test's lines alone. */
+/** Creates a data folder with that settings file, and a log that holds only this test's lines. */
 function place(t: TestContext, content?: string) {
   const root = mkdtempSync(join(tmpdir(), 'kivo-settings-'))
   t.after(() => rmSync(root, { recursive: true, force: true }))
@@ -161,7 +161,7 @@ test('a change is stored although another program holds the former file for a mo
   const { dir, read, warnings } = place(t, '{}')
   const rename = fs.renameSync
   const heldUntil = performance.now() + 50
-  // Electron may let its main thread do no such thing.
+  // Electron may forbid its main thread to block.
   t.mock.method(Atomics, 'wait', () => {
     throw new TypeError('Atomics.wait cannot be called in this context')
   })

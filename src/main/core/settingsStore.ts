@@ -10,33 +10,33 @@ import { log } from './log.ts'
 import { StateFile } from './wholeFile.ts'
 
 interface SetOptions {
-  /** How long the file may wait. There is one timer: the last change decides for all that are not yet written. */
+  /** How long the write may be delayed. There is one timer, so the last change decides for all unwritten changes. */
   readonly delayMs?: number
-  /** The listeners are not told. */
+  /** Doesn't notify the listeners. */
   readonly quiet?: boolean
 }
 
 type Listener = (settings: Settings, key: SettingKey) => void
 
-/** The first pause before a file that another program holds is read again. Each further one is twice as long. */
+/** The first delay before a file that another program holds is read again. Each further delay is twice as long. */
 const HELD_PAUSE_MS = 1000
 
-/** Every reader holds the same record, so a change in place would reach them all without being checked or saved. */
+/** Freezes a value deeply. All readers share one record, and a change in place would not be validated or saved. */
 function frozen<T>(value: T): T {
   if (typeof value === 'object' && value !== null) Object.values(Object.freeze(value)).forEach(frozen)
   return value
 }
 
-/** The one live record of the settings, and its file. */
+/** The current settings and their file. */
 export class SettingsStore {
   readonly #file: StateFile
   readonly #listeners = new Set<Listener>()
   #onRestored: (keys: readonly SettingKey[]) => void = () => {}
-  /** The keys that were set since the start. */
+  /** The keys that were set since the start. A settings file that is read late doesn't override them. */
   readonly #changed = new Set<SettingKey>()
   #settings: Settings
   #timer: NodeJS.Timeout | undefined
-  /** The shortest time before a save. An early one would replace a file that another program still holds. */
+  /** The shortest delay before a save. An earlier save would replace a file that another program still holds. */
   #pauseMs = 0
 
   constructor(dir: string) {
@@ -54,7 +54,7 @@ export class SettingsStore {
     return this.#settings
   }
 
-  /** A value that the record refuses becomes the key's default. */
+  /** Stores a value. An invalid one is replaced by the key's default. */
   set<Key extends SettingKey>(key: Key, value: Settings[Key], { delayMs = 0, quiet = false }: SetOptions = {}): void {
     this.#settings = frozen(updateSetting(this.#settings, key, value))
     this.#changed.add(key)
@@ -68,7 +68,7 @@ export class SettingsStore {
   }
 
   #tell(key: SettingKey): void {
-    // A listener may set again: those after it must not be left with the record from before.
+    // A listener may call `set` itself, so each one gets the record as it is at that moment.
     for (const listener of this.#listeners) listener(this.#settings, key)
   }
 
@@ -76,12 +76,12 @@ export class SettingsStore {
     this.#listeners.add(listener)
   }
 
-  /** Calls it when settings that could not be read at the start are back, with the keys that have another value now. */
+  /** Sets the callback for settings that could only be read after the start. It gets the keys whose values changed. */
   onRestored(listener: (keys: readonly SettingKey[]) => void): void {
     this.#onRestored = listener
   }
 
-  /** Writes now. */
+  /** Writes the settings without waiting for the delay. */
   flush(): void {
     clearTimeout(this.#timer)
     const restored: SettingKey[] = []
@@ -101,10 +101,10 @@ export class SettingsStore {
     this.#onRestored(restored)
   }
 
-  /** Takes back the settings that could not be read at the start, but for what was changed since. Gives the keys that differ. */
+  /** Merges settings that could only be read after the start with the later changes. Returns the keys that changed. */
   #restore(content: unknown): SettingKey[] {
     const before = this.#settings
-    // Without the settings the window opened at a place that nobody chose.
+    // Without the settings, the window opened at a default place that the person did not choose.
     this.#changed.delete('window')
     const changes = Object.fromEntries([...this.#changed].map((key) => [key, before[key]]))
     this.#settings = frozen({ ...sanitizeSettings(content), ...changes })

@@ -3,13 +3,13 @@ import { log } from './log.ts'
 const SHORTCUT_SLOTS = ['quick', 'capture', 'clipboard', 'dictate'] as const
 export type ShortcutSlot = (typeof SHORTCUT_SLOTS)[number]
 
-/** The system's side: false when another program, or another slot, has the combination. */
+/** The shortcuts of the system. `register` returns false when another program, or another slot, has the combination. */
 interface SystemShortcuts {
   register(accelerator: string, handler: () => void): boolean
   unregister(accelerator: string): void
 }
 
-/** The keys that the application holds on the whole system, one combination for each slot. */
+/** The application's system-wide shortcuts, one combination for each slot. */
 export class ShortcutSlots {
   readonly #system: SystemShortcuts
   readonly #held = new Map<ShortcutSlot, string>()
@@ -44,7 +44,9 @@ export class ShortcutSlots {
     for (const slot of SHORTCUT_SLOTS) this.release(slot)
   }
 
-  /** Puts the combination in the slot, or clears it. When the system refuses, the slot keeps what it had. */
+  /**
+   * Puts the combination into the slot, or clears the slot. Returns false and keeps the old one if the system refuses.
+   */
   set(slot: ShortcutSlot, accelerator: string | null, handler: () => void): boolean {
     const before = this.#held.get(slot)
     if (accelerator !== null && before === accelerator) return true
@@ -54,7 +56,7 @@ export class ShortcutSlots {
     return false
   }
 
-  /** Whether the application could have that combination. */
+  /** Returns true when the application has that combination or could register it. */
   isFree(accelerator: string): boolean {
     if ([...this.#held.values()].includes(accelerator)) return true
     try {

@@ -8,8 +8,9 @@ process.on('exit', () => {
 })
 
 /**
- * A new folder that goes with the process. No sooner: a test cleans up in the order in which it asked for it, so an
- * application that was started later would still write there, and the failed removal would keep it from being ended.
+ * Creates a folder that is removed when the process exits. A test's own cleanup would be too early: it runs in the
+ * order of registration, so an application that was started later would still write there. The removal would then fail,
+ * and the application would never be stopped.
  */
 export function newFolder(name: string): string {
   const folder = mkdtempSync(join(tmpdir(), `kivo-${name}-`))

@@ -4,24 +4,24 @@ import { dirname, join } from 'node:path'
 import { steadyNow } from './steadyClock.ts'
 
 interface WholeFileOptions {
-  /** The rights that the file gets, whatever the process takes from new files. */
+  /** The permissions of the file, whatever the process's `umask` is. */
   readonly mode?: number
-  /** Where it is written first: a name of its own where several processes may write the file. */
+  /** The temporary file that is written first. It needs a unique name if several processes may write the file. */
   readonly beside?: string
-  /** Puts it in its place. Called again while another program holds the old file. */
+  /** Moves the temporary file into place. It is called again while another program holds the old file. */
   place?(from: string, to: string): void
-  /** How long to wait before each further try to put it in its place. */
+  /** The delays before each further attempt to move the file into place. */
   readonly pausesMs?: readonly number[]
 }
 
 const REFUSALS = ['EPERM', 'EACCES', 'EBUSY']
 
-/** Whether the system refused to change a file: for good, or as long as another program has it open, as on Windows. */
+/** Returns true when the system refused to change a file, on Windows perhaps only while another program has it open. */
 export function isRefusal(error: unknown): boolean {
   return error instanceof Error && 'code' in error && REFUSALS.includes(String(error.code))
 }
 
-/** Blocks this thread, busily where the platform lets no main thread sleep. */
+/** Blocks this thread, with a busy loop where Electron forbids its main thread to sleep. */
 function pause(ms: number): void {
   const end = steadyNow() + ms
   try {
@@ -33,7 +33,7 @@ function pause(ms: number): void {
 
 const PAUSES_MS = [10, 30, 60, 100, 200]
 
-/** Tries again after each pause while the system refuses: a virus scanner or a backup holds a file for a moment. */
+/** Retries after each delay while the system refuses: a virus scanner or a backup may hold a file for a moment. */
 export function patiently(work: () => void, pausesMs: readonly number[] = PAUSES_MS): void {
   for (const ms of pausesMs) {
     try {
@@ -48,8 +48,8 @@ export function patiently(work: () => void, pausesMs: readonly number[] = PAUSES
 }
 
 /**
- * Writes a file so that the former one or the new one is there whole, whatever ends the process or the power on the way.
- * Without the flush a file system may keep the rename and lose the content.
+ * Writes a file atomically: whatever ends the process or the power, either the old or the new content is complete.
+ * Without the flush, a file system may keep the rename and lose the content.
  */
 export function writeWhole(file: string, data: string | Uint8Array, options: WholeFileOptions = {}): void {
   const { mode, beside = `${file}.tmp`, place = renameSync, pausesMs } = options
@@ -65,18 +65,18 @@ export function writeWhole(file: string, data: string | Uint8Array, options: Who
 }
 
 /**
- * Where a file's new content is written first, by a name that no other write has: `id` is 8 or 12 hexadecimal digits. Whoever
- * ends the writing process early knows by it what to remove.
+ * Returns the path of the temporary file for one write. `id` has 8 or 12 hexadecimal digits and is unique for each
+ * write. The code that stops a writing process can tell from it which file to remove.
  */
 export function besideOf(file: string, id: string): string {
   return `${file}.kivo-${id}.tmp`
 }
 
 const BESIDE = /\.kivo-(?:[0-9a-f]{8}|[0-9a-f]{12})\.tmp$/
-/** A write takes moments; whatever is older belongs to a process that was killed on the way. */
+/** The age at which a temporary file counts as left behind by a killed process. A write takes only moments. */
 const LEFT_AFTER_MS = 600_000
 
-/** Removes what earlier writes of these files left beside them. */
+/** Removes the temporary files that interrupted writes of these files left behind. */
 export async function sweepBeside(files: readonly string[]): Promise<void> {
   const written = new Set(files)
   for (const folder of new Set(files.map((file) => dirname(file)))) {
@@ -93,14 +93,14 @@ function isMissing(error: unknown): boolean {
   return error instanceof Error && 'code' in error && error.code === 'ENOENT'
 }
 
-/** What a state file held: its content, nothing because there was none, or why it could not be read. */
+/** What a state file held: its content, nothing because the file is missing, or the error that prevented reading it. */
 type LoadedState = { readonly content: unknown } | { readonly missing: true } | { readonly error: unknown }
 
-/** A virus scanner or a backup may hold a file for a moment. The start waits that long for its content. */
+/** How long the start waits for a file that a virus scanner or a backup may hold for a moment. */
 const HELD_MS = 300
 const LOOK_AGAIN_MS = 20
 
-/** One JSON file with a part of the application's state. Nobody else writes it. */
+/** A JSON file with a part of the application's state, which only the application writes. */
 export class StateFile {
   readonly #file: string
   #unread = false
@@ -125,9 +125,9 @@ export class StateFile {
   }
 
   /**
-   * Writes the state, or throws. A file that could not be read is read once more before it is replaced, for another program
-   * may have held it for a moment: `late` is then given its content, to put the changes made since on top. One that still
-   * does not read is set aside.
+   * Writes the state, or throws. If the file could not be read before, it is read once more, because another program
+   * may have held it only for a moment. `late` then gets its content and merges the changes made since. If the file is
+   * still unreadable, it is renamed and kept.
    */
   save(state: () => unknown, late: (content: unknown) => void): void {
     if (this.#unread) {
