@@ -11,15 +11,15 @@ import { noticeOptions } from '../core/native.ts'
 import { shortcutLines } from './shortcutLines.ts'
 
 /**
- * Licences that the platform ships, the browser's own first: beside the program, and on a Mac among its resources. In a
- * package the platform's own has another name.
+ * The licence files that Electron ships, Chromium's first. They lie beside the program, on macOS in its resources. In a
+ * package, Electron's own file has another name.
  */
 const LICENSES = ['LICENSES.chromium.html', 'LICENSE.electron.txt', 'LICENSE']
 const ASK_PAGE_MS = 1000
-/** True when the site showed its own list. */
+/** A script that asks the site to show its own list of shortcuts. Its result is true if the site did. */
 const ASK_PAGE = "!window.dispatchEvent(new Event('kivoai-desktop-shortcuts', {cancelable: true}))"
 
-/** What the person can learn of the application itself. */
+/** The "About" window and the help that the application offers. */
 export class About {
   readonly #application: Application
   #copies = 0
@@ -32,7 +32,7 @@ export class About {
     this.#application.aboutWindow.open()
   }
 
-  /** What one tells when asking for help. */
+  /** Returns the versions that the person should include in a request for help. */
   info(): string {
     const { context, platform } = this.#application
     const { electron = '', chrome = '' } = process.versions
@@ -47,7 +47,7 @@ export class About {
     return this.#copies
   }
 
-  /** The page says that it is done once it is. */
+  /** Copies the version information. The new count makes the page confirm the copy. */
   async #copyInfo(): Promise<void> {
     const { aboutWindow, platform } = this.#application
     try {
@@ -75,7 +75,7 @@ export class About {
     if (files.length === 0) platform.openExternal(HELP_URL)
   }
 
-  /** A click in the About window. */
+  /** Handles a click in the "About" window. */
   link(which: unknown): void {
     const { platform } = this.#application
     const acts: Record<string, () => unknown> = {
@@ -88,7 +88,7 @@ export class About {
     if (typeof which === 'string' && Object.hasOwn(acts, which)) acts[which]?.()
   }
 
-  /** The keyboard shortcuts: the site's own list where it has one. */
+  /** Shows the keyboard shortcuts: the site's own list if it has one, otherwise a list in a dialog. */
   async shortcuts(): Promise<void> {
     const { context, platform, windows } = this.#application
     const window = windows.current()

@@ -5,7 +5,7 @@ import { ActivityPoll } from './activityPoll.ts'
 
 test('a menu that was built while the agent worked for a moment stops calling the folder busy', (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] })
-  // Only there does the application's menu stand beside the tray all the time.
+  // Only macOS has a permanent application menu besides the tray.
   t.mock.property(process, 'platform', 'darwin')
   const tray = { busyFolders: [] as string[], setRemote() {}, setWatched() {} }
   const appMenu = { busyFolders: [] as string[] }

@@ -6,12 +6,12 @@ import type { Application } from '../application.ts'
 const POLL_MS = 700
 
 /**
- * Asks the agents what they do, and brings that to all who show it or depend on it. It runs as long as the process, so it
- * only reads what is in memory, and hands it to those who ignore what they know already.
+ * Polls what the agents do, and updates the title strips, the menus and the tray. It runs as long as the process, so it
+ * only reads memory, and the receivers ignore unchanged values.
  */
 export class ActivityPoll {
   readonly #application: Application
-  /** The pages of closed windows that are still steered from another device: the person knows of these. */
+  /** The pages of hidden windows that another device still controls, and about which the person was notified. */
   #told = new Set<number>()
 
   constructor(application: Application) {
@@ -25,7 +25,7 @@ export class ActivityPoll {
   #look(): void {
     const { appMenu, codeBridge, keepAwake, meetings, menus, quickWindow, tray, windows } = this.#application
     keepAwake.refresh()
-    // Other events rebuild the menus between two looks, so what they show counts and not what the last look saw.
+    // Compared with what the menus show, not with the last poll, because other events rebuild the menus in between.
     const standing = process.platform === 'darwin' ? [appMenu, tray] : [tray]
     const busyFolders = menus.busyFolders.join('\n')
     if (standing.some((menu) => menu.busyFolders.join('\n') !== busyFolders)) menus.refresh()
@@ -59,7 +59,7 @@ export class ActivityPoll {
     }
   }
 
-  /** Whoever closed the window may believe that this ended with it, so nothing holds the notice back. */
+  /** The person may think that closing the window ended the remote session, so this notice is always shown. */
   #tellOfRemote(): void {
     const { context, lifecycle, notifications } = this.#application
     notifications.notice({

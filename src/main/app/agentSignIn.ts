@@ -2,7 +2,7 @@ import type { Application } from '../application.ts'
 
 type Login = Application['kivoLogin']
 
-/** Links the agent to the person's account in a window of the site. */
+/** Links the agent to the person's account. The person signs in on the site, in a window of its own. */
 export class AgentSignIn {
   readonly #application: Application
 
@@ -10,11 +10,11 @@ export class AgentSignIn {
     this.#application = application
   }
 
-  /** Says whether the person went through with it. */
+  /** Runs the sign-in. Resolves to true if the person completed it. */
   async run(cmd: Parameters<Login['start']>[0]): Promise<boolean> {
     const { authorizeWindow, kivoLogin, windows } = this.#application
     kivoLogin.cancel()
-    // One that is still ending would swallow the next.
+    // `start` does nothing while an earlier sign-in is still ending.
     if (kivoLogin.running) return false
     const { ok } = await new Promise<Parameters<Parameters<Login['start']>[2]>[0]>((done) => {
       kivoLogin.start(cmd, { onAuthorizeUrl: (address) => authorizeWindow.open(address) }, done)

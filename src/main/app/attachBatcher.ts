@@ -2,7 +2,7 @@ import { MAX_ATTACH_PATHS } from '../../shared/core/attach.ts'
 
 const ATTACH_BATCH_MS = 700
 
-/** Gathers the files of one gesture: a system hands over a selection file by file, each with a start of its own. */
+/** Collects the files of one selection into a batch. Some systems start the application once for each selected file. */
 export class AttachBatcher {
   readonly #onBatch: (paths: readonly string[]) => void
   readonly #delayMs: number

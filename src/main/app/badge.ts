@@ -1,7 +1,7 @@
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 
-/** The site's number of unread conversations, wherever the system has a place for it. */
+/** Shows the site's number of unread conversations on the tray, the taskbar and the Dock, where the system can. */
 export class Badge {
   readonly #application: Application
   #count = 0
@@ -21,14 +21,14 @@ export class Badge {
     const count = settings.get().badge ? this.#count : 0
     tray.setBadge(count)
     for (const window of windows.all) {
-      // The taskbar button has one place, and the light of a recording comes first.
+      // The taskbar button has room for one overlay, and the recording light has priority.
       if (meetings.overlay(window)) continue
       void applyBadge(
         count,
         window.win,
         async (text) => {
           const image = await window.strip.badgeImage(text)
-          // A recording may have begun while the number was drawn.
+          // A recording may have started while the image was drawn.
           return meetings.overlay(window) ? null : image
         },
         (n) => t(lang, 'tray.tooltipBadge', { count: n }),

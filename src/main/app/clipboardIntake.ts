@@ -6,7 +6,7 @@ import { log } from '../core/log.ts'
 import { type IntakeFiles, readFilesIntake } from './filesIntake.ts'
 import { pathFromFileNameW, pathsFromUriList } from './fileUrls.ts'
 
-/** The system's clipboard. A type is a MIME type, or a system's own format by the name that `rawFormat` gives it. */
+/** The system's clipboard. A type is a MIME type, or a native format with the name that `rawFormat` returns. */
 interface IntakeClipboard {
   has(type: string): Promise<boolean>
   read(): Promise<readonly ClipboardEntry[]>
@@ -20,16 +20,16 @@ interface ClipboardEntry {
 
 const rawFormat = (name: string) => `electron application/osclipboard;format="${name}"`
 
-/** By these, password managers ask other programs not to look at what they copied. */
+/** The formats with which password managers mark a copied secret, so that other programs don't read it. */
 const CONCEALED_FORMATS: Readonly<Record<string, readonly string[]>> = {
   win32: ['ExcludeClipboardContentFromMonitorProcessing'],
   darwin: ['org.nspasteboard.ConcealedType', 'com.agilebits.onepassword'],
 }
 const CONCEALED_ELSEWHERE = ['x-kde-passwordManagerHint']
-/** The same on Windows where their value is 0. */
+/** Formats of Windows that mark a copied secret if their value is 0. */
 const HISTORY_FORMATS = ['CanIncludeInClipboardHistory', 'CanUploadToCloudClipboard']
 
-/** Whether what was copied is a secret. Fails when that cannot be told: then nothing may be read. */
+/** Whether the copied content is marked as a secret. Rejects if this can't be determined; nothing may be read then. */
 export async function clipboardConcealed(clipboard: IntakeClipboard, platform: string): Promise<boolean> {
   for (const name of CONCEALED_FORMATS[platform] ?? CONCEALED_ELSEWHERE) {
     if (await clipboard.has(rawFormat(name))) return true
@@ -51,7 +51,7 @@ async function readType(
   const get = (entry: ClipboardEntry) => entry.getType(type).catch(() => undefined)
   const listing = entries.find(({ types }) => types.includes(type))
   if (listing) return get(listing)
-  // Not every format of a system is listed.
+  // The clipboard doesn't list all native formats, so an unlisted one is read directly.
   if (!(await clipboard.has(type).catch(() => false))) return undefined
   for (const entry of entries) {
     const value = await get(entry)
@@ -89,14 +89,14 @@ async function copiedPaths(
 interface ClipboardIntakeDeps {
   readonly clipboard: IntakeClipboard
   readonly platform: string
-  /** An empty picture when the bytes are none. */
+  /** Decodes a picture. Returns an empty one if the bytes are not a picture. */
   decode(bytes: Buffer): Picture
   readonly files?: IntakeFiles
-  /** As much of the text as a page takes. */
+  /** Shortens a text to the length that the page accepts. */
   cut(text: string): string
 }
 
-/** What the person copied, as the quick window's page takes it: files before text, and text before a picture. */
+/** Reads the clipboard for the quick window's page. Files have priority over text, and text over a picture. */
 export async function readClipboardIntake(
   { clipboard, platform, decode, files, cut }: ClipboardIntakeDeps,
   now: Date,

@@ -36,7 +36,7 @@ test('pages that ask for the same devices at once share one question, and only i
   assert.equal(asked.length, 1)
   assert.deepEqual(settings.sitePermissions, { microphone: true, camera: true })
 
-  // A yes stands in for one click, for a moment, and for the page that asked alone.
+  // Allowing a device replaces one click, for a short time, and only for the page that asked.
   assert.deepEqual(
     [1, 1, 2, 3].map((owner) => permissions.takeShareGesture(owner)),
     [true, false, false, true],

@@ -5,22 +5,22 @@ import { log } from '../core/log.ts'
 import { confirmOptions } from '../core/native.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 
-/** A yes to the microphone or the camera stands in for the click that a page needs to show the screen. */
+/** How long after allowing the microphone or the camera a page may share the screen without another click. */
 const SHARE_AFTER_MIC_MS = 5000
 
-/** Asks the person whether the site may use the microphone or the camera, and keeps the answer. */
+/** Asks the person whether the site may use the microphone or the camera, and stores the answer. */
 export class DevicePermissions {
   readonly #application: Application
-  /** The open questions, by the devices they are about. */
+  /** The pending questions, by their devices. */
   readonly #open = new Map<string, Promise<boolean>>()
-  /** When the person last said yes for each page. */
+  /** When the person last allowed a device, for each page. */
   readonly #allowedAt = new Map<number, number>()
 
   constructor(application: Application) {
     this.#application = application
   }
 
-  /** Pages that ask the same at once share the question. */
+  /** Asks for the devices. Concurrent requests for the same devices share one question. */
   ask(devices: readonly MediaDevice[], owner: number): Promise<boolean> {
     const key = [...new Set(devices)].sort().join('+')
     const running = this.#open.get(key)
@@ -30,7 +30,7 @@ export class DevicePermissions {
     return answer
   }
 
-  /** True once after the person clicked in the page, or just allowed it the microphone or the camera. */
+  /** Uses up a click in the page, or a device that was just allowed. Returns false if there is none. */
   takeShareGesture(owner: number): boolean {
     if (this.#application.gestures.takePointer(owner, 'share')) return true
     const at = this.#allowedAt.get(owner)

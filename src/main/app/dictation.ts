@@ -2,7 +2,7 @@ import type { Application } from '../application.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import { DictationGesture, isShortcutKeyUp } from './dictationGesture.ts'
 
-/** The shortcut that the person holds while they dictate into the quick window. */
+/** Dictation into the quick window. It lasts while the person holds the shortcut. */
 export class Dictation {
   readonly #application: Application
   readonly #gesture = new DictationGesture()
@@ -11,7 +11,7 @@ export class Dictation {
     this.#application = application
   }
 
-  /** Only the shortcut is held, and let go again. */
+  /** Starts dictation. A shortcut reports repeatedly while it is held; a menu entry reports once. */
   start(fromShortcut: boolean): void {
     if (fromShortcut && this.#gesture.press(steadyNow()) === 'repeat') return
     const { quickWindow } = this.#application
@@ -21,7 +21,7 @@ export class Dictation {
     } else quickWindow.show({ dictate: true })
   }
 
-  /** To be called for each key that is let go in the quick window. */
+  /** Ends dictation when the shortcut is released. Must be called for each `keyUp` event in the quick window. */
   onKeyUp(press: { type: string; key: string; code: string }): void {
     const { context, quickWindow } = this.#application
     if (!this.#gesture.holding || !isShortcutKeyUp(press, context.settings.get().dictateShortcut)) return

@@ -20,7 +20,7 @@ test('any key of the shortcut ends it when it is let go', () => {
     [SPACE, 'Meta', 'MetaLeft', true],
     [SPACE, 'Alt', 'AltLeft', false],
     [SPACE, 'a', 'KeyA', false],
-    // On another keyboard the letter lies elsewhere.
+    // Another keyboard layout has the letter on another key.
     ['Alt+D', 'd', 'KeyE', true],
     ['Alt+1', '&', 'Digit1', true],
     ['Alt+1', '1', 'Numpad1', true],

@@ -1,13 +1,13 @@
-/** The shortcut that one holds to dictate: when it was really pressed, and when it is let go. */
+/** Recognises when the dictation shortcut is pressed and released. */
 
-/** A system repeats a held shortcut faster than that. */
+/** The longest gap between two reports of a held shortcut. */
 export const REPEAT_GAP_MS = 700
 
 export class DictationGesture {
   #lastAt = 0
   #down = false
 
-  /** To be called each time the system reports the shortcut, which it does again and again while the keys are down. */
+  /** Must be called each time the system reports the shortcut. It does so repeatedly while the keys are held. */
   press(now: number): 'press' | 'repeat' {
     const isRepeat = this.#down && now - this.#lastAt < REPEAT_GAP_MS
     this.#down = true
@@ -19,7 +19,7 @@ export class DictationGesture {
     return this.#down
   }
 
-  /** True for the first key that is let go after a press. */
+  /** Ends the press. Returns true if the shortcut was held. */
   release(): boolean {
     const wasDown = this.#down
     this.#down = false
@@ -27,7 +27,7 @@ export class DictationGesture {
   }
 }
 
-/** The keys that may have stood for a modifier, by the names that a keyboard reports. */
+/** The names of the keys that a keyboard may report for each modifier. */
 const MODIFIER_KEYS: Readonly<Record<string, readonly string[]>> = {
   Alt: ['Alt', 'AltGraph'],
   AltGr: ['AltGraph', 'Alt'],
@@ -54,7 +54,7 @@ const KEY_CODES: Readonly<Record<string, readonly string[]>> = {
   '/': ['Slash'],
 }
 
-/** Where the main key of a shortcut lies on the keyboard. */
+/** Returns the `KeyboardEvent.code` values that a shortcut's main key can have. */
 function codeOf(key: string): readonly string[] {
   if (/^[A-Z]$/.test(key)) return [`Key${key}`]
   if (/^\d$/.test(key)) return [`Digit${key}`, `Numpad${key}`]
@@ -62,7 +62,7 @@ function codeOf(key: string): readonly string[] {
   return (Object.hasOwn(KEY_CODES, key) && KEY_CODES[key]) || []
 }
 
-/** Whether any key of the shortcut is let go: a hand seldom leaves all of them at once. */
+/** Whether the event releases a key of the shortcut. Any key counts, because people rarely release all at once. */
 export function isShortcutKeyUp(
   { type, key, code }: { type: string; key: string; code: string },
   accelerator: string | null,
@@ -71,7 +71,7 @@ export function isShortcutKeyUp(
   const names = accelerator.split('+')
   const main = names.pop() ?? ''
   if (codeOf(main).includes(code)) return true
-  // Another keyboard has the letter elsewhere.
+  // Another keyboard layout has the letter on another key.
   if (main.length === 1 && key.toUpperCase() === main) return true
   return names.some((name) => Object.hasOwn(MODIFIER_KEYS, name) && MODIFIER_KEYS[name]?.includes(key))
 }

@@ -1,10 +1,10 @@
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 
-/** So long after the start that it slows nothing down. */
+/** How long after the start the entries are updated, so that the start isn't slowed down. */
 const SYNC_AFTER_MS = 3000
 
-/** The entries of the Windows Explorer, where there can be any. */
+/** The application's entries in the context menu of Windows Explorer. Other systems have none. */
 export class ExplorerEntries {
   readonly #application: Application
 
@@ -12,7 +12,7 @@ export class ExplorerEntries {
     this.#application = application
   }
 
-  /** Makes them current a moment after the start. */
+  /** Updates the entries shortly after the start. */
   start(): void {
     const { explorerMenu, menus } = this.#application
     if (!explorerMenu) return
@@ -23,13 +23,13 @@ export class ExplorerEntries {
     }, SYNC_AFTER_MS)
   }
 
-  /** Whether the person has them; null where there can be none, and until they have been read. */
+  /** Whether the entries exist. Null on other systems, and until they have been read. */
   get value(): boolean | null {
     const value = this.#application.explorerMenu?.value ?? 'unknown'
     return value === 'unknown' ? null : value === 'on'
   }
 
-  /** Adds or removes them, and says whether they are then as asked. */
+  /** Adds or removes the entries. Returns whether that worked. */
   async set(on: boolean): Promise<boolean> {
     const { explorerMenu, menus } = this.#application
     if (!explorerMenu) return false

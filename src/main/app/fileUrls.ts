@@ -1,6 +1,6 @@
-/** How other programs name the files that they put on the clipboard. */
+/** Parsers for the formats in which other programs put files on the clipboard. */
 
-/** The local or network path of a `file:` address. */
+/** Returns the local or network path of a `file:` URL. */
 export function fileUrlToPath(raw: string, platform: string): string | undefined {
   const text = raw.trim()
   const url = /^file:\/\//i.test(text) && !/[?#]/.test(text) ? URL.parse(text) : null
@@ -20,14 +20,14 @@ function decoded(path: string): string | undefined {
   }
 }
 
-/** The files of a list of addresses, one a line. */
+/** Returns the paths of a `text/uri-list`, which has one address per line. */
 export function pathsFromUriList(text: string, platform: string): string[] {
   const lines = text.split(/\r?\n/).filter((line) => !line.trim().startsWith('#'))
   const paths = lines.map((line) => fileUrlToPath(line, platform)).filter((path) => path !== undefined)
   return [...new Set(paths)]
 }
 
-/** The one file of the older Windows format: its path, and a zero after it. */
+/** Returns the path from `FileNameW`, an older Windows format with a single path that ends with a zero. */
 export function pathFromFileNameW(bytes: Uint8Array): string | undefined {
   if (bytes.length < 4) return undefined
   const [path = ''] = new TextDecoder('utf-16le').decode(bytes).split('\0', 1)

@@ -20,11 +20,11 @@ import { log } from '../core/log.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
 
 export interface IntakeFiles {
-  /** Whether a link on the way leads to another computer: merely following it would contact that one. */
+  /** Whether a link in the path leads to another computer. Following such a link would contact that computer. */
   leadsAway(path: string): boolean
   realPath(path: string): Promise<string>
   stat(path: string): Promise<{ readonly size: number; isFile(): boolean; isDirectory(): boolean }>
-  /** The whole file, or one byte more than `max` of a longer one. */
+  /** Reads the whole file, or `max` + 1 bytes of a longer one. */
   read(path: string, max: number): Promise<Buffer>
 }
 
@@ -56,7 +56,7 @@ async function examine(raw: string, platform: string, files: IntakeFiles): Promi
   }
 }
 
-/** Reads the files that were handed over, as far as they may go along with a message, and says why others may not. */
+/** Reads the files that may be attached to a message, and returns the reasons why others may not. */
 export async function readFilesIntake(
   paths: readonly string[],
   platform: string = process.platform,
@@ -77,7 +77,7 @@ export async function readFilesIntake(
   for (const { path, name } of picked.chosen) {
     const content = await files.read(path, MAX_ATTACH_FILE_BYTES).catch(() => undefined)
     if (!content) refused.push('unreadable')
-    // Somebody may have written to it since it was measured.
+    // Another program may have written to the file since its size was checked.
     else if (!fits(content.length, total)) refused.push('too_large')
     else {
       total += content.length

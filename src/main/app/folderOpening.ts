@@ -19,16 +19,16 @@ import { RateLimit } from '../core/rateLimit.ts'
 
 const files = { realPath: async (path: string) => plainRealPath(await realpath(path)), stat }
 
-/** Folders that reach the Code page from outside a page, and the windows that show them. */
+/** Opens folders on the Code page for requests that don't come from a page, and finds the windows that show them. */
 export class FolderOpening {
   readonly #application: Application
-  /** How often a folder may come from outside, whoever sends it. */
+  /** Limits how often a folder may be opened from outside, for all senders together. */
   readonly #rate = new RateLimit({
     withGesture: OPEN_FOLDER_RATE.max,
     withoutGesture: OPEN_FOLDER_RATE.max,
     windowMs: OPEN_FOLDER_RATE.windowMs,
   })
-  /** The person is being told why a folder or a window was not opened. */
+  /** True while a dialog explains why a folder or a window was not opened. */
   #telling = false
 
   constructor(application: Application) {
@@ -42,7 +42,7 @@ export class FolderOpening {
     )
   }
 
-  /** Opens a folder that the system, a further launch or a menu handed over. */
+  /** Opens a folder that comes from the system, another start of the application, or a menu. */
   async open(raw: string): Promise<void> {
     const { codeBridge, lifecycle, windows } = this.#application
     if (!this.#rate.allow(0, true)) {
@@ -82,7 +82,7 @@ export class FolderOpening {
     return this.#tell(t(lang, 'openFolder.title'), why)
   }
 
-  /** Says why something was not opened, one refusal at a time. */
+  /** Explains why something was not opened. Skipped while such a dialog is open. */
   async #tell(title: string, why = ''): Promise<void> {
     if (this.#telling) return
     this.#telling = true
@@ -96,7 +96,7 @@ export class FolderOpening {
     }
   }
 
-  /** Has the person choose a folder to open on the Code page. */
+  /** Lets the person choose a folder, and opens it on the Code page. */
   async choose(): Promise<void> {
     const { context, platform, windows } = this.#application
     const { lang } = context
@@ -107,7 +107,7 @@ export class FolderOpening {
     if (folder !== undefined) await this.open(folder)
   }
 
-  /** Brings forward the window that shows or holds the folder of a path of the site. False when there is none. */
+  /** Focuses the window that shows or holds the folder of a site path. Returns false if there is none. */
   focusWindowOf(target: string): boolean {
     const id = windowForFolderPath(target, this.#folderWindows())
     const window = id === undefined ? undefined : this.#application.windows.windowOf(id)
@@ -117,7 +117,7 @@ export class FolderOpening {
     return true
   }
 
-  /** For a key or a menu: shows the window that is already on the folder of that path, or opens a new one on it. */
+  /** Focuses the window that shows the folder of a site path, or opens a new window. For keys and menus. */
   openWindow(path = '/'): void {
     const { context, windows } = this.#application
     if (this.focusWindowOf(path)) return
@@ -125,7 +125,7 @@ export class FolderOpening {
     else windows.open(path)
   }
 
-  /** Leads to a folder and session of the Code page. The page changes by itself: a reload would end its agents. */
+  /** Shows a folder and session on the Code page. It never reloads the page, because that would stop its agents. */
   openPlace(owner: number, folderId: string, sessionId: string | null): void {
     const { windows } = this.#application
     const window = windows.windowOf(owner) ?? windows.current()
@@ -135,7 +135,7 @@ export class FolderOpening {
     })
   }
 
-  /** Asks whether a page may start an agent in a trusted folder that the person did not choose there. */
+  /** Asks the person whether a page may start an agent in a trusted folder that they didn't choose in that page. */
   async confirm(owner: number, folder: string): Promise<boolean> {
     const { approvals, gestures, pages } = this.#application
     const wasReloaded = pages.takeReload(owner)

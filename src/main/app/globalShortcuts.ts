@@ -16,16 +16,13 @@ const SLOTS: readonly (readonly [Slot, ShortcutKey])[] = [
   ['dictate', 'dictateShortcut'],
 ]
 
-/**
- * The four shortcuts that work in every program. They rest while the person may be typing one of them into the settings
- * page.
- */
+/** The four shortcuts that work in every program. Suspended while the person may type one on the settings page. */
 export class GlobalShortcuts {
   readonly #application: Application
-  /** Refused by the system at the start, and not changed since. */
+  /** The shortcuts that the system refused at the start and that have not changed since. */
   readonly #taken = new Set<Slot>()
   #suspended = false
-  /** When the system last reported each of them. */
+  /** When the system last reported each shortcut. */
   readonly #reportedAt = new Map<Slot, number>()
 
   constructor(application: Application) {
@@ -39,11 +36,11 @@ export class GlobalShortcuts {
     }),
     capture: () => void this.#application.quickHandOver.capture(),
     clipboard: this.#once('clipboard', () => void this.#application.quickHandOver.clipboard()),
-    // Dictation has to know how long its keys are held.
+    // Dictation needs the repeated reports to know how long the keys are held.
     dictate: () => this.#application.dictation.start(true),
   }
 
-  /** The system reports a held shortcut again and again: it acts once. */
+  /** Returns a handler that runs `act` once per press. The system reports a held shortcut repeatedly. */
   #once(slot: Slot, act: () => void): () => void {
     return () => {
       const now = steadyNow()
@@ -53,7 +50,7 @@ export class GlobalShortcuts {
     }
   }
 
-  /** Registers what the settings hold, and tells of each shortcut that another program has. */
+  /** Registers the shortcuts from the settings, and notifies the person of each one that is taken. */
   start(): void {
     const { context, notifications, onboarding } = this.#application
     const { lang, settings } = context
@@ -62,7 +59,7 @@ export class GlobalShortcuts {
       const accelerator = settings.get()[key]
       if (accelerator === null || this.#apply(slot, accelerator)) continue
       this.#taken.add(slot)
-      // The welcome assistant offers another one for the quick window itself.
+      // The welcome assistant itself offers another shortcut for the quick window.
       if (slot === 'quick' && onboarding.firstRun) continue
       const shortcut = shortcutLabel(accelerator, lang, process.platform)
       const isOurs = sharesShortcut(settings.get(), { [key]: accelerator }, process.platform)
@@ -74,7 +71,7 @@ export class GlobalShortcuts {
     this.sync()
   }
 
-  /** While the shortcuts rest, a new one is registered once to learn whether the system accepts it. */
+  /** Registers a shortcut. If shortcuts are suspended, this only tests whether the system accepts it. */
   #apply(slot: Slot, accelerator: string | null): boolean {
     const { shortcutSlots } = this.#application
     const done = shortcutSlots.set(slot, accelerator, this.#handlers[slot])
@@ -83,11 +80,11 @@ export class GlobalShortcuts {
     return done
   }
 
-  /** Changes the shortcuts that the patch names, all or none. Two of them may change places. */
+  /** Changes the shortcuts in the patch, all or none. Two shortcuts can be swapped. */
   change(patch: DesktopPatch): void {
     const { context, shortcutSlots } = this.#application
     const before = context.settings.get()
-    // While the shortcuts rest, the system would not notice.
+    // The system doesn't report a conflict while the shortcuts are suspended.
     if (sharesShortcut(before, patch, process.platform)) {
       throw new CodedError('shortcut_same', t(context.lang, 'settings.shortcutSame'))
     }
@@ -108,7 +105,7 @@ export class GlobalShortcuts {
     return SLOTS.filter(([slot, key]) => this.#taken.has(slot) && settings[key] !== null).map(([, key]) => key)
   }
 
-  /** A free shortcut for the quick window when its own is taken. */
+  /** Returns a free shortcut for the quick window, to offer when its own is taken. */
   quickFallback(): string | undefined {
     const { context, shortcutSlots } = this.#application
     const { captureShortcut, clipboardShortcut, dictateShortcut } = context.settings.get()
@@ -116,7 +113,7 @@ export class GlobalShortcuts {
     return QUICK_SHORTCUT_FALLBACKS.find((keys) => !used.includes(keys) && shortcutSlots.isFree(keys))
   }
 
-  /** Lets the shortcuts rest or wake, as the window that has the keyboard requires. */
+  /** Suspends or restores the shortcuts, depending on the focused window. */
   sync(): void {
     const { context, pages, shortcutSlots, windows } = this.#application
     const typing = windows.all.some(

@@ -11,7 +11,7 @@ const PLACE_LABELS = {
   working: 'title.kivoPlaceWorking',
 } as const
 
-/** Leads to where the agent works in a window: at once when it is plain where the person wants to go, else by a menu. */
+/** Opens the folder where the agent works or waits. If there are several, a menu lets the person choose. */
 export class KivoPlaces {
   readonly #application: Application
 

@@ -1,7 +1,7 @@
 import type { Application } from '../application.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 
-/** Brings the application forward and ends it, for menus, keys, pages and the system alike. */
+/** Shows and quits the application, for menus, keys, pages and the system. */
 export class Lifecycle {
   readonly #application: Application
   #quitting = false
@@ -11,12 +11,12 @@ export class Lifecycle {
     this.#application = application
   }
 
-  /** True from the beginning of a quit on: no window hides or minimises any more instead of closing. */
+  /** True from the start of a quit. Windows then close instead of being hidden or minimised. */
   get quitting(): boolean {
     return this.#quitting
   }
 
-  /** The window to act on now, or a new one; none while the application ends, which a new window would keep from ending. */
+  /** Returns the window to act on, or opens one. Undefined during a quit, because a new window would block it. */
   mainWindow(): MainWindow | undefined {
     const { windows } = this.#application
     return this.#quitting ? undefined : (windows.current() ?? windows.open())
@@ -26,7 +26,7 @@ export class Lifecycle {
     this.mainWindow()?.showAndFocus()
   }
 
-  /** Shows the main window, and each window that was closed while something went on in it. */
+  /** Shows the main window, and each hidden window whose page goes on running. */
   showAll(): void {
     const main = this.mainWindow()
     main?.showAndFocus()
@@ -34,18 +34,18 @@ export class Lifecycle {
     for (const window of this.#application.windows.all) if (window.closedAway) window.showAndFocus()
   }
 
-  /** From now on every window closes for good, without asking. */
+  /** Makes every window close without asking the person. */
   prepareQuit(): void {
     this.#quitting = true
     for (const window of this.#application.windows.all) window.prepareQuit()
   }
 
-  /** What the application is to be started with once it has ended; nothing when it is to stay closed. */
+  /** The arguments with which the application starts again after it has quit. Undefined if it must not start again. */
   get nextStart(): readonly string[] | undefined {
     return this.#nextStart
   }
 
-  /** Has the application start once more when it has ended. One link, folder or task can wait for that: the last one. */
+  /** Starts the application again after it has quit. Only the last link, folder or task is kept as arguments. */
   startAgain(args: readonly string[] = []): void {
     if (args.length > 0 || !this.#nextStart) this.#nextStart = args
   }
@@ -58,7 +58,7 @@ export class Lifecycle {
   }
 
   async installUpdate(): Promise<void> {
-    // The menu entry stays there while the agents end, and a second choice would start the setup program twice.
+    // The menu entry stays active while the agents stop. A second click would start the setup program twice.
     if (this.#quitting) return
     const { leave, updater } = this.#application
     if (updater.readyVersion && (await leave.confirmLeave('update'))) updater.install()

@@ -2,7 +2,7 @@ import { deepLinkPath, parseDeepLink } from '../../shared/core/deepLink.ts'
 import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 
-/** Follows links of the application's own scheme. */
+/** Opens links with the application's own scheme. */
 export class Links {
   readonly #application: Application
 
@@ -10,7 +10,7 @@ export class Links {
     this.#application = application
   }
 
-  /** A link that says nothing still shows the application. */
+  /** Opens a link. An invalid link only shows the application. */
   follow(raw: string): void {
     const { authSessions, lifecycle } = this.#application
     const link = parseDeepLink(raw)

@@ -9,15 +9,15 @@ type LitWindow = Pick<MainWindow, 'win'> & { readonly strip: Pick<MainWindow['st
 
 export interface MeetingLightDeps {
   readonly lang: Lang
-  /** The tray draws its own icon for it. */
+  /** Notifies the tray, which draws its own icon for the light. */
   tellTray(light: RecordingLight | null): void
   windows(): readonly LitWindow[]
   readonly badge: Pick<Badge, 'refresh'>
-  /** Puts the dot on the window's taskbar button; false where there is none. */
+  /** Shows the recording dot on the window's taskbar button. Returns false if the system has none. */
   showOverlay(window: LitWindow['win'], description: string): boolean
 }
 
-/** The light that is on as long as a page may record, everywhere the person could look for it. */
+/** The recording light. It is on while a page may record, in the title strips, the tray and the taskbar. */
 export class MeetingLight {
   readonly #deps: MeetingLightDeps
   #light: RecordingLight | null = null
@@ -44,7 +44,7 @@ export class MeetingLight {
     if (this.active !== wasActive) this.#deps.badge.refresh()
   }
 
-  /** True when the window's taskbar button shows the dot, and so has no place for anything else. */
+  /** Shows the dot on the window's taskbar button. Returns true if it is shown, which leaves no room for a badge. */
   overlay({ win }: Pick<LitWindow, 'win'>): boolean {
     return this.active && this.#deps.showOverlay(win, t(this.#deps.lang, 'meeting.recording'))
   }

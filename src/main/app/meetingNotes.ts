@@ -1,10 +1,10 @@
 import { DESKTOP_IPC } from '../../shared/channels.ts'
 import type { Application } from '../application.ts'
 
-/** A page that has just loaded still needs a moment to listen. */
+/** How long a page that has just loaded needs until it listens for events. */
 const LISTENS_AFTER_MS = 1200
 
-/** Meeting notes, which the site's page takes: the application only brings it forward and tells it to begin. */
+/** Starts meeting notes. The site's page takes them; the application only shows the page and sends it the event. */
 export class MeetingNotes {
   readonly #application: Application
 

@@ -17,7 +17,7 @@ import { MeetingLight, type MeetingLightDeps } from './meetingLight.ts'
 
 const RECORDING_CALLS = { withGesture: 12, withoutGesture: 12, windowMs: 10_000 }
 
-/** Gives the site's pages the computer's sound when the person agrees, and keeps the light on while one may have it. */
+/** Gives the site's pages the computer's sound if the person agrees, and controls the recording light. */
 export class Meetings {
   readonly #application: Application
   readonly #os: NodeJS.Platform
@@ -39,14 +39,12 @@ export class Meetings {
     return this.#light.state
   }
 
-  /** Whether the page records now, which ends with it. */
+  /** Whether the page is recording. A recording ends with its page. */
   records(owner: number): boolean {
     return this.#board.records(owner)
   }
 
-  /**
-   * Whether the person shared a screen or a window with the page. It may have ended that since: the platform does not tell.
-   */
+  /** Whether the person shared a screen or window with the page. Chromium doesn't report when sharing ends. */
   mayStillSee(owner: number | undefined): boolean {
     return owner !== undefined && this.#board.mayStillSee(owner)
   }
@@ -55,7 +53,7 @@ export class Meetings {
     return this.#light.overlay(window)
   }
 
-  /** Has the person asked whether that page may take the computer's sound. It must do so right after their yes. */
+  /** Asks the person whether the page may record the computer's sound. The page must request it right after that. */
   async askForSound(owner: number): Promise<void> {
     const { context, gestures, pages, platform } = this.#application
     const { lang } = context
@@ -81,7 +79,7 @@ export class Meetings {
     log.info('notes de réunion : son de l’ordinateur accepté par la personne')
   }
 
-  /** True once after the person's yes, for the page that they said it to. */
+  /** Uses up the person's permission for the page to get the computer's sound. Returns false if there is none. */
   takeSound(owner: number): boolean {
     if (!this.#application.pages.isSite(owner) || !this.#gate.take(owner, steadyNow())) return false
     this.#refreshAfter(this.#board.grant(owner))
@@ -89,7 +87,7 @@ export class Meetings {
     return true
   }
 
-  /** The person shows the page a screen or a window, perhaps with the computer's sound. */
+  /** Must be called when the person shares a screen or window with the page, with or without the computer's sound. */
   sharesScreen(owner: number, withSound: boolean): void {
     if (!this.#application.pages.isSite(owner)) return
     this.#board.showScreen(owner)
@@ -98,7 +96,7 @@ export class Meetings {
     log.info('partage d’écran : son de l’ordinateur donné à la page')
   }
 
-  /** Whether the page may tell once more that it records or not. */
+  /** Whether the page may report another change of its recording. Limits the rate. */
   mayTell(owner: number): boolean {
     return this.#calls.allow(owner, false)
   }
@@ -107,7 +105,7 @@ export class Meetings {
     this.#refreshAfter(this.#board.set(owner, on))
   }
 
-  /** The page shows another document now, or nothing any more. */
+  /** Must be called when the page has loaded another document, crashed or been destroyed. */
   pageGone(owner: number): void {
     this.#gate.forget(owner)
     if (!this.#application.pages.isSite(owner)) {
@@ -117,7 +115,7 @@ export class Meetings {
     this.#refreshAfter(this.#board.forget(owner))
   }
 
-  /** Reloads every page that may record: no other way is sure to end it. */
+  /** Reloads every page that may record, because nothing else ends a recording for certain. */
   stopRecording(): void {
     const { quickWindow, stopReload, windows } = this.#application
     for (const owner of this.#board.senders) {

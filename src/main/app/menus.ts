@@ -10,7 +10,7 @@ import type { MenuActions, MenuContext } from '../menus/menuContext.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 import { checkForUpdates } from './updateOffer.ts'
 
-/** What the application's menus show and do. Every menu is made anew when it is opened or when something changed. */
+/** The content and actions of the application's menus. A menu is rebuilt when it opens or when its content changes. */
 export class Menus {
   readonly #application: Application
 
@@ -18,7 +18,7 @@ export class Menus {
     this.#application = application
   }
 
-  /** The recent folders in which the agent works now. */
+  /** The recent folders in which an agent is working. */
   get busyFolders(): string[] {
     const { codeBridge, context } = this.#application
     const folders = context.settings.get().codeFolders.map(({ path }) => path)
@@ -48,7 +48,7 @@ export class Menus {
       application
     const { codeBridge, dictation, meetingNotes, meetings, onboarding, quickHandOver, quickWindow } = application
     const current = () => windows.current()
-    // A Mac's menu is there for every window. Its commands must not act on a chat behind the front window.
+    // The menu on macOS serves every window. Its commands must not act on a main window behind the focused one.
     const beside = () => {
       const front = platform.focusedWindow()
       return front === quickWindow.window || windows.all.some(({ win }) => win === front) ? undefined : front
@@ -63,7 +63,7 @@ export class Menus {
       showMain: () => lifecycle.showAll(),
       newChat: () => open('/'),
       newWindow: () => folders.openWindow(),
-      // On a Mac the keys of the quick window come from here too.
+      // On macOS this also handles the keys of the quick window.
       reload: () => {
         const window = meant()
         if (quickWindow.focused) quickWindow.reload()
@@ -110,7 +110,7 @@ export class Menus {
     opening.catch((error) => log.warn('dossier récent : ouverture en échec', error))
   }
 
-  /** Takes a folder off the list, unless the agent works there. */
+  /** Removes a folder from the list of recent folders, unless the agent works there. */
   async #forget(path: string): Promise<void> {
     const { codeBridge, context, platform, windows } = this.#application
     try {
@@ -123,14 +123,14 @@ export class Menus {
     }
   }
 
-  /** Something that the menus show has changed. Only a Mac has a menu that is always there. */
+  /** Rebuilds the permanent menus. Only macOS has one besides the tray's. */
   refresh(): void {
     const { appMenu, tray } = this.#application
     if (process.platform === 'darwin') appMenu.set(this.context())
     tray.rebuild()
   }
 
-  /** Opens the application's menu at a place of that window. */
+  /** Opens the application's menu at a position in the window. */
   popup(window: MainWindow, x: number, y: number): void {
     window.strip.setMenuOpen(true)
     this.#application.appMenu.popUp(this.context(), window.win, { x, y }, () => {

@@ -5,7 +5,7 @@ import { confirmOptions, noticeOptions } from '../core/native.ts'
 
 const OFFER_AFTER_MS = 3000
 
-/** On macOS an application that runs from elsewhere than Applications can't update itself, so it offers to move there. */
+/** Offers to move the application to the Applications folder on macOS. It can't update itself anywhere else. */
 export class MoveOffer {
   readonly #application: Application
 

@@ -8,7 +8,7 @@ import { AttachBatcher } from './attachBatcher.ts'
 import { readClipboardIntake } from './clipboardIntake.ts'
 import { readFilesIntake } from './filesIntake.ts'
 
-/** Brings what the system hands over, and what the person copied, to the quick window. */
+/** Passes files, captures and the clipboard to the quick window. */
 export class QuickHandOver {
   readonly #application: Application
   readonly #arriving = new AttachBatcher((paths) => void this.#show(paths))
@@ -18,7 +18,7 @@ export class QuickHandOver {
     this.#application = application
   }
 
-  /** Files that the application was started with or asked to open. */
+  /** Attaches files with which the application was started, or which the system asked it to open. */
   files(paths: readonly string[]): void {
     this.#arriving.add(paths)
   }
@@ -31,7 +31,7 @@ export class QuickHandOver {
     }
   }
 
-  /** A part of the screen, from whatever program the person is in. */
+  /** Lets the person capture a part of the screen, in any program. */
   async capture(): Promise<void> {
     const { captureFlow, context, notifications, onboarding, quickWindow } = this.#application
     if (captureFlow.busy) return
@@ -50,7 +50,7 @@ export class QuickHandOver {
     }
   }
 
-  /** As much of a text as a page takes. The person is told where it was cut. */
+  /** Shortens a text to the length that the page accepts, and notifies the person where it was cut. */
   cut(text: string): string {
     const { context, notifications } = this.#application
     const end = lastWordsKept(text)
@@ -62,7 +62,7 @@ export class QuickHandOver {
     return cleanText(text)
   }
 
-  /** What was copied last, in any program. */
+  /** Passes the content of the clipboard to the quick window. */
   async clipboard(): Promise<void> {
     if (this.#reading) return
     this.#reading = true

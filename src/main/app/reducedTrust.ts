@@ -4,7 +4,7 @@ import { reducedTrustNotice } from './reducedTrustNotice.ts'
 const NOTICE_AFTER_MS = 3000
 const NOTICE_MS = 60_000
 
-/** Tells the person, soon after they first see the application, that broad folders are trusted no further than themselves. */
+/** Notifies the person, soon after a window is shown, that broad folders are trusted without their subfolders. */
 export function tellReducedTrust({ context, folderTrust, notifications, windows }: Application): void {
   const { lang, settings } = context
   const reduced = folderTrust.takeReduced()

@@ -2,7 +2,7 @@ import { folderName } from '../../shared/approvals/details.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 
-/** What tells the person, once, that broad folders no longer cover their subfolders. */
+/** Returns the one-time notice that trust in broad folders doesn't include their subfolders. */
 export function reducedTrustNotice(
   lang: Lang,
   paths: readonly string[],

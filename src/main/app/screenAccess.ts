@@ -5,13 +5,13 @@ import { confirmOptions } from '../core/native.ts'
 
 const SETTINGS = 'x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture'
 
-/** Whether the system lets the application see the screen. Where it does not, the person is told how to change that. */
+/** Whether the system lets the application record the screen. If not, the person is told how to allow it. */
 export async function mayRecordScreen(
   { context: { lang }, platform }: Application,
   parent: Parameters<Application['platform']['showQuestion']>[0],
 ): Promise<boolean> {
   if (platform.seesScreen()) return true
-  // The system lists an application there only once it has asked for the screen.
+  // macOS lists an application in its settings only after the application has requested access.
   await platform.askForScreen()
   const question = confirmOptions(
     t(lang, 'capture.permissionTitle'),

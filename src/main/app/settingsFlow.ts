@@ -47,11 +47,11 @@ const NOT_ASKED = {
   too_many: 'settings.tooMany',
 } as const
 
-/** Where every change of a setting takes effect, whoever asks for it: the settings page, a menu or the welcome assistant. */
+/** Applies every change of a setting, whether it comes from the settings page, a menu or the welcome assistant. */
 export class SettingsFlow {
   readonly #application: Application
   readonly #policy = new SettingAskPolicy()
-  /** The pages for which a question is being prepared or shown. */
+  /** The pages for which a question is pending. */
   readonly #asking = new Set<number>()
 
   constructor(application: Application) {
@@ -67,7 +67,7 @@ export class SettingsFlow {
     return new CodedError(code, t(this.#application.context.lang, key))
   }
 
-  /** The settings as the page shows them. */
+  /** Returns the settings as the page shows them. */
   view(): DesktopSettingsView {
     const { folderTrust, openers, shortcuts } = this.#application
     return {
@@ -79,7 +79,7 @@ export class SettingsFlow {
     }
   }
 
-  /** A change that a page asks for. The person confirms what would weaken the application behind their back. */
+  /** Applies a change that a page requests. The person must confirm each change that weakens their protection. */
   async changeFromPage(payload: unknown, owner: number): Promise<DesktopSettingsView> {
     const before = this.#now()
     const read = readDesktopPatch(payload, before)
@@ -138,7 +138,7 @@ export class SettingsFlow {
     })
   }
 
-  /** Waits until nobody types into the settings page. False when that does not come, or the page shows something else. */
+  /** Waits until the person stops typing in the settings page. Resolves to false on a timeout or a page change. */
   async #calm(owner: number): Promise<boolean> {
     const { gestures, pages } = this.#application
     const end = steadyNow() + SETTING_QUESTION_WAIT_MS
@@ -151,7 +151,7 @@ export class SettingsFlow {
     }
   }
 
-  /** What else a setting does, besides being stored. */
+  /** What must happen when a setting changes, besides storing it. */
   readonly #effects: { readonly [Key in SettingKey]?: (value: Settings[Key]) => void } = {
     pinnedTitles: () => this.#application.iconMenu.apply(),
     launchAtLogin: (on) => this.#application.loginItem.set(on),
@@ -163,12 +163,12 @@ export class SettingsFlow {
     window: () => this.#application.windows.all.find(({ isPrimary }) => isPrimary)?.goToPlace(),
   }
 
-  /** Puts in force what could not be read at the start. */
+  /** Applies settings that could only be read after the start. */
   restored(keys: readonly SettingKey[]): void {
     const { context, onboarding, shortcuts } = this.#application
     const settings = context.settings.get()
     const bringInForce = <Key extends SettingKey>(key: Key) => this.#effects[key]?.(settings[key])
-    // The start at login is the system's own setting, which was not lost.
+    // The system stores whether the application starts at login, so that setting was not lost.
     for (const key of keys) if (key !== 'launchAtLogin') bringInForce(key)
     if (SHORTCUT_KEYS.some((key) => keys.includes(key))) shortcuts.start()
     onboarding.push()
@@ -179,7 +179,7 @@ export class SettingsFlow {
     this.#effects[key]?.(value)
   }
 
-  /** Stores each setting and does at once what follows from it. */
+  /** Stores each setting of the patch and applies it at once. */
   async apply(patch: DesktopPatch): Promise<void> {
     const { context, explorerEntries, menus, onboarding, shortcuts } = this.#application
     const { camera, explorerMenu, kivoCliAutoUpdate, microphone } = patch
@@ -207,7 +207,7 @@ export class SettingsFlow {
     }
   }
 
-  /** Turned on, the agent looks for an update at once. */
+  /** Stores whether the agent updates itself. Turning this on checks for an update at once. */
   #storeAgentUpdates(on: boolean | undefined, quiet = true): void {
     if (on === undefined) return
     const { agentUpdates, context } = this.#application
@@ -216,7 +216,7 @@ export class SettingsFlow {
     if (on && !was) void agentUpdates.check('réglage')
   }
 
-  /** The site's own notifications follow the setting at once. */
+  /** Notifies the site's pages of the setting, which also controls their own notifications. */
   #tellNotifications(): void {
     const { context, platform, quickWindow, windows } = this.#application
     const { notifications } = context.settings.get()
@@ -225,7 +225,7 @@ export class SettingsFlow {
     }
   }
 
-  /** A change from a menu, made by the person in the application's own frame: no guard, and no failure for the menu. */
+  /** Applies a change from a menu. The checks for pages don't apply, because the person made it in the application. */
   async applyFromMenu(key: SettingKey, value: unknown): Promise<void> {
     const { context, menus, notifications, unrestricted } = this.#application
     const { lang } = context
@@ -251,7 +251,7 @@ export class SettingsFlow {
     }
   }
 
-  /** The titles of pinned chats show in the menu of the application's icon, to whoever stands before the screen. */
+  /** Asks the person before the titles of pinned chats appear in the icon's menu, where other people may see them. */
   async #maySeeTitles(): Promise<boolean> {
     const { context, platform, windows } = this.#application
     const { lang, settings } = context

@@ -3,7 +3,7 @@ import { type Lang, NBSP } from '../../shared/texts/language.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
 import { shortcutLabel } from '../../shared/texts/shortcutLabel.ts'
 
-/** Every shortcut of the application with what it does, a line each. */
+/** Returns the application's shortcuts with what they do, one per line. */
 export function shortcutLines(settings: Settings, lang: Lang, platform: NodeJS.Platform): string[] {
   const isMac = platform === 'darwin'
   const ctrl = isMac ? 'Cmd' : 'Ctrl'

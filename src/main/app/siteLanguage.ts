@@ -3,7 +3,7 @@ import type { Lang } from '../../shared/texts/language.ts'
 import type { Application } from '../application.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 
-/** Keeps the language of the site for the next start, once it has stayed the same for a while. */
+/** Saves the site's language for the next start after it has stayed the same for a while. */
 export class SiteLanguage {
   readonly #application: Application
   readonly #keeper = new SiteLangKeeper()

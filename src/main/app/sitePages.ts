@@ -7,13 +7,13 @@ import { RateLimit } from '../core/rateLimit.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 
-/** For so long after the person reloaded a page, its folders need no further question. */
+/** How long after a reload by the person the page may open its folders without another question. */
 const RELOAD_INVITE_MS = 15_000
 
-/** The pages of the site: which are the application's own, what they show, and how often they may make something happen. */
+/** The pages of the site: which ones belong to the application's windows, what they show, and what they may open. */
 export class SitePages {
   readonly #application: Application
-  /** How often a page may make something open. */
+  /** Limits how often a page may open something. */
   readonly #opens = new RateLimit({ withGesture: 6, withoutGesture: 1, windowMs: 10_000 })
   readonly #agentStarts = new RateLimit(CODE_STARTS)
   /** When the person last reloaded each page through the application. */
@@ -27,30 +27,30 @@ export class SitePages {
     return this.#application.windows.windowOf(owner) !== undefined
   }
 
-  /** Whether that is the site's page of a main window or of the quick window, and no other page of the site. */
+  /** Whether this is the site's page of a main window or of the quick window. Other windows may show the site too. */
   isSite(page: number): boolean {
     return this.isInMainWindow(page) || this.#application.quickWindow.isQuickSite(page)
   }
 
-  /** Whether a main window shows the Code page there now. */
+  /** Whether this page is in a main window and shows the Code page. */
   showsCode(owner: number): boolean {
     const { context, platform } = this.#application
     return this.isInMainWindow(owner) && isCodePath(platform.addressOf(owner), context.site.allowedOrigins)
   }
 
-  /** Whether a main window shows the settings of this application there now. */
+  /** Whether this page is in a main window and shows the application's settings. */
   showsSettings(owner: number): boolean {
     return this.isInMainWindow(owner) && isSettingsPage(this.#application.platform.addressOf(owner))
   }
 
-  /** The window to which a question about that page belongs. */
+  /** Returns the window in which a question about the page is shown. */
   windowFor(owner: number) {
     const { platform, quickWindow, windows } = this.#application
     const quick = quickWindow.isQuickSite(owner) ? quickWindow.window : undefined
     return windows.windowOf(owner)?.win ?? quick ?? platform.windowAround(owner) ?? windows.current()?.win
   }
 
-  /** Whether the page may make something open now. */
+  /** Whether the page may open something. Counts as one use of its limit. */
   mayOpen(page: number): boolean {
     if (this.#opens.allow(page, this.#application.gestures.recent(page))) return true
     log.warn('ouverture refusée : trop d’ouvertures sans geste de la personne')
@@ -58,8 +58,8 @@ export class SitePages {
   }
 
   /**
-   * Whether the page may bring a window forward: one that nobody is using would otherwise get what the person types in
-   * another program, or in a terminal.
+   * Whether the page may bring a window forward. Only a page that the person is using may do that. Otherwise the window
+   * would get what they type in another program.
    */
   mayComeForward(owner: number): boolean {
     if (this.#application.gestures.recent(owner) || this.#application.platform.hasKeyboard(owner)) return true
@@ -78,7 +78,7 @@ export class SitePages {
     window.reload(hard)
   }
 
-  /** True once after the person reloaded the page: what it shows then, they wanted to see again. */
+  /** Uses up a recent reload by the person, if there was one. They want to see the page's folders again. */
   takeReload(owner: number): boolean {
     const at = this.#reloadedAt.get(owner)
     const isRecent = at !== undefined && steadyNow() - at < RELOAD_INVITE_MS
@@ -86,7 +86,7 @@ export class SitePages {
     return isRecent
   }
 
-  /** The page is gone for good. */
+  /** Must be called when the page is destroyed. */
   forget(page: number): void {
     this.#opens.forget(page)
     this.#agentStarts.forget(page)

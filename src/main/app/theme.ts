@@ -1,6 +1,6 @@
 import type { Application } from '../application.ts'
 
-/** Paints everything that is open in the colours of now: the site changed its own, or the system did. */
+/** Updates the colours of all open windows. Called when the site's or the system's theme has changed. */
 export function applyTheme(application: Application): void {
   const { aboutWindow, codePanels, documents, onboarding, quickWindow, trustedFolders, windows } = application
   for (const window of windows.all) window.applyTheme()

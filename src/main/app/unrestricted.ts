@@ -19,14 +19,14 @@ const FAILURES = {
   missing: ['confirm.unrestrictedUnlockFailedTitle', 'confirm.unrestrictedMissingBody'],
 } as const
 
-/** What the person must know when it did not go as they wanted. */
+/** Returns the message that explains why the mode could not be changed, or undefined if it was. */
 function unrestrictedFailure(outcome: ToggleOutcome, lang: Lang): NativeQuestion | undefined {
   if (outcome === 'unchanged' || outcome === 'locked' || outcome === 'unlocked') return undefined
   const [title, body] = FAILURES[outcome]
   return noticeOptions(t(lang, title), t(lang, body, { version: MIN_UNRESTRICTED_VERSION }), t(lang, 'common.ok'))
 }
 
-/** Unlocks the mode in which the agent asks for nothing, for the whole application, and locks it. Only a menu leads here. */
+/** Locks and unlocks the mode in which the agent never asks, for the whole application. Only a menu can change it. */
 export class Unrestricted {
   readonly #application: Application
 

@@ -2,7 +2,7 @@ import { PRODUCT_NAME } from '../../shared/config.ts'
 import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 
-/** Offers an update that is ready, wherever the person may look. */
+/** Announces an update that is ready in the title strips, the menus and a notification. */
 export function announceUpdate(application: Application, version: string): void {
   const { context, lifecycle, menus, notifications, windows } = application
   const { lang } = context
@@ -15,7 +15,7 @@ export function announceUpdate(application: Application, version: string): void 
   })
 }
 
-/** Looks for an update because the person asked, and says what came of it. */
+/** Checks for an update on the person's request, and shows the result. */
 export async function checkForUpdates({ context, platform, updater, windows }: Application): Promise<void> {
   const { appVersion, lang } = context
   const check = await updater.check(true)

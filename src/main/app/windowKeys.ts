@@ -8,12 +8,12 @@ const MENU_X = 8
 
 type Contents = MainWindow['site']['webContents']
 
-/** What writing in a panel, or closing its tabs, needs for itself. */
+/** The keys that a panel uses itself, to edit text or to close its tabs. */
 const KEPT_BY_PANELS: readonly KeyAction[] = ['close-window', 'back', 'forward']
-/** Programs in a shell use all other keys. */
+/** The only keys that the window takes from a terminal. Programs in a shell use all others. */
 const TAKEN_FROM_TERMINALS: readonly KeyAction[] = ['zoom-in', 'zoom-out', 'zoom-reset', 'fullscreen', 'settings']
 
-/** What a key of the application does, depending on the window that has the keyboard. */
+/** Maps the application's keys to actions, depending on the focused page. */
 export class WindowKeys {
   readonly #application: Application
 
@@ -31,7 +31,7 @@ export class WindowKeys {
       'zoom-out': () => window.zoom(-1),
       'zoom-reset': () => window.zoom(0),
       fullscreen: () => window.toggleFullscreen(),
-      // As its close button does, not for good.
+      // Acts like the close button, which may only hide the window.
       'close-window': () => window.win.close(),
       quit: () => lifecycle.quit(),
       devtools: () => window.openDevTools(),
@@ -43,15 +43,15 @@ export class WindowKeys {
     acts[action]()
   }
 
-  /** A code panel has the keyboard. */
+  /** Returns the action of a key while a code panel has the focus, or undefined to leave the key to the panel. */
   inPanel(window: MainWindow, kind: PanelKind, action: KeyAction): (() => void) | undefined {
     const isTaken = kind === 'terminal' ? TAKEN_FROM_TERMINALS.includes(action) : !KEPT_BY_PANELS.includes(action)
     return isTaken ? () => this.inMainWindow(window, action) : undefined
   }
 
   /**
-   * A preview has the keyboard: what concerns a page is meant for the one that it shows. That page also gets Ctrl+W, which
-   * would close the window with the message that the person is writing.
+   * Returns the action of a key while a preview has the focus. Reload, back and forward act on the preview's page.
+   * Ctrl+W is left to that page, because it would close the window with the message that the person is writing.
    */
   inPreview(window: MainWindow, contents: Contents, action: KeyAction): (() => void) | undefined {
     const history = contents.navigationHistory
@@ -62,7 +62,7 @@ export class WindowKeys {
     return () => this.inMainWindow(window, action)
   }
 
-  /** The quick window keeps few keys for itself; its page has the others. */
+  /** Returns the action of a key in the quick window. All keys without an action are left to its page. */
   inQuickWindow(contents: Contents, action: KeyAction): (() => void) | undefined {
     const { lifecycle, quickWindow } = this.#application
     if (action === 'reload' || action === 'reload-hard') return () => quickWindow.reload()
@@ -71,7 +71,7 @@ export class WindowKeys {
     return action === 'quit' ? () => void lifecycle.quit() : undefined
   }
 
-  /** Windows that only read a page of the site, and the one with the agent's sign-in, act on themselves. */
+  /** Runs the action of a key in a viewer or in the window of the agent's sign-in. */
   inViewer(contents: Contents, action: KeyAction): void {
     const { folders, lifecycle, platform } = this.#application
     const window = platform.windowAround(contents.id)

@@ -3,7 +3,7 @@ import { t } from '../../shared/texts/messages.ts'
 import type { Application } from '../application.ts'
 import type { MainWindow } from '../windows/mainWindow.ts'
 
-/** What runs in a window, and what becomes of it when the window is hidden or its page is over. */
+/** The work that runs in a window, and what happens to it when the window is hidden or its page ends. */
 export class WindowWork {
   readonly #application: Application
 
@@ -11,7 +11,7 @@ export class WindowWork {
     this.#application = application
   }
 
-  /** What would stop with the page of that window. */
+  /** Returns the work that would stop with the window's page. */
   of({ siteContentsId: owner }: MainWindow): LeaveWork {
     const { codeBridge, codePanels, meetings } = this.#application
     if (owner === undefined) return NO_WORK
@@ -24,10 +24,7 @@ export class WindowWork {
     }
   }
 
-  /**
-   * What would stop with the application whatever becomes of its windows: a task of Kivo Bot, text that was not saved in
-   * any folder, and a recording in the quick window.
-   */
+  /** Returns the work that no window's page holds: tasks of Kivo Bot, unsaved text, recordings in the quick window. */
   ofApplication(): LeaveWork {
     const { codePanels, kivoBotPc, meetings } = this.#application
     return {
@@ -38,7 +35,7 @@ export class WindowWork {
     }
   }
 
-  /** Whether the page may end one of its agents. The person is asked while something of theirs runs beside it. */
+  /** Whether the page may stop one of its agents. Asks the person first if running work would be lost. */
   async mayStop(owner: number, connId: unknown): Promise<boolean> {
     const { codeBridge, codePanels, leave, windows } = this.#application
     const conn = codeBridge.connections.liveConn(owner, connId)
@@ -49,14 +46,14 @@ export class WindowWork {
     return leave.confirmLeave('folder', window, { ...NO_WORK, kivo, terminals, shared: conn.remote !== null })
   }
 
-  /** Lets a window finish unseen. */
+  /** Hides a window whose page goes on working. */
   toBackground(window: MainWindow): void {
     window.site.setVisible(false)
     window.hide()
     this.#tellOfBackground(window)
   }
 
-  /** Tells that the agent goes on in a window that was just hidden, and how to find it again. */
+  /** Notifies the person that the agent goes on in a hidden window, and how to open that window again. */
   #tellOfBackground(window: MainWindow): void {
     const { context, notifications } = this.#application
     const { lang } = context
@@ -69,7 +66,7 @@ export class WindowWork {
     })
   }
 
-  /** What an agent waits for in that window already, as its notice is titled; nothing when none does. */
+  /** Returns the title of the notice if an agent in the window already waits for the person. */
   #waitingIn({ siteContentsId: owner }: MainWindow): string | undefined {
     const { approvals, codeBridge, context, kivoBotPc } = this.#application
     if (owner === undefined) return undefined
@@ -80,7 +77,7 @@ export class WindowWork {
     return folder === undefined ? undefined : t(context.lang, title, { folder })
   }
 
-  /** The close button hid the window: the person learns, once or while something runs, that it is still there. */
+  /** Notifies the person that the close button only hid the window: the first time, and whenever work runs in it. */
   onHidden(window: MainWindow): void {
     const { codeBridge, context, lifecycle, notifications } = this.#application
     const { lang, settings } = context
@@ -100,7 +97,7 @@ export class WindowWork {
     })
   }
 
-  /** Drops all that belongs to a page that is over. Its questions go first: nobody may still say yes to them. */
+  /** Removes everything of a page that has ended. Its questions go first, so that the person can't accept them. */
   forgetPage(owner: number, hasCrashed = false): void {
     const { approvals, background, codeBridge, codePanels, meetings, previews } = this.#application
     approvals.dropOwner(owner)
