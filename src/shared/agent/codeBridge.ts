@@ -137,10 +137,7 @@ function readResponse(message: JsonRecord): OutgoingRead {
   return { ok: true, kind: 'response', message, ...withId(id) }
 }
 
-/**
- * Returns the request id of an oversized message, so that its refusal can name it. Skips texts that cost too much to
- * parse.
- */
+/** Returns the request id of an oversized message for its refusal, unless the text costs too much to parse. */
 function requestIdOf(text: string): RpcId | undefined {
   if (text.length > 4 * MAX_SEND_BYTES) return undefined
   const message = parse(text)

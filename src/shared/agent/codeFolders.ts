@@ -178,9 +178,7 @@ export function createFolderCheck(deps: FolderCheckDeps): FolderCheck {
   }
 }
 
-/**
- * Returns the states of all these folders within `timeoutMs`. A folder that could not be checked in time is "unknown".
- */
+/** Returns the states of all these folders within `timeoutMs`. A folder that wasn't checked in time is "unknown". */
 export async function checkFolders(
   folders: FolderCheck,
   paths: readonly string[],

@@ -162,10 +162,7 @@ export interface RemoteIndicator {
   readonly notice?: string
 }
 
-/**
- * Returns what a window shows for its page's connections: the most important state, and the newest notice for 8
- * seconds.
- */
+/** Returns what a window shows for its page's connections: the most important state and the latest notice. */
 export function remoteIndicator(views: readonly RemoteView[], now: number): RemoteIndicator {
   const live = views.filter(({ state }) => state !== 'stopped')
   const notice = live

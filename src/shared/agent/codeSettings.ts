@@ -119,9 +119,7 @@ export function readBlurStatus(reply: JsonRecord | null): BlurStatus | undefined
   return { level, folderLevel: isBlurLevel(folderLevel) ? folderLevel : null, folderDefault }
 }
 
-/**
- * Returns the protection that the person relies on: the stronger of the current level and the folder's stored level.
- */
+/** Returns the protection that the person relies on: the stronger of the current and the folder's stored level. */
 export function blurFloor({ level, folderLevel, folderDefault }: BlurStatus): BlurLevel {
   const recorded = folderLevel ?? folderDefault
   return BLUR_RANK[recorded] > BLUR_RANK[level] ? recorded : level

@@ -47,9 +47,7 @@ export class LineDecoder {
     return this.#skipped
   }
 
-  /**
-   * Returns the start of the line that the last push dropped because of its length. A second call returns undefined.
-   */
+  /** Returns the start of the line that the last push dropped because of its length. A second call returns nothing. */
   takeLostStart(): string | undefined {
     const start = this.#lostStart
     this.#lostStart = undefined

@@ -39,9 +39,7 @@ export function relativeToFolder(path: string, folder: string): string | undefin
   return rest.includes('..') ? undefined : rest.join('/') || '.'
 }
 
-/**
- * Matches what a shell expands at the start of a path: `~` or a variable. A file name such as `$id.tsx` doesn't match.
- */
+/** Matches what a shell expands at the start of a path: `~` or a variable, but not a file name such as `$id.tsx`. */
 const EXPANDED = /^(?:~[^\\/]*|\$(?:\w+|env:\w+|\{[^}]*\})|%[^%\\/]+%)(?:[\\/]|$)/i
 
 /** Returns the path of a `file:` URL. An invalid URL becomes `..`, so it counts as outside the folder. */

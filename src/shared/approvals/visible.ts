@@ -1,7 +1,6 @@
 /**
  * Matches invisible characters and those that change the reading direction, because they can disguise what a text does.
- * Also matches every accent after the fifth on one letter: stacked accents cover the lines above, and no script needs
- * that many.
+ * Also matches accents after the fifth on one letter: they cover the lines above, and no script needs so many.
  */
 const HIDDEN =
   /[\u0000-\u0008\u000B-\u001F\u007F-\u009F\u00AD\u061C\u180E\u200B-\u200F\u2028-\u202E\u2060-\u2064\u2066-\u2069\uFEFF\p{Default_Ignorable_Code_Point}\p{Cf}\p{Co}\p{Cn}]|\p{M}(?<=\p{M}{6})/gu

@@ -72,9 +72,7 @@ export function isSettingsPage(url: string): boolean {
   return URL.parse(url)?.pathname === DESKTOP_SETTINGS_PATH
 }
 
-/**
- * Returns true after a pause in the person's input. A question that appears earlier could catch a stray key or click.
- */
+/** Returns true after a pause in the person's input. An earlier question could catch a stray key or click. */
 export function calmForSettingQuestion(lastInput: number | null | undefined, now: number): boolean {
   return lastInput == null || now - lastInput >= SETTING_QUESTION_QUIET_MS
 }

@@ -1,8 +1,6 @@
 import { PROTOCOL } from '../config.ts'
 
-/**
- * Checks every URL that comes from outside the application. Any value that is not a text is refused without an error.
- */
+/** Checks every URL that comes from outside the application. A value that is not a text is refused without an error. */
 
 export const MAX_URL_LENGTH = 4096
 const MAX_PATH_LENGTH = 2048

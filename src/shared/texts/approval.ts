@@ -1,8 +1,8 @@
 import type { TextTable } from './language.ts'
 
-/** What a person reads before deciding: every question of the approval view, its answers and what each of them means. */
+/** The texts of the approval view: all questions, their answers and what each answer means. */
 export const approvalTexts = {
-  // What every question shows.
+  // The texts that appear in every question.
   'approval.heading': { fr: 'Kivo demande votre autorisation', en: 'Kivo asks for your permission' },
   'approval.position': { fr: '{n} sur {total}', en: '{n} of {total}' },
   'approval.folderLine': { fr: 'Dossier : {folder}', en: 'Folder: {folder}' },
@@ -39,7 +39,7 @@ export const approvalTexts = {
     en: 'The approval could not be recorded: the request is refused.',
   },
 
-  // Kivo wants to do something. First what it is, in a few words.
+  // Permission requests: the kind of step, in a few words.
   'approval.step.execute': { fr: 'Lancer une commande', en: 'Run a command' },
   'approval.step.edit': { fr: 'Modifier des fichiers', en: 'Edit files' },
   'approval.step.create': { fr: 'Créer des fichiers', en: 'Create files' },
@@ -58,7 +58,7 @@ export const approvalTexts = {
   'approval.family.delete': { fr: 'Supprimer dans {service}', en: 'Delete in {service}' },
   'approval.family.other': { fr: 'Utiliser {service}', en: 'Use {service}' },
 
-  // Then the request itself, and the answers.
+  // Permission requests: the details and the answers.
   'approval.command': { fr: 'Commande', en: 'Command' },
   'approval.commandArgs': { fr: 'Avec', en: 'With' },
   'approval.commandFolder': { fr: 'Lancée dans le dossier', en: 'Run in the folder' },
@@ -93,7 +93,7 @@ export const approvalTexts = {
   'approval.reject': { fr: 'Refuser', en: 'Refuse' },
   'approval.rejectAlways': { fr: 'Toujours refuser', en: 'Always refuse' },
 
-  // … when it deletes files.
+  // Permission requests that delete files.
   'approval.filesDeleteOne': { fr: 'Supprimer ce fichier ?', en: 'Delete this file?' },
   'approval.filesDeleteMany': { fr: 'Supprimer {n} fichiers ?', en: 'Delete {n} files?' },
   'approval.filesDeleteUnknown': { fr: 'Supprimer des fichiers ?', en: 'Delete files?' },
@@ -114,7 +114,8 @@ export const approvalTexts = {
   'approval.filesDeleteTrashButton': { fr: 'Mettre à la corbeille', en: 'Move to trash' },
   'approval.filesDeleteNowButton': { fr: 'Supprimer', en: 'Delete' },
 
-  // … when the command publishes. The actions follow “What this command does:” and are joined by “and”.
+  // Permission requests that publish. The `publish.…` texts follow “What this command does:” and are joined by
+  // `publishAnd`.
   'approval.publishWhat': { fr: 'Ce que fait la commande : {what}.', en: 'What this command does: {what}.' },
   'approval.publishWhy': {
     fr: 'Demandé même en Autonome : cette commande envoie des données vers un serveur.',
@@ -162,7 +163,7 @@ export const approvalTexts = {
   },
   'approval.publishAnd': { fr: ' et ', en: ' and ' },
 
-  // Another permission mode for a session.
+  // Changing a session's permission mode.
   'approval.modeHeading': { fr: 'Changer le mode d’autorisation ?', en: 'Change the permission mode?' },
   'approval.modeEdits': { fr: 'Mode Accepter les modifications', en: 'Accept edits mode' },
   'approval.modeAuto': { fr: 'Mode Autonome', en: 'Autonomous mode' },
@@ -214,7 +215,7 @@ export const approvalTexts = {
   'approval.modeCancel': { fr: 'Annuler', en: 'Cancel' },
   'approval.modeConfirmUnrestricted': { fr: 'Passer en Sans limite', en: 'Switch to No limits' },
 
-  // A mode kept for the folder.
+  // Keeping a permission mode for the folder.
   'approval.keepBodyUnrestricted': {
     fr: 'Les prochaines sessions de ce dossier commenceront en Sans limite, sans nouvelle question : Kivo y agira sans rien vous demander, publications comprises.',
     en: 'The next sessions of this folder will start in No limits mode, with no new question: Kivo will act there without asking you anything, publishing included.',
@@ -243,7 +244,7 @@ export const approvalTexts = {
   'approval.keepConfirm': { fr: 'Garder ce mode', en: 'Keep this mode' },
   'approval.keepCancel': { fr: 'Annuler', en: 'Cancel' },
 
-  // Less masking of what goes to the AI models.
+  // Lowering the protection of data that is sent to the AI models.
   'approval.blurHeading': { fr: 'Baisser Kivo Blur pour ce dossier ?', en: 'Lower Kivo Blur for this folder?' },
   'approval.blur.off': { fr: 'Désactivé', en: 'Off' },
   'approval.blur.detect': { fr: 'Signalement sans masquage', en: 'Pointed out, not masked' },
@@ -297,7 +298,7 @@ export const approvalTexts = {
   'approval.deleteCancel': { fr: 'Annuler', en: 'Cancel' },
   'approval.deleteUntitled': { fr: 'Session sans titre', en: 'Untitled session' },
 
-  // Trust in a folder.
+  // Trusting a folder.
   'approval.trustHeading': {
     fr: 'Ce dossier vient-il d’une source de confiance ?',
     en: 'Do you trust the source of this folder?',
@@ -349,7 +350,7 @@ export const approvalTexts = {
   'approval.trustConfirm': { fr: 'Faire confiance à ce dossier', en: 'Trust this folder' },
   'approval.trustLater': { fr: 'Pas maintenant', en: 'Not now' },
 
-  // A page opens a folder.
+  // Opening a folder at a page's request.
   'approval.folderHeading': { fr: 'Ouvrir « {name} » dans Code ?', en: 'Open “{name}” in Code?' },
   'approval.folderBody': {
     fr: 'Kivo travaillera dans ce dossier, qui est déjà de confiance.',
@@ -364,7 +365,7 @@ export const approvalTexts = {
     en: 'The page asks for this without a click from you. If you did not expect it, choose “Cancel”: nothing starts.',
   },
 
-  // The preview: an address of this computer, then a service that its page wants to reach.
+  // Showing a local address in the preview, and allowing its page to use another service.
   'approval.originHeading': { fr: 'Afficher cette adresse dans l’aperçu ?', en: 'Show this address in the preview?' },
   'approval.originBody': {
     fr: 'Cette adresse est sur votre ordinateur : celle du site que vous développez, par exemple. Ouvrez-la seulement si vous la reconnaissez.',
@@ -398,7 +399,7 @@ export const approvalTexts = {
   'approval.originOpen': { fr: 'Ouvrir dans l’aperçu', en: 'Open in the preview' },
   'approval.portAllow': { fr: 'Autoriser pour ce dossier', en: 'Allow for this folder' },
 
-  // A page changes a sensitive setting.
+  // Changing a sensitive setting at a page's request.
   'approval.settingStep': {
     fr: 'Un réglage de Kivo Desktop, que la page demande de changer',
     en: 'A Kivo Desktop setting that the page asks to change',
@@ -408,7 +409,7 @@ export const approvalTexts = {
     en: '“Cancel”: the setting does not change. You can always change it in the Kivo Desktop settings.',
   },
 
-  // A session controlled from another device.
+  // Controlling a session from another device.
   'approval.shareHeading': {
     fr: 'Piloter cette session depuis un autre appareil ?',
     en: 'Control this session from another device?',
@@ -505,7 +506,7 @@ export const approvalTexts = {
   'approval.shareAttachConfirm': { fr: 'Laisser piloter', en: 'Let it control' },
   'approval.shareAttachRefuse': { fr: 'Refuser', en: 'Refuse' },
 
-  // A task that Kivo Bot offers.
+  // Running a task that Kivo Bot offers.
   'approval.offerHeading': { fr: 'Kivo Bot propose une tâche à ce PC', en: 'Kivo Bot offers a task to this PC' },
   'approval.offerOriginFil': {
     fr: 'Cette tâche vient de votre conversation avec Kivo Bot.',

@@ -1,6 +1,6 @@
 import type { TextTable } from './language.ts'
 
-/** Screenshots, screen sharing, meeting notes, the quick window and the clipboard. */
+/** The texts of captures, screen sharing, meeting notes, the quick window and the clipboard. */
 export const captureTexts = {
   'capture.region': { fr: 'Zone', en: 'Area' },
   'capture.window': { fr: 'Fenêtre', en: 'Window' },

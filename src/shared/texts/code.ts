@@ -1,6 +1,6 @@
 import type { TextTable } from './language.ts'
 
-/** The Code page: folders and their trust, previews, remote control, and what the agent reports. */
+/** The texts of the Code page's features: folders, trust, previews, remote control and agent notifications. */
 export const codeTexts = {
   'code.chooseFolder': { fr: 'Choisir le dossier du projet', en: 'Choose the project folder' },
   'code.chooseFolderButton': { fr: 'Ouvrir ce dossier', en: 'Open this folder' },

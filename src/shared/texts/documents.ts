@@ -1,6 +1,6 @@
 import type { TextTable } from './language.ts'
 
-/** The window that shows a document. */
+/** The texts of the document window. */
 export const documentTexts = {
   'doc.windowTitle': { fr: 'Aperçu · {name}', en: 'Preview · {name}' },
   'doc.reveal': { fr: 'Afficher dans le dossier', en: 'Show in folder' },

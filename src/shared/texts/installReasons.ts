@@ -1,6 +1,6 @@
 import { fillText, type Lang } from './language.ts'
 
-/** The English form of each reason for which Kivo CLI was not installed, as the code raises it but for its values. */
+/** The English text for each French reason why Kivo CLI could not be installed. `{…}` matches a value in the reason. */
 const ENGLISH_REASONS = {
   'réponse trop grande': 'the answer is too large',
   'adresse refusée (https seulement)': 'address refused (https only)',
@@ -45,7 +45,7 @@ const PATTERNS = Object.entries(ENGLISH_REASONS).map(([french, english]) => {
 
 const DISK_FULL = { fr: 'il n’y a plus de place sur le disque', en: 'the disk is full' } as const
 
-/** A reason as the person reads it. What the system itself says stays as it is. */
+/** Returns a reason in the language of the interface. Error messages of the operating system stay as they are. */
 export function installReason(lang: Lang, reason: string): string {
   const told = reason.replace(/\b(?:ENOSPC|EDQUOT): .*/, () => DISK_FULL[lang])
   if (lang === 'fr') return told

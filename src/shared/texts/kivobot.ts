@@ -1,6 +1,6 @@
 import type { TextTable } from './language.ts'
 
-/** The link between this computer and Kivo Bot. */
+/** The texts about the link between this computer and Kivo Bot. */
 export const kivobotTexts = {
   'kivobot.title': { fr: 'Kivo Bot', en: 'Kivo Bot' },
   'kivobot.state.active': { fr: 'Kivo Bot est en veille', en: 'Kivo Bot is on watch' },

@@ -1,6 +1,6 @@
 import type { TextTable } from './language.ts'
 
-/** Menus, the tray, the icon menu and the buttons of the title strip. */
+/** The texts of the menus, the tray, the icon menu and the title strip. */
 export const menuTexts = {
   'menu.file': { fr: 'Fichier', en: 'File' },
   'menu.edit': { fr: 'Édition', en: 'Edit' },

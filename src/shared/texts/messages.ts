@@ -19,7 +19,7 @@ import { noticeTexts } from './notices.ts'
 import { settingsTexts } from './settings.ts'
 import { windowTexts } from './windows.ts'
 
-/** Every text of the application's own windows, menus and notices. The welcome page and the panels have their own. */
+/** All texts of the application's own windows, menus and notifications, except the welcome page and the panels. */
 export const MESSAGES = {
   ...approvalTexts,
   ...captureTexts,
@@ -35,13 +35,10 @@ export const MESSAGES = {
 export type MessageKey = keyof typeof MESSAGES
 type ValuesOf<K extends MessageKey> = Values<PlaceholderOf<(typeof MESSAGES)[K]['fr']>>
 
-/**
- * The text of a key. A placeholder without a value stays as written: some pages are given their labels so,
- * and fill them themselves.
- */
+/** Returns the text for a key. A placeholder without a value stays as it is, because some pages fill it in later. */
 export function t<K extends MessageKey>(lang: Lang, key: K, values?: ValuesOf<K>): Translated {
   const text: Text | undefined = Object.hasOwn(MESSAGES, key) ? MESSAGES[key] : undefined
-  // A key made from a code that nobody foresaw shows itself rather than failing its caller.
+  // A key that was built from an unknown code is returned as the text, so that the caller doesn't fail.
   if (!text) return asWritten(key)
   const filled = fillText(text[lang], values)
   return asWritten(keepNames(lang === 'fr' ? frenchSpaces(filled) : filled))

@@ -1,7 +1,7 @@
 import { DOWNLOAD_HOST } from '../config.ts'
 import type { TextTable } from './language.ts'
 
-/** Work in the background, downloads, updates, and the questions before leaving. */
+/** The texts about background work, downloads and updates, and the questions before closing or quitting. */
 export const noticeTexts = {
   'notify.trayHint': { fr: 'Kivo Desktop reste ouvert', en: 'Kivo Desktop is still running' },
   'notify.trayHintBody': {

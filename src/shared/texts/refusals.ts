@@ -2,8 +2,8 @@ import { MIN_PIN_FOLDER_VERSION, UNTRUSTED_MESSAGE, UPDATE_REQUIRED_MESSAGE } fr
 import { asWritten, frenchSpaces, type Lang, NBSP, type Translated } from './language.ts'
 
 /**
- * The English form of the French messages that refusals carry. A key is the message exactly as the code raises it:
- * with ordinary spaces and the apostrophe ’. A refusal with a value in it is a text with a placeholder instead.
+ * The English texts of the French refusal messages. A key must equal the message in the code, with normal spaces and
+ * the apostrophe ’. A refusal that contains a value is a text with a placeholder in `MESSAGES` instead.
  */
 export const ENGLISH_REFUSALS = {
   'Choisissez un dossier de projet, pas la racine d’un disque.': 'Choose a project folder, not the root of a drive.',
@@ -112,12 +112,12 @@ export const ENGLISH_REFUSALS = {
     'This link leads to the network: Kivo Desktop does not follow it.',
 } as const
 
-/** What a refusal says: a French sentence that has its English form here, or a text that is already to be told as it is. */
+/** The message of a refusal: a French sentence from the table above, or a text that is already translated. */
 export type RefusalText = keyof typeof ENGLISH_REFUSALS | Translated
 
 const english: ReadonlyMap<string, string> = new Map(Object.entries(ENGLISH_REFUSALS))
 
-/** A refusal in the language of the interface. One that has been through here before comes out unchanged. */
+/** Returns a refusal in the language of the interface. A message that is already translated stays unchanged. */
 export function localizeMessage(lang: Lang, message: string): Translated {
   return asWritten(lang === 'en' ? (english.get(message.replaceAll(NBSP, ' ')) ?? message) : frenchSpaces(message))
 }

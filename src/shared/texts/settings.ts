@@ -1,6 +1,6 @@
 import type { TextTable } from './language.ts'
 
-/** Settings, why a change is refused, and the questions asked before a sensitive one. */
+/** The texts of the settings, of refused changes and of the questions before a sensitive change. */
 export const settingsTexts = {
   'settings.closeToTray': {
     fr: 'Garder Kivo Desktop dans la zone de notification à la fermeture',

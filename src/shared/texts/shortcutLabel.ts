@@ -20,7 +20,7 @@ const ELSEWHERE: Readonly<Record<string, string>> = {
   Meta: 'Win',
 }
 
-/** A shortcut as people read it on their keyboard: "CommandOrControl+Space" becomes "Ctrl+Espace". */
+/** Returns a shortcut with the names on the person's keyboard: "CommandOrControl+Space" becomes "Ctrl+Espace". */
 export function shortcutLabel(accelerator: string | null | undefined, lang: Lang, platform: NodeJS.Platform): string {
   if (!accelerator || accelerator === 'off') return t(lang, 'settings.shortcutOff')
   const names = new Map(

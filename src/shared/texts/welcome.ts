@@ -1,7 +1,7 @@
 import { DOWNLOAD_HOST, GIT_HOST } from '../config.ts'
 import { fillText, frenchSpaces, type Lang, type PlaceholderOf, type TextTable, type Values } from './language.ts'
 
-/** The words of the welcome assistant, of its entry in the Help menu, and of the page shown while the site loads. */
+/** The texts of the welcome assistant, of its entry in the Help menu, and of the page shown while the site loads. */
 export const WELCOME_TEXTS = {
   'welcome.window': { fr: 'Bienvenue dans {product}', en: 'Welcome to {product}' },
   'welcome.title': { fr: 'Bienvenue dans {product}', en: 'Welcome to {product}' },
@@ -244,7 +244,7 @@ export const WELCOME_TEXTS = {
 
 export type WelcomeKey = keyof typeof WELCOME_TEXTS
 
-/** The text of a key. A placeholder without a value stays as written. */
+/** Returns the text for a key. A placeholder without a value stays as it is. */
 export function wt<K extends WelcomeKey>(
   lang: Lang,
   key: K,

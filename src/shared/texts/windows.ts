@@ -1,7 +1,7 @@
 import { PUBLISHER } from '../config.ts'
 import type { TextTable } from './language.ts'
 
-/** The application’s own windows, and what a main window shows when the site cannot. */
+/** The texts of the application's own windows, and of the page that replaces the site when it can't be shown. */
 export const windowTexts = {
   'about.title': { fr: 'À propos de Kivo Desktop', en: 'About Kivo Desktop' },
   'about.version': { fr: 'Version {version}', en: 'Version {version}' },

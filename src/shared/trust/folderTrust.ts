@@ -174,8 +174,7 @@ function trimmedByWindows(path: string): boolean {
 
 /**
  * Returns the repository that git would use in a folder (a real path), or the reason why it must not be used. The
- * search follows git's own rules. The project controls the content of its `.git`, so each path in it is checked before
- * use.
+ * search follows git's own rules. A project controls the content of its `.git`, so each path in it is checked first.
  */
 export function findRepo(folder: string, probe: TrustProbe, platform: string): GitLocation | TrustBlock | undefined {
   const rules = rulesOf(platform)

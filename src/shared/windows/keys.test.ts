@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { isLatinLetter, type KeyPress, keyAction, nextZoomLevel, shortcutLetter } from './keys.ts'
 
-/** `Ctrl+Shift+r@KeyR*`: the modifiers, what the key types, where it lies, and a star when it repeats. */
+/** Parses `Ctrl+Shift+r@KeyR*`: modifiers, typed character, physical key, and a star for a repeated key press. */
 function press(text: string): KeyPress {
   const [, modifiers = '', key = '', code = '', star] = /^((?:[A-Z][a-z]+\+)*)(.+?)(?:@(\w+))?(\*)?$/.exec(text) ?? []
   return {

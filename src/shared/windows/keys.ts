@@ -1,4 +1,4 @@
-/** The keys that site windows take for themselves on Windows and Linux, before the page sees them. */
+/** The keyboard shortcuts that site windows handle on Windows and Linux before the page receives the keys. */
 
 export type KeyAction =
   | 'new-window'
@@ -16,12 +16,12 @@ export type KeyAction =
   | 'menu'
   | 'settings'
 
-/** A key as the platform reports it. */
+/** A key press as Electron reports it. */
 export interface KeyPress {
   readonly type: string
-  /** What the layout makes of the key: `a`, `F5`, `,`. */
+  /** The character or name that the keyboard layout gives the key: `a`, `F5`, `,`. */
   readonly key: string
-  /** Where the key lies, named after a US keyboard: `KeyA`, `Digit0`. */
+  /** The physical key, named after a US keyboard: `KeyA`, `Digit0`. */
   readonly code: string
   readonly control: boolean
   readonly alt: boolean
@@ -30,12 +30,12 @@ export interface KeyPress {
   readonly isAutoRepeat: boolean
 }
 
-/** One letter of the Latin script that has a capital form; "ª" and "º" have none. */
+/** Returns true for one Latin letter that has an upper case form, which "ª" and "º" don't. */
 export function isLatinLetter(key: string): boolean {
   return /^\p{Script=Latin}$/u.test(key) && key.toLowerCase() !== key.toUpperCase()
 }
 
-/** The letter printed on the key or, where the layout has no Latin letters, the one that a US keyboard has there. */
+/** Returns the letter on the key. If the layout has no Latin letters, the letter of a US keyboard is used. */
 export function shortcutLetter(key: string, code: string): string | undefined {
   if (isLatinLetter(key)) return key.toLowerCase()
   return /^Key([A-Z])$/.exec(code)?.[1]?.toLowerCase()
@@ -55,7 +55,7 @@ function altAction({ key, shift, isAutoRepeat }: KeyPress): KeyAction | undefine
   return key === 'ArrowRight' ? 'forward' : undefined
 }
 
-/** A held key does these once: nobody wants a window for every repeat. */
+/** The actions that a held key triggers only once. Otherwise each repeat would open another window. */
 const ONCE: Readonly<Record<string, KeyAction>> = { n: 'new-window', w: 'close-window', q: 'quit' }
 
 function controlAction(press: KeyPress, devtoolsAllowed: boolean): KeyAction | undefined {
@@ -63,7 +63,7 @@ function controlAction(press: KeyPress, devtoolsAllowed: boolean): KeyAction | u
   if (key === 'F5') return 'reload-hard'
   const letter = shortcutLetter(key, code) ?? ''
   if (!shift) {
-    // Before the letters: on a Dvorak keyboard the comma lies where others have W, and must not close the window.
+    // The comma is checked before the letters: on a Dvorak keyboard it is on the W key and must not close the window.
     if (key === ',') return isAutoRepeat ? undefined : 'settings'
     if (letter === 'r') return 'reload'
     const once = ONCE[letter]
@@ -76,20 +76,23 @@ function controlAction(press: KeyPress, devtoolsAllowed: boolean): KeyAction | u
   return shift && letter === 'i' && devtoolsAllowed ? 'devtools' : undefined
 }
 
-/** What a key press in a site window asks of the application; on macOS the menu has the keys. */
+/** Returns the action of a key press in a site window. On macOS the menu handles the shortcuts. */
 export function keyAction(press: KeyPress, platform: NodeJS.Platform, devtoolsAllowed: boolean): KeyAction | undefined {
   if (platform === 'darwin' || press.type !== 'keyDown' || press.meta) return undefined
-  // AltGr arrives as both together: there the person types a character.
+  // AltGr is reported as Control and Alt together, and types a character.
   if (press.control && press.alt) return undefined
   if (press.control) return controlAction(press, devtoolsAllowed)
   return press.alt ? altAction(press) : plainAction(press, devtoolsAllowed)
 }
 
 const ZOOM_LEVELS = [-3, -2.5, -2, -1.5, -1, -0.5, 0, 0.5, 1, 1.5, 2, 2.5, 3]
-/** Levels come back from the platform through a factor, so an equal one may differ in its last digits. */
+/** Electron converts zoom levels to factors and back, so equal levels can differ in their last digits. */
 const ZOOM_TOLERANCE = 0.000_001
 
-/** The next step above the current zoom level for a direction above 0, else the next below; the ends hold. */
+/**
+ * Returns the next zoom level above the current one when `direction` is positive, otherwise the next below. The first
+ * and last level are the limits.
+ */
 export function nextZoomLevel(current: number, direction: number): number {
   const level = Number.isFinite(current) ? current : 0
   if (direction > 0) return ZOOM_LEVELS.find((step) => step > level + ZOOM_TOLERANCE) ?? 3

@@ -13,21 +13,21 @@ import type { Palette } from './palette.ts'
 import type { PageTitleBar } from './titleBar.ts'
 
 /**
- * What the application's own pages are told, and what they may say. A page draws the whole of each state it is sent and
- * keeps nothing of its own, so a state can be sent again at any time.
+ * The messages between the main process and the application's own pages. A page draws each state completely and stores
+ * nothing, so the main process can send a state again at any time.
  */
 
 interface PageState<Kind extends string, Label extends string> {
   readonly kind: Kind
   readonly lang: Lang
-  /** Already in that language. */
+  /** The texts in that language. */
   readonly labels: Readonly<Record<Label, string>>
 }
 interface Coloured {
   readonly colors: Palette
 }
 
-/** The texts of the title strip that say the same at all times. */
+/** The texts of the title strip that never change. */
 export const TITLE_LABELS = [
   'menu',
   'update',
@@ -57,23 +57,23 @@ export const TITLE_LABELS = [
 ] as const
 export type TitleLabel = (typeof TITLE_LABELS)[number] | 'recording' | 'recordingStop'
 
-/** The light of a recording, or of the computer's sound given to a page. */
+/** What the recording indicator shows: a recording, or a page that receives the computer's sound. */
 export type RecordingLight = 'recording' | 'sound'
 
-/** The title strip of a main window. */
+/** The state of a main window's title strip. */
 export interface TitleState extends PageState<'title', TitleLabel>, Coloured {
-  /** The page's title as the window shows it. */
+  /** The page's title in the form that the window shows. */
   readonly title: string
   readonly fullscreen: boolean
   readonly menuButton: boolean
   readonly menuOpen: boolean
-  /** The version of an update that is ready. */
+  /** The version of an update that is ready to install. */
   readonly update: string | null
   readonly notice: string | null
   readonly nav: { readonly back: boolean; readonly forward: boolean }
-  /** Also null while a question hides what the page declared. */
+  /** What the page added to the strip. Null when there is nothing or while a question hides it. */
   readonly page: PageTitleBar | null
-  /** The page declared a bar, hidden or not: the strip then takes the colour of the site's sidebar. */
+  /** True when the page added something, even if it is hidden. The strip then uses the colour of the site's sidebar. */
   readonly chrome: boolean
   readonly kivo: KivoActivity | null
   readonly recording: RecordingLight | null
@@ -86,39 +86,39 @@ export interface TitleState extends PageState<'title', TitleLabel>, Coloured {
 
 export type OverlayMode = 'splash' | 'offline' | 'unreachable' | 'crashed'
 
-/** What covers the site while it starts, or when it cannot be shown. */
+/** The page that covers the site while it loads or when it can't be shown. */
 export interface OverlayState
   extends PageState<'overlay', 'title' | 'body' | 'retry' | 'retrying' | 'splash'>,
     Coloured {
   readonly mode: OverlayMode
   readonly retrying: boolean
-  /** The page fades out; its view goes a moment later. */
+  /** True while the page fades out. Its view is removed shortly after. */
   readonly leaving: boolean
 }
 
-/** The grip of the quick window. */
+/** The drag handle of the quick window. */
 interface QuickbarState extends Coloured {
   readonly kind: 'quickbar'
   readonly lang: Lang
 }
 
-/** A question for the person; the window adds its colours to what the queue rendered. */
+/** A question for the person, with the window's colours. */
 export type ApprovalState = ApprovalViewState & Coloured
 
 export interface ShareSource {
   readonly id: string
   readonly name: string
   readonly kind: 'screen' | 'window'
-  /** A data address, or empty. */
+  /** A data URL, or an empty text. */
   readonly thumb: string
 }
 
-/** The choice of a screen or window to share. */
+/** The dialog in which the person chooses a screen or window to share. */
 export interface ShareState
   extends PageState<'share', 'title' | 'body' | 'screens' | 'windows' | 'share' | 'cancel' | 'audio' | 'none'>,
     Coloured {
   readonly sources: readonly ShareSource[]
-  /** The computer's sound can be shared too. */
+  /** True when the computer's sound can be shared too. */
   readonly audio: boolean
 }
 
@@ -126,7 +126,7 @@ export interface TrustedFolderRow {
   readonly id: string
   readonly name: string
   readonly path: string
-  /** Its subfolders are not trusted with it. */
+  /** True when the subfolders are not trusted. */
   readonly exact: boolean
   readonly hidden: boolean
 }
@@ -157,7 +157,7 @@ interface AboutState
       'title' | 'version' | 'rights' | 'help' | 'whatsNew' | 'contact' | 'licenses' | 'copy' | 'copied' | 'close'
     >,
     Coloured {
-  /** How often the information has been copied: the page tells when it grows. */
+  /** How many times the person has copied the information. The page confirms each increase. */
   readonly copies: number
 }
 
@@ -174,12 +174,12 @@ export const CAPTURE_LABELS = [
   'loading',
 ] as const
 
-/** The choice of what to capture, on one display. */
+/** The selection of what to capture, on one display. */
 export interface CaptureState extends PageState<'capture', (typeof CAPTURE_LABELS)[number]> {
   readonly active: boolean
   readonly mode: CaptureMode
   readonly image: string
-  /** Picture pixels in one unit of the page. */
+  /** The number of image pixels per CSS pixel. */
   readonly scale: number
 }
 
@@ -187,7 +187,7 @@ export interface CaptureState extends PageState<'capture', (typeof CAPTURE_LABEL
 export interface CaptureWindowItem {
   readonly id: string
   readonly name: string
-  /** A data address. */
+  /** A data URL. */
   readonly thumb: string
 }
 
@@ -219,7 +219,7 @@ export const EDIT_LABELS = [
   'textHandMasks',
 ] as const
 
-/** The editor that follows in the chosen page. */
+/** The editor for a captured image. It opens in the page where the person made the selection. */
 export interface CaptureEditState extends PageState<'capture-edit', (typeof EDIT_LABELS)[number]> {
   readonly image: string
   readonly width: number
@@ -230,7 +230,7 @@ export interface CaptureEditState extends PageState<'capture-edit', (typeof EDIT
   readonly reading: boolean
 }
 
-/** Something in the picture that the person may want to hide. */
+/** A detail in the image that the person may want to hide. */
 export interface CaptureSuggestion extends Rect {
   readonly id: string
   readonly kind: SensitiveKind
@@ -238,20 +238,20 @@ export interface CaptureSuggestion extends Rect {
   readonly more: readonly string[]
 }
 
-/** What reading the picture's text has brought. */
+/** The result of the text recognition in the image. */
 export interface CaptureSuggestUpdate {
   readonly status: 'done' | 'failed'
   readonly text: string
   readonly suggestions: readonly CaptureSuggestion[]
 }
 
-/** A document, or the bar alone above the browser's viewer of a PDF. */
+/** The state of a document window. For a PDF the page is only the bar above the browser's PDF viewer. */
 export interface DocState extends PageState<'doc', DocLabel>, Coloured {
   readonly name: string
   readonly docKind: DocKind
   readonly mode: 'bar' | 'full'
   readonly bytes?: Uint8Array
-  /** The document was too much for the page, which has begun anew without it. */
+  /** True after the document crashed the page, which was then reloaded without it. */
   readonly failed?: boolean
 }
 
@@ -269,10 +269,10 @@ export type LocalPageState =
   | DocState
   | ({ readonly kind: 'docColors' } & Coloured)
 
-/** The one object of these pages. Nothing sent is ever answered, and no argument makes a call fail. */
+/** The object that connects these pages with the main process. Messages get no reply, and calls never throw. */
 export interface KivoaiShell {
   onState(listener: (state: LocalPageState) => void): void
-  /** The page has mounted and wants its state. */
+  /** Requests the state after the page has loaded. */
   ready(): void
   retry(): void
   openMenu(x: number, y: number): void
@@ -297,7 +297,7 @@ export interface KivoaiShell {
   trustedAction(action: { kind: 'remove'; id: string } | { kind: 'clear' | 'close' }): void
 }
 
-/** One more than an image may have, so that the main process sees that there were too many. */
+/** One more than the limit, so that the main process can tell when there were too many. */
 const MAX_SENT_EDITS = MAX_EDITS + 1
 const MAX_SENT_ID = 64
 
@@ -306,7 +306,7 @@ function numbersOf<Key extends string>(value: unknown, keys: readonly Key[]): Re
   return Object.fromEntries(keys.map((key) => [key, toNumber(value[key])])) as Record<Key, number>
 }
 
-/** What each message of a page carries, whatever the page gave. The main process reads and bounds it once more. */
+/** Converts the arguments of a page's call into a plain message. The main process validates it again. */
 export const shellPayload = {
   titleClick(value: unknown) {
     const click = recordOf(value)

@@ -27,7 +27,7 @@ test('the palette follows the theme of the site, and the system without one', ()
     [{ mode: 'light', color: '#2b2d31' }, true, LIGHT],
     [{ mode: 'other', color: '#2b2d31' }, false, dark('#2b2d31')],
     [{ mode: 'dark', color: '#000000' }, false, dark('#000000')],
-    // The site's own background keeps the side that belongs to it.
+    // The site's default background keeps its own `side` colour.
     [{ mode: 'dark', color: DARK.background }, false, DARK],
     [{ mode: 'light', color: '#ffffff' }, true, { ...LIGHT, background: '#ffffff', side: '#ffffff' }],
   ] as const) {

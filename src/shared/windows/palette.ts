@@ -1,13 +1,13 @@
 import type { SiteTheme } from '../site/siteReaders.ts'
 
-/** The colours of every surface that the application draws itself. CSS takes them as they are. */
+/** The colours of everything that the application draws itself, as CSS values. */
 export interface Palette {
   readonly dark: boolean
-  /** Windows, views and pages. */
+  /** The background of windows, views and pages. */
   readonly background: string
-  /** The title strip beside the site's own page bar, and the frame of the application's pages. */
+  /** The colour of the site's sidebar. The title strip and the frame of the application's pages use it too. */
   readonly side: string
-  /** Also the symbols of the window's caption buttons. */
+  /** The colour of texts and of the symbols on the window's caption buttons. */
   readonly text: string
   readonly muted: string
   readonly hover: string
@@ -41,7 +41,7 @@ export const DARK: Palette = Object.freeze({
 
 const LIGHT_FROM_LUMA = 140
 
-/** Whether a colour of six hexadecimal digits is dark; nothing for any other text. */
+/** Returns true when a colour of the form `#rrggbb` is dark, or undefined for any other text. */
 export function isDarkColor(color: string): boolean | undefined {
   const digits = /^#([0-9a-f]{6})$/i.exec(color)?.[1]
   if (!digits) return undefined
@@ -49,20 +49,21 @@ export function isDarkColor(color: string): boolean | undefined {
   return 0.299 * part(0) + 0.587 * part(2) + 0.114 * part(4) < LIGHT_FROM_LUMA
 }
 
-/** The background of a panel that is drawn as a card, and so must stand out from the page behind it. */
+/** Returns the background of a panel that is drawn as a card and must stand out from the page behind it. */
 export function cardSurface(palette: Palette): string {
   if (!palette.dark) return '#ffffff'
   if (palette.background === SITE_DARK_BG) return '#181c3b'
   return palette.background === '#000000' ? '#0e1022' : palette.background
 }
 
-/** The palette that matches what the site reported, or the system as long as it has reported nothing. */
+/** Returns the palette that matches the site's theme, or the system's theme until the site has reported one. */
 export function colorsFromSite(theme: SiteTheme | null | undefined, systemDark: boolean): Palette {
   if (!theme) return systemDark ? DARK : LIGHT
   const colorDark = theme.color === null ? undefined : isDarkColor(theme.color)
   const dark = theme.mode === 'other' ? (colorDark ?? systemDark) : theme.mode === 'dark'
   const base = dark ? DARK : LIGHT
-  // A colour that disagrees with the mode would make the text unreadable. The site's own colour has a side of its own.
+  // A colour that contradicts the mode would make the text unreadable. The site's default colour keeps its own `side`
+  // colour.
   if (theme.color === null || colorDark !== dark || theme.color === base.background) return base
   return { ...base, background: theme.color, side: theme.color }
 }

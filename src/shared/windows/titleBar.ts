@@ -3,8 +3,8 @@ import { latinKey } from '../core/latinKey.ts'
 import { clamp, toNumber } from '../core/payload.ts'
 
 /**
- * What a page may put into the application's own title strip, and how clicks there come back to it. The strip speaks for
- * the application: whatever a page declares is cleaned, bounded, and never worded as if the application said it.
+ * The content that a page may add to the title strip, and the clicks that are sent back to it. People trust the strip
+ * as a part of the application, so a page's texts are cleaned and cut, and may not imitate the application's messages.
  */
 
 const MAX_TITLE_BUTTONS = 6
@@ -33,12 +33,12 @@ const TITLE_ICONS = [
 ] as const
 export type TitleIcon = (typeof TITLE_ICONS)[number]
 
-/** Clicks on what the page declared, its buttons apart. */
+/** The kinds of clicks that are sent to the page, except those on its own buttons. */
 const PAGE_KINDS = ['sidebar', 'create', 'search', 'chat', 'code'] as const
 export type PageKind = (typeof PAGE_KINDS)[number]
 
 const MAX_ENTRIES_READ = 12
-/** Far more than is ever shown, so that cleaning a huge text neither fails nor holds up the application. */
+/** Much more than is ever shown. It limits the work for a huge text. */
 const MAX_TEXT_READ = 4096
 const MAX_BADGE = 999
 const MAX_ANCHOR_X = 20_000
@@ -48,9 +48,9 @@ export interface TitleButton {
   id: string
   label: string
   icon: TitleIcon
-  /** The label is written beside the icon. */
+  /** True when the label is shown next to the icon. */
   text: boolean
-  /** Null when the button is no toggle. */
+  /** Null when the button is not a toggle. */
   pressed: boolean | null
   disabled: boolean
   badge: number
@@ -70,7 +70,7 @@ export interface PageTitleBar {
   create: TitleControl | null
   search: TitleControl | null
   actions: TitleButton[]
-  /** A window of the page is open: what belongs to the page is veiled. */
+  /** True while a dialog of the page is open. The page's part of the strip is dimmed then. */
   modal?: true
 }
 
@@ -84,13 +84,13 @@ export type TitleClick =
   | { kind: 'kivo' | PageKind; anchor: TitleAnchor | null }
   | { kind: 'action'; id: string; anchor: TitleAnchor | null }
 
-/** What the page is told of a click; places are in its own pixels. */
+/** A click as it is sent to the page. Positions are in the page's own pixels. */
 export type TitleAction =
   { type: PageKind; anchor?: TitleAnchor } | { type: 'action'; id: string; anchor?: TitleAnchor }
 
 const keys = (texts: readonly string[]) => texts.map(latinKey)
 
-/** No page button, hint or label may be worded with these, not even inside a longer word. */
+/** Words that belong to the application. A page's visible button text, label or hint may not contain them. */
 const APP_WORDS = keys([
   'kivo',
   'desktop',
@@ -130,7 +130,7 @@ const STATE_PHRASES = keys([
   'update is ready',
 ])
 
-/** "Kivo travaille", with at most two words between. */
+/** Matches phrases such as "Kivo travaille", with at most two words in between. */
 const KIVO_STATE = new RegExp(`(?:^| )${latinKey('kivo')}(?: [^ ]+){0,2} (?:${STATE_VERBS.join('|')})(?: |$)`)
 
 function imitatesApp(text: string): boolean {
@@ -138,7 +138,7 @@ function imitatesApp(text: string): boolean {
   return APP_WORDS.some((word) => key.includes(word))
 }
 
-/** Titles may name anything, the agent too, but not say what it does or asks for. */
+/** Returns true when a title reports a state or a request of the agent. Merely naming the agent is allowed. */
 function speaksAsApp(text: string): boolean {
   const key = latinKey(text)
   return KIVO_STATE.test(key) || STATE_PHRASES.some((phrase) => ` ${key} `.includes(` ${phrase} `))
@@ -146,10 +146,10 @@ function speaksAsApp(text: string): boolean {
 
 const isReadable = (text: string) => /[\p{L}\p{N}]/u.test(text)
 
-/** Control, format, private and lone surrogate characters, separators, and letters that look like nothing. */
+/** Matches control, format, private-use and lone surrogate characters, line separators, and invisible letters. */
 const BLANK = /[\p{Cc}\p{Cf}\p{Co}\p{Cs}\u2028\u2029\u115f\u1160\u2800\u3164\uffa0\u{1d159}]/gu
 
-/** One plain line of at most so many characters: nothing hidden in it, nothing stacked above or below it. */
+/** Returns one plain line of at most `max` characters, without hidden characters or stacked accents. */
 export function cleanBarText(value: unknown, max: number): string {
   if (typeof value !== 'string') return ''
   const text = value
@@ -212,7 +212,10 @@ function readControl(value: unknown, defaultLabel: string): TitleControl | null 
   }
 }
 
-/** A bad part is dropped or replaced; only what is no record at all means that the page declares nothing. */
+/**
+ * Validates what a page adds to the title strip. Invalid parts are dropped or replaced. Returns null only for a value
+ * that is no record.
+ */
 export function readPageTitleBar(value: unknown, defaults: { create: string; search: string }): PageTitleBar | null {
   if (!isRecord(value)) return null
   return {
@@ -238,7 +241,7 @@ function readAnchor(value: unknown): TitleAnchor | null {
   return { x: clamp(Math.round(x), 0, MAX_ANCHOR_X), width: clamp(Math.round(width), 0, MAX_ANCHOR_WIDTH) }
 }
 
-/** Reads a click as the title page reports it. */
+/** Validates a click that the title strip's page reports. */
 export function readTitleClick(value: unknown): TitleClick | null {
   if (!isRecord(value)) return null
   const { kind, id } = value
@@ -262,12 +265,12 @@ export function readTitleClick(value: unknown): TitleClick | null {
   }
 }
 
-/** Whether the page declared what was clicked. */
+/** Returns true when the page added the clicked element. */
 function isDeclared(kind: PageKind, bar: PageTitleBar): boolean {
   return (kind === 'chat' || kind === 'code' ? bar.surface : bar[kind]) !== null
 }
 
-/** What the page is told of a click, or null when it did not declare what was clicked. */
+/** Returns the event for the page after a click, or null when the clicked element isn't the page's or is disabled. */
 export function titleEventFor(click: TitleClick, bar: PageTitleBar | null, zoomFactor: number): TitleAction | null {
   if (!bar || bar.modal || !('anchor' in click) || click.kind === 'kivo') return null
   const zoom = Number.isFinite(zoomFactor) && zoomFactor > 0 ? zoomFactor : 1
