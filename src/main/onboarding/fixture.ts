@@ -17,7 +17,7 @@ export function newSigner(owner = 'test-signer'): Signer {
   return { owner, pem: publicKey.export({ type: 'spki', format: 'pem' }).toString().trim(), secret: privateKey }
 }
 
-/** An agent that tells its version and can do nothing else. */
+/** An agent that prints its version and can do nothing else. */
 export const agentScript = (version: string) => `#!/bin/sh\necho "Kivo CLI ${version}"\n`
 
 export interface Release {
@@ -27,7 +27,9 @@ export interface Release {
   readonly files: Readonly<Record<string, Buffer>>
 }
 
-/** `builds` has the executable of each target; `change` spoils what the manifest says of each, before it is signed. */
+/**
+ * Builds a signed release. `builds` has the executable of each target, and `change` overrides their manifest entries.
+ */
 export function makeRelease(
   signer: Signer,
   version: string,
@@ -57,7 +59,7 @@ export function makeRelease(
   return { manifest, signature: `${sign(null, manifest, signer.secret).toString('base64')}\n`, files }
 }
 
-/** Writes the release as a folder that can be installed from. */
+/** Writes the release into a folder, from which it can be installed. */
 export function writeRelease(folder: string, { manifest, signature, files }: Release): string {
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'manifest.json'), manifest)

@@ -8,7 +8,7 @@ import { type Computer, detectGit, installGitWithWinget, linuxGitCommand, startX
 const home = mkdtempSync(join(tmpdir(), 'kivo-find-git-'))
 after(() => rmSync(home, { recursive: true, force: true }))
 
-/** A program of that name in a folder of its own. */
+/** Creates a program of that name in its own folder. */
 function program(name: string, script: string): string {
   const file = join(mkdtempSync(join(home, 'bin-')), name)
   writeFileSync(file, `#!/bin/sh\n${script}\n`)
@@ -16,7 +16,7 @@ function program(name: string, script: string): string {
   return file
 }
 
-/** A computer with these files, on which every program ends so. */
+/** Builds a computer that has these files, and on which every program ends with `result`. */
 function computer(files: string[], result: { code?: number | null; out?: string } = {}) {
   const ran: string[][] = []
   const answers: Computer = {
@@ -75,7 +75,7 @@ test('git is found in the places of each system', async () => {
     ['linux', ['/usr/bin/git'], '/usr/bin/git'],
     ['linux', ['/usr/local/bin/git'], '/usr/local/bin/git'],
     ['darwin', ['/usr/bin/git', '/var/db/xcode_select_link'], '/usr/bin/git'],
-    // Without Apple's tools the first one only offers to install them.
+    // Without Apple's tools, the first one only offers to install them.
     ['darwin', ['/usr/bin/git', '/usr/local/bin/git'], '/usr/local/bin/git'],
     ['win32', [GIT], GIT],
     ['win32', [GIT, 'C:\\Windows\\git.exe'], 'C:\\Windows\\git.exe'],

@@ -10,11 +10,11 @@ export type GitDetection =
   | { state: 'present'; version: string | null; file: string }
   | {
       state: 'missing'
-      /** By the Windows package manager, by hand, or by Apple's installer. */
+      /** The way to install git: the Windows package manager, by hand, or Apple's installer. */
       install: 'winget' | 'manual' | 'xcode'
       /** Where git can be downloaded. */
       url: string
-      /** What to type on Linux. */
+      /** The command that installs git on Linux. */
       command?: string
     }
 
@@ -22,17 +22,17 @@ export type GitInstallOutcome =
   | { outcome: 'installed' | 'present' | 'needs-machine' | 'cancelled' | 'started' }
   | { outcome: 'failed'; code: number | null }
 
-/** What these rules ask of the computer. */
+/** What the functions in this file need from the computer. */
 export interface Computer {
   isFile(path: string): boolean
-  /** Whether anything is there: an application of the Windows store is no regular file. */
+  /** Returns true when anything lies there. An application from the Windows store is not a regular file. */
   exists(path: string): boolean
   read(path: string): string
   run(file: string, args: readonly string[], timeoutMs: number): Promise<QuietResult>
 }
 
 interface QuietResult {
-  /** Null when the program did not start, or was stopped. */
+  /** Null when the program did not start or was stopped. */
   code: number | null
   out: string
 }
@@ -43,7 +43,9 @@ const WINGET = {
   alreadyInstalled: 0x8a150061,
   installCancelled: 0x8a15010c,
 } as const
-/** Windows itself says so when the person refuses the administrator's rights. */
+/**
+ * The exit code when the person refuses the administrator rights. It comes from Windows, not from the package manager.
+ */
 const CANCELLED_BY_PERSON = 1223
 
 const PROBE_TIMEOUT_MS = 10_000
@@ -62,7 +64,7 @@ const thisComputer: Computer = {
   run: runQuietly,
 }
 
-/** What the disk answers, or that other value when it refuses to answer. */
+/** Returns what `ask` reads from the disk, or `otherwise` when it throws. */
 function attempt<Value>(ask: () => Value, otherwise: Value): Value {
   try {
     return ask()
@@ -71,7 +73,7 @@ function attempt<Value>(ask: () => Value, otherwise: Value): Value {
   }
 }
 
-/** Whether git is on this computer, or how the person can get it. */
+/** Finds git on this computer, or tells how the person can install it. */
 export async function detectGit(
   env: Environment = process.env,
   platform = process.platform,
@@ -103,7 +105,7 @@ const INSTALL_COMMANDS: readonly (readonly [RegExp, string])[] = [
   [/\balpine\b/, 'sudo apk add git'],
 ]
 
-/** The command that installs git on the Linux system that this `/etc/os-release` describes. */
+/** Returns the command that installs git on the Linux system that this `/etc/os-release` describes. */
 export function linuxGitCommand(osRelease: string): string {
   const value = (key: string) => new RegExp(`^${key}="?([^"\r\n]*)`, 'm').exec(osRelease)?.[1]?.toLowerCase() ?? ''
   const system = `${value('ID')} ${value('ID_LIKE')}`
@@ -117,7 +119,7 @@ function findWinget(env: Environment, computer: Computer): string | undefined {
   return alongPath('winget.exe', env, 'win32').find(computer.isFile)
 }
 
-/** Installs git through the Windows package manager, for the person or for the whole computer. */
+/** Installs git through the Windows package manager, for this person or for the whole computer. */
 export async function installGitWithWinget(
   scope: 'user' | 'machine',
   env: NodeJS.ProcessEnv = process.env,
@@ -143,13 +145,13 @@ export async function installGitWithWinget(
   return { outcome: 'failed', code }
 }
 
-/** Opens Apple's installer of its command-line tools. When it has done its work, `detectGit` finds git. */
+/** Opens Apple's installer for its command-line tools. When it has finished, `detectGit` finds git. */
 export function startXcodeToolsInstall(file = '/usr/bin/xcode-select'): Promise<GitInstallOutcome> {
   const { promise, resolve } = Promise.withResolvers<GitInstallOutcome>()
   const failed = () => resolve({ outcome: 'failed', code: null })
   try {
     const installer = spawn(file, ['--install'], { detached: true, stdio: 'ignore' })
-    // A program that is missing is told only here.
+    // A missing program is reported only by this event.
     installer.on('error', failed)
     installer.on('spawn', () => resolve({ outcome: 'started' }))
     installer.unref()

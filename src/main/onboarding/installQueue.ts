@@ -2,7 +2,7 @@ import { readBundle } from './kivoInstall.ts'
 import { failed, type SetupRequest, type SetupResult } from './setupActions.ts'
 import type { SetupAction } from './setupHelper.ts'
 
-/** A process that runs one install. */
+/** A process that runs one installation. */
 interface InstallWorker {
   postMessage(request: SetupRequest): void
   once(event: 'message', listener: (result: SetupResult) => void): unknown
@@ -12,7 +12,7 @@ interface InstallWorker {
 
 export interface InstallQueueDeps {
   readonly packaged: boolean
-  /** The release that the application carries. */
+  /** The folder with the release of the agent that the application ships with. */
   readonly bundleDir: string
   readonly keys: readonly string[]
   startWorker(): InstallWorker
@@ -20,24 +20,26 @@ export interface InstallQueueDeps {
 
 const WORKER_LIMIT_MS = 180_000
 
-/** Installs the agent, whoever asks, one install after the other. */
+/** Installs the agent. Only one installation runs at a time, whichever component asked for it. */
 export class InstallQueue {
   readonly #deps: InstallQueueDeps
-  /** The end of the last install that was asked for. */
+  /** Resolves when the last installation in the queue has ended. */
   #tail: Promise<unknown> = Promise.resolve()
 
   constructor(deps: InstallQueueDeps) {
     this.#deps = deps
   }
 
-  /** Never rejects: every end of an install is a result. */
+  /** Adds an installation to the queue. Never rejects, because a failure is a result too. */
   setup(action: SetupAction, bundleDir = this.#deps.bundleDir): Promise<SetupResult> {
     const done = this.#tail.then(() => this.#setupNow(action, bundleDir))
     this.#tail = done
     return done
   }
 
-  /** The version that the application carries, if it is there and authentic. */
+  /**
+   * Returns the agent's version that the application ships with, or null if that release is missing or not authentic.
+   */
   bundledKivoVersion(): string | null {
     const folder = readBundle(this.#deps.bundleDir, this.#deps.keys)
     return 'error' in folder ? null : folder.manifest.version

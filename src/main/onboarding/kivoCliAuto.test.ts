@@ -14,7 +14,7 @@ const skip = process.platform === 'win32' && 'the places of these tests are thos
 beforeEach(() => mock.timers.enable({ apis: ['Date'], now: Date.now() }))
 afterEach(() => mock.timers.reset())
 
-/** A home with an agent where its installer puts it. */
+/** Creates a home folder with an agent where its installer puts it. */
 function home(version: string) {
   const folder = newFolder('auto')
   const env: Record<string, string> = { HOME: folder }
@@ -72,7 +72,7 @@ test('the agent updates itself once a day, and sooner after a failure', { skip }
   const [one, two] = await Promise.all([auto.check('jour'), auto.check('réglage')])
   assert.equal(one, two)
   assert.deepEqual([told.length, state().nextAt - Date.now(), agent.version], [1, HOUR, '0.8.0'])
-  // The clock was a year ahead, and is right again.
+  // The clock was a year ahead until here.
   mock.timers.setTime(Date.now() - 365 * DAY)
   assert.deepEqual(await auto.check('jour'), { do: 'update' })
 })

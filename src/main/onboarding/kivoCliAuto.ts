@@ -45,10 +45,10 @@ export interface KivoCliAutoUpdateDeps {
   readonly appVersion: string
 }
 
-/** Ends a check, with the shipped version that did not install; by default the one that was known. */
+/** Ends a check. `copyFailed` is the bundled version that could not be installed; by default, the known one stays. */
 type Finish = (ok: boolean, copyFailed?: FailedCopy | null) => void
 
-/** Holds while another process updates the agent. A lock that a crash left behind does not count. */
+/** Returns true while another process updates the agent. A lock that a crash left behind expires. */
 function kivoUpdateLockHeld(folder: string): boolean {
   try {
     return Date.now() - statSync(join(folder, UPDATE_LOCK)).mtimeMs <= UPDATE_LOCK_STALE_MS
@@ -57,7 +57,9 @@ function kivoUpdateLockHeld(folder: string): boolean {
   }
 }
 
-/** Keeps other processes from updating the agent; gives the function that lets them again, or nothing when one does already. */
+/**
+ * Locks out other processes that update the agent. Returns the function that unlocks, or nothing if one has the lock.
+ */
 export function takeKivoUpdateLock(folder: string): (() => void) | undefined {
   const file = join(folder, UPDATE_LOCK)
   try {
@@ -70,7 +72,7 @@ export function takeKivoUpdateLock(folder: string): (() => void) | undefined {
   try {
     writeFileSync(file, String(process.pid))
   } catch {
-    // On a full disk it is empty, and holds all the same.
+    // On a full disk the file stays empty, but it works as a lock all the same.
   }
   let isHeld = true
   return () => {
@@ -98,7 +100,7 @@ function realPath(path: string): string {
   return process.platform === 'win32' ? real.toLowerCase() : real
 }
 
-/** Whether the agent lies where its own installer puts it. Any other copy is somebody else's business. */
+/** Returns true when the agent lies where its own installer puts it. Only such a copy is updated automatically. */
 function isManagedKivo(file: string, env: Environment, { active, versions }: KivoLayout): boolean {
   if (env.KIVO_INSTALL_DIR) return true
   const real = realPath(file)
@@ -127,7 +129,7 @@ export class KivoCliAutoUpdate {
     clearInterval(this.#hourly)
   }
 
-  /** Never rejects. Calls during a check share it. */
+  /** Checks for an update and installs it. Never rejects. Concurrent calls share one check. */
   check(why: string): Promise<KivoAutoDecision | undefined> {
     this.#running ??= this.#check(why)
       .catch((error) => {
@@ -165,7 +167,7 @@ export class KivoCliAutoUpdate {
       log.info('Kivo CLI : mise à jour automatique passée', why, decision.reason)
     }
 
-    // So the agent is not even started where nothing would come of it.
+    // Decides with a made-up version first, so that the agent isn't started when the check would be skipped anyway.
     const first = decide('0.0.0')
     if (first.do === 'skip' || !command) {
       tellSkip(first)
@@ -190,7 +192,7 @@ export class KivoCliAutoUpdate {
     return { do: 'skip', reason: 'locked' }
   }
 
-  /** False when another process holds the lock. */
+  /** Installs the bundled version. Returns false when another process holds the lock. */
   async #installCopy(
     { from, to }: { readonly from: string; readonly to: string },
     stateFolder: string,
@@ -219,7 +221,7 @@ export class KivoCliAutoUpdate {
     }
   }
 
-  /** False when another process holds the lock, which the agent's own command takes for itself. */
+  /** Runs the agent's own update command, which takes the lock itself. Returns false when another process holds it. */
   async #runUpdate(command: LauncherCommand, version: string, stateFolder: string, finish: Finish): Promise<boolean> {
     const { kivoUpdate, onUpdated, readKivoVersion } = this.#deps
     if (kivoUpdateLockHeld(stateFolder)) return false

@@ -1,7 +1,7 @@
 import { versionAtLeast } from '../../shared/agent/kivoFacts.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 
-/** When the agent is brought up to date without being asked, and how. */
+/** The rules for when and how the agent is updated automatically. */
 
 type Environment = Readonly<Record<string, string | undefined>>
 
@@ -14,13 +14,13 @@ export const KIVO_AUTO_UPDATE_TIMEOUT_MS = 300_000
 export const UPDATE_LOCK = 'update.lock'
 export const UPDATE_LOCK_STALE_MS = 900_000
 
-/** The places that the agent keeps its versions, its settings and its state in. */
+/** Where the agent keeps its versions, its settings and its state. */
 export interface KivoLayout {
   readonly root: string
   readonly active: string
   readonly versions: string
   readonly settings: string
-  /** What it was installed from. */
+  /** The file that says which version was installed, and from which channel. */
   readonly record: string
 }
 
@@ -51,7 +51,9 @@ export function kivoLayout(env: Environment, os: string, systemHome: string): Ki
   }
 }
 
-/** Nobody moved the agent's places: the shipped copy installs into these only. */
+/**
+ * Returns true when the agent's folders are the default ones, the only ones into which the bundled version installs.
+ */
 function usualLayout(env: Environment, os: string): boolean {
   const isMoved = env.KIVO_INSTALL_DIR || env.KIVO_VERSIONS_DIR || env.KIVO_DATA_DIR
   return !isMoved && (os === 'win32' || !env.XDG_DATA_HOME)
@@ -75,7 +77,7 @@ export function readKivoRecordChannel(text: string | null): string | undefined {
   return typeof channel === 'string' ? channel : undefined
 }
 
-/** A shipped version that did not install, and until when it is left alone. */
+/** A bundled version that could not be installed, and the time of the next attempt. */
 export interface FailedCopy {
   readonly version: string
   readonly retryAt: number
@@ -101,7 +103,7 @@ export function readKivoAutoState(text: string | null): KivoAutoState {
   }
 }
 
-/** The shipped version, unless it failed a short while ago. */
+/** Returns the bundled version, unless its installation failed and the time of the next attempt hasn't come. */
 export function usableCopy(bundled: string | null, { copyFailed }: KivoAutoState, now: number): string | undefined {
   const isResting = copyFailed?.version === bundled && copyFailed !== undefined && now < copyFailed.retryAt
   return bundled && !isResting ? bundled : undefined
@@ -113,7 +115,7 @@ export function kivoCheckDue(
   isStart: boolean,
   version: string,
 ): boolean {
-  // No check is ever put off for longer: the clock was set back since.
+  // No check is planned further ahead than that, so the clock must have been set back.
   const isLost = nextAt !== undefined && nextAt - now > KIVO_AUTO_EVERY_MS
   return nextAt === undefined || now >= nextAt || isLost || (isStart && appVersion !== version)
 }
@@ -127,7 +129,7 @@ export type KivoAutoDecision =
   | { readonly do: 'update' }
 
 interface KivoAutoFacts {
-  /** The person and this build let the application do it. */
+  /** True when the person's setting and this build allow automatic updates. */
   readonly enabled: boolean
   readonly env: Environment
   readonly os: string
@@ -158,12 +160,12 @@ export function decideKivoAutoUpdate(facts: KivoAutoFacts): KivoAutoDecision {
   return isDue ? { do: 'update' } : skip('notYet')
 }
 
-/** The version after an update, if it is a newer one. */
+/** Returns the version after an update if it is newer than the one before. */
 export function upgradedTo(before: string, after: string | null): string | undefined {
   return after !== null && !versionAtLeast(before, after) ? after : undefined
 }
 
-/** The last lines of what a program printed, in one. */
+/** Returns the last three lines of a program's output, joined into one. */
 export function tail(output: string): string {
   return output.trim().split(/\r?\n/).slice(-3).join(' | ').slice(0, 300)
 }

@@ -13,7 +13,7 @@ import { BINARY_MAX_BYTES, type DownloadOptions, downloadKivoCli, MANIFEST_MAX_B
 const signer = newSigner()
 const folder = mkdtempSync(join(tmpdir(), 'kivo-download-'))
 
-/** A release server. What it does not have is not found. */
+/** The files of the release server by their paths. Any other path gets the status 404. */
 let published = new Map<string, Buffer | string>()
 let asked: string[] = []
 const server = createServer(({ url = '' }, response) => {

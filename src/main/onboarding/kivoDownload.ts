@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { messageOf } from '../../shared/core/messageOf.ts'
 import { parseManifest, preferredTargets, sha256, verifyManifestSignature } from './kivoRelease.ts'
 
-/** Asks for an address, past every cache. */
+/** Requests an address without any cache. */
 type Fetcher = (url: string, init: { signal: AbortSignal }) => Promise<Response>
 
 export interface DownloadOptions {
@@ -22,7 +22,7 @@ export type DownloadOutcome =
   | {
       readonly ok: false
       readonly reason: string
-      /** It came, but can't be used or kept. The connection is not to blame. */
+      /** True when the connection is not to blame: what arrived can't be used or stored. */
       readonly refused?: true
     }
 
@@ -30,10 +30,10 @@ const KIVO_DOWNLOAD_CHANNEL = 'latest'
 export const MANIFEST_MAX_BYTES = 262_144
 const SIGNATURE_MAX_BYTES = 4096
 export const BINARY_MAX_BYTES = 419_430_400
-/** A transfer that stands still for so long has failed: the person would wait for ever. */
+/** How long a transfer may stand still before it fails, so that the person doesn't wait for ever. */
 const IDLE_LIMIT_MS = 60_000
 
-/** The connection, or what is at its other end, failed. */
+/** An error of the connection or of the server. */
 class TransferError extends Error {}
 
 async function readBody({ body }: Response, max: number, alive: () => void): Promise<Buffer> {
@@ -49,7 +49,7 @@ async function readBody({ body }: Response, max: number, alive: () => void): Pro
   return Buffer.concat(chunks)
 }
 
-/** The body of one answer, of at most `max` bytes. */
+/** Returns the body of one response, which may have at most `max` bytes. */
 async function get(fetcher: Fetcher, url: string, max: number): Promise<Buffer> {
   if (!url.startsWith('https://')) throw new Error('adresse refusée (https seulement)')
   const { promise: standstill, reject } = Promise.withResolvers<never>()
@@ -66,7 +66,7 @@ async function get(fetcher: Fetcher, url: string, max: number): Promise<Buffer> 
     throw new TransferError(messageOf(error))
   } finally {
     clearTimeout(limit)
-    // Whatever of the answer nobody waits for any more.
+    // After a timeout or an error, the rest of the response is not needed.
     transfer.abort()
   }
 }
@@ -98,7 +98,7 @@ async function download({ dlBase, keys, platform, arch, dir, fetch }: DownloadOp
   return { ok: true, version, target, size }
 }
 
-/** Fills a release folder with the newest release, as far as this computer needs it. Nothing unverified is written. */
+/** Downloads the newest release for this computer into a release folder. Writes nothing before it is verified. */
 export async function downloadKivoCli(options: DownloadOptions): Promise<DownloadOutcome> {
   try {
     return await download(options)

@@ -69,7 +69,7 @@ test('a release is installed once, replaces an older one, and never a newer one'
   for (const name of ['.kivo.new-1-2', 'kivo.exe.old-1-2', 'kivo-agent', 'kivo-else'])
     writeFileSync(join(bin, name), '')
 
-  // The version is there already, only not as a program.
+  // The version is there already, but its file is not executable.
   mkdirSync(join(versions, '1.1.0'))
   writeFileSync(join(versions, '1.1.0/kivo'), agentScript('1.1.0'))
   const unchanged = statSync(join(versions, '1.1.0/kivo')).ino
@@ -88,7 +88,7 @@ test('a release is installed once, replaces an older one, and never a newer one'
     '{"version":"1.1.0","previous":"1.0.0","channel":"latest","target":"linux-x64","activatedAt":7}\n',
   )
   const kept = { status: 'kept', version: '1.1.0', active }
-  // Also when that release has nothing for this computer.
+  // The installed version is kept even if the release has no build for this computer.
   for (const mode of ['install', 'upgrade'] as const)
     assert.deepEqual(install(home, older, { mode, arch: 'arm64' }), kept)
 })
@@ -110,7 +110,7 @@ test('an agent that does not tell its version is replaced', () => {
     const { active, bin, state } = kivoPaths('linux', {}, home)
     mkdirSync(bin, { recursive: true })
     writeFileSync(active, 'no program')
-    // Where the state cannot be written the agent works all the same.
+    // The agent works even where its state cannot be written.
     mkdirSync(join(state, '..'), { recursive: true })
     writeFileSync(state, '')
     const outcome = { status: 'installed', version: '1.0.0', target: 'linux-x64', active }
@@ -170,7 +170,7 @@ test('one changed byte anywhere in a release leaves the earlier agent alone', ()
   ] as const) {
     const file = join(folder, name)
     const bytes = readFileSync(file)
-    // The last letter of the signature's file is a line feed.
+    // The last character of the signature's file is a line feed, which doesn't count.
     const length = name.endsWith('.sig') ? bytes.length - 1 : bytes.length
     for (let place = 0; place < length; place++) {
       const changed = Buffer.from(bytes)
@@ -184,7 +184,7 @@ test('one changed byte anywhere in a release leaves the earlier agent alone', ()
   assert.equal(install(home, folder).status, 'installed')
 })
 
-/** Lets functions of the file system go through `before`, which may refuse a call by throwing. */
+/** Calls `before` ahead of each function of the file system. It makes the call fail by throwing. */
 function watchFiles(t: TestContext, before: (name: string, args: unknown[]) => void): () => void {
   const names = ['readFileSync', 'writeFileSync', 'copyFileSync', 'renameSync', 'mkdirSync', 'symlinkSync'] as const
   const mocks = [...names, 'chmodSync', 'rmSync', 'readdirSync'].map((name) => {
@@ -202,7 +202,7 @@ function watchFiles(t: TestContext, before: (name: string, args: unknown[]) => v
 }
 
 const { readFileSync: readAnyway } = fs
-/** Windows programs cannot run here: what they would print stands in them. */
+/** Reads the version from the file's text, because Windows programs cannot run here. */
 const readVersion = (file: string) => (existsSync(file) ? parseVersion(readAnyway(file, 'utf8')) : null)
 
 test('an upgrade that fails at any step leaves an agent that works', (t) => {

@@ -31,22 +31,24 @@ import {
 } from './kivoRelease.ts'
 
 /**
- * Where Kivo CLI lies on this computer, and how a version takes the place of another. Everything here blocks, so it runs
- * in the install worker or in a process of the installer, never in the application itself.
+ * Where Kivo CLI lies on this computer, and how one version replaces another. Everything here blocks, so it runs in the
+ * install worker or in a process that the installer starts, never in the application's main process.
  */
 
 export interface KivoInstallPaths {
-  /** The folder of the active launcher: the one on PATH. */
+  /** The folder of the active launcher, which is on the search path. */
   readonly bin: string
-  /** What the person and the application start. */
+  /** The launcher that the person and the application start. */
   readonly active: string
-  /** One folder for each installed version. */
+  /** The folder that has one subfolder for each installed version. */
   readonly versions: string
   readonly state: string
   readonly exe: string
 }
 
-/** `overrides` lets the environment name other places: for development builds only. */
+/**
+ * Returns the agent's places on this system. With `overrides`, the environment may change them, for development builds.
+ */
 export function kivoPaths(platform: string, env: Environment, home = homedir(), overrides = false): KivoInstallPaths {
   const chosen = (name: string) => (overrides && env[name]) || undefined
   if (platform === 'win32') {
@@ -69,7 +71,7 @@ type ReleaseFolder =
   | {
       readonly dir: string
       readonly manifest: ReleaseManifest
-      /** The builds whose file is there. */
+      /** The builds whose files are in the folder. */
       readonly targets: readonly string[]
     }
 
@@ -98,7 +100,7 @@ export function readBundle(dir: string, keys: readonly string[]): ReleaseFolder 
 
 const PROBE_TIMEOUT_MS = 20_000
 
-/** The environment in which an agent only tells its version: nothing of the application reaches it, and it updates nothing. */
+/** Returns the environment for reading an agent's version: without the application's variables and without updates. */
 export function quietEnv(env: Environment): NodeJS.ProcessEnv {
   return { ...childEnv(env), KIVO_DISABLE_AUTOUPDATE: '1', NO_COLOR: '1', FORCE_COLOR: '0' }
 }
@@ -112,14 +114,14 @@ export function binaryVersion(file: string, env: Environment): string | null {
     encoding: 'utf8',
     windowsHide: true,
     timeout: PROBE_TIMEOUT_MS,
-    // A program that ignores a polite request would hold up the install for as long as it likes.
+    // A program that ignores a polite signal could block the installation for ever.
     killSignal: 'SIGKILL',
   })
   const failed = error !== undefined || status !== 0
   return parseVersion(failed ? `${stdout ?? ''}${stderr ?? ''}` : stdout)
 }
 
-// Putting it in place
+// Putting a version in place
 
 function attempt(work: () => void): void {
   try {
@@ -127,10 +129,10 @@ function attempt(work: () => void): void {
   } catch {}
 }
 
-/** A virus scanner takes its time for a new program, and Windows refuses to rename it meanwhile. */
+/** The delays between attempts, because Windows refuses to rename a new program while a virus scanner reads it. */
 const PAUSES_MS = [100, 200, 400, 800]
 
-/** Writes a file whole, also while two installations run. */
+/** Writes a file atomically, even while two installations run. */
 export function writeAtomic(file: string, data: string | Uint8Array, mode?: number): void {
   writeWhole(file, data, {
     ...(mode !== undefined && { mode }),
@@ -139,7 +141,7 @@ export function writeAtomic(file: string, data: string | Uint8Array, mode?: numb
   })
 }
 
-/** Makes `src` the program that the person starts. When that fails, the earlier one is still there. */
+/** Makes `src` the program that the person starts. If that fails, the previous one stays in place. */
 function activate(src: string, paths: KivoInstallPaths, platform: string, stamp: string): void {
   const { bin, active } = paths
   mkdirSync(bin, { recursive: true })
@@ -160,7 +162,10 @@ function activate(src: string, paths: KivoInstallPaths, platform: string, stamp:
   }
 }
 
-/** A running program can be renamed, but neither replaced nor removed. It has its name back before anybody waits. */
+/**
+ * Replaces the active program on Windows, where a running program can be renamed, but neither overwritten nor removed.
+ * If the copy can't take its place, the old program gets its name back at once, before the next attempt.
+ */
 function takePlace(copy: string, active: string, old: string): void {
   if (existsSync(active)) renameSync(active, old)
   try {
@@ -172,17 +177,20 @@ function takePlace(copy: string, active: string, old: string): void {
 }
 
 const LEFTOVERS = ['kivo.old-', 'kivo.new-', 'kivo.exe.old-', 'kivo.exe.new-', '.kivo.new-']
-/** Longer than an install takes. */
+/** The age at which another process's files count as left behind. It is longer than an installation takes. */
 const LEFT_BEHIND_AFTER_MS = 300_000
 
-/** Not what another process made just now: the installer's waits for nobody, and that may be its only launcher. */
+/**
+ * Returns true for a file that an earlier installation left behind. A recent file of another process is not one: the
+ * installer doesn't use the queue, and its file may be the only launcher at that moment.
+ */
 function isLeftover(name: string): boolean {
   if (!LEFTOVERS.some((start) => name.startsWith(start))) return false
   const [, madeAt, pid] = /-(\d+)-(\d+)$/.exec(name) ?? []
   return Number(pid) === process.pid || !(Date.now() - Number(madeAt) < LEFT_BEHIND_AFTER_MS)
 }
 
-/** Removes what earlier installs left behind, as far as it is no longer in use. */
+/** Removes what earlier installations left behind. Files that are in use stay. */
 function cleanup({ bin }: KivoInstallPaths, platform: string): void {
   attempt(() => {
     for (const name of readdirSync(bin).filter(isLeftover)) rmSync(join(bin, name), { recursive: true, force: true })
@@ -190,14 +198,14 @@ function cleanup({ bin }: KivoInstallPaths, platform: string): void {
   attempt(() => rmSync(join(bin, platform === 'win32' ? 'kivo-agent.exe' : 'kivo-agent'), { force: true }))
 }
 
-// The whole install
+// The whole installation
 
 export interface InstallOptions {
   /** The folder of the release. */
   readonly bundleDir: string
   readonly keys: readonly string[]
   readonly paths: KivoInstallPaths
-  /** An upgrade installs nothing where no agent is. */
+  /** With `upgrade`, nothing is installed where no agent is. */
   readonly mode: 'install' | 'upgrade'
   readonly platform?: string
   readonly arch?: string
@@ -211,11 +219,11 @@ export type InstallOutcome =
       readonly status: 'installed'
       readonly version: string
       readonly target: string
-      /** The older version that it replaced. */
+      /** The older version that was replaced. */
       readonly previous?: string
       readonly active: string
     }
-  /** What was there is as new, or newer. */
+  /** The installed version is as new as the release, or newer. */
   | { readonly status: 'kept'; readonly version: string; readonly active: string }
   | { readonly status: 'absent' }
   | { readonly status: 'unavailable' | 'failed'; readonly reason: string }
@@ -255,7 +263,7 @@ export function installKivoCli(options: InstallOptions): InstallOutcome {
     } catch (error) {
       reason = messageOf(error)
     }
-    // An agent that the person has is better than none, even when it is too slow to answer now.
+    // The launcher may lead to this version. An agent that is too slow to answer now is better than none.
     if (!leadsTo(active, executable)) attempt(() => rmSync(dirname(executable), { recursive: true, force: true }))
     return false
   }
@@ -283,7 +291,7 @@ function leadsTo(launcher: string, executable: string): boolean {
   return existsSync(launcher) && existsSync(executable) && realpathSync(launcher) === realpathSync(executable)
 }
 
-/** Puts the verified executable of one build at its place, unless it already lies there. */
+/** Writes the verified executable of one build to its place, unless it is already there. */
 function unpack(dir: string, artifact: ReleaseArtifact, executable: string, platform: string): void {
   const mode = platform === 'win32' ? undefined : 0o755
   if (!existsSync(executable) || sha256(readFileSync(executable)) !== artifact.binary_sha256) {

@@ -109,7 +109,7 @@ test('a start-up file stays as it is when the disk has no room for all of it', {
     const add = `import(${module}).then((path) => {
       console.log(path.addToUnixShellPath('${dir}', { SHELL: '${shell}' }, ${JSON.stringify(home)}, 'linux').status)
     })`
-    // A limit of 1024 bytes for every file: what is written last ends there, as on a full disk.
+    // Limits every file to 1024 bytes, so that the last write fails in the middle, as on a full disk.
     const output = execFileSync('/bin/sh', ['-c', 'ulimit -f 2; exec "$0" -e "$1"', process.execPath, add])
     assert.equal(output.toString(), 'failed\n')
     assert.equal(readFileSync(file, 'utf8'), before, shell)

@@ -7,7 +7,7 @@ import type { Environment } from '../core/findPrograms.ts'
 import { exportedKey, REG_TIMEOUT_MS, runReg } from '../core/regExe.ts'
 import { writeAtomic } from './kivoInstall.ts'
 
-/** Makes `kivo` a command of every new terminal, once. Nothing that the person has there is ever removed or rewritten. */
+/** Makes `kivo` a command of every new terminal. The person's own entries are never removed or rewritten. */
 
 export type PathOutcome =
   /** `file` is the start-up file that holds the folder. */
@@ -17,7 +17,7 @@ export type PathOutcome =
 // Windows: the value `Path` of the person's own environment
 
 interface RegText {
-  /** An expandable text has `%NAME%` in it, which a plain one would keep as letters. */
+  /** An expandable value replaces `%NAME%` by a variable. In a plain one, it would stay as text. */
   readonly type: 'REG_SZ' | 'REG_EXPAND_SZ'
   readonly value: string
 }
@@ -46,20 +46,20 @@ function readRegText(data: string): RegText | undefined {
   return { type: 'REG_EXPAND_SZ', value: value.replace(/\0+$/, '') }
 }
 
-/** A text value in an export of the registry. */
+/** Returns a text value from an export of the registry. */
 export function parseRegExport(text: string, name: string): RegText | undefined {
   const data = regData(text, name)
   return data === undefined ? undefined : readRegText(data)
 }
 
-/** The person's own `Path`; nothing when there is none, and "error" when there may be one that cannot be read. */
+/** Returns the person's own `Path`, nothing if there is none, or "error" if there may be one that cannot be read. */
 export function readUserPath(): RegText | 'error' | undefined {
   const text = exportedKey(ENVIRONMENT_KEY, 'kivo-desktop-path-', 'environment.reg')
   if (text === null) return 'error'
   const data = regData(text, 'Path')
   if (data === undefined) return undefined
   const path = parseRegExport(text, 'Path')
-  // Written back, a value of another kind or with letters that were lost in reading would cost the person entries.
+  // Writing back a value of another kind, or one that was not read completely, would delete entries of the person.
   const hasLineBreak = data.replace(/\\["\\]/g, '').includes('\\')
   return path === undefined || hasLineBreak || path.value.includes('\ufffd') ? 'error' : path
 }
@@ -100,9 +100,9 @@ export function addToWindowsUserPath(dir: string, env: Environment): PathOutcome
 }
 
 /**
- * Tells the running programs that the environment has changed, which `reg.exe` doesn't do: the Explorer would start new
- * terminals with the old `Path` until the next sign-in. .NET announces each change, even the removal of a variable that
- * never was there.
+ * Notifies the running programs that the environment has changed, which `reg.exe` doesn't do. Otherwise the Explorer
+ * would start new terminals with the old `Path` until the next sign-in. .NET announces every change, even the removal
+ * of a variable that never existed.
  */
 function announceEnvironment(env: Environment): void {
   const powershell = windowsSystemExe('WindowsPowerShell\\v1.0\\powershell.exe', env)
@@ -111,16 +111,18 @@ function announceEnvironment(env: Environment): void {
     const options = { windowsHide: true, stdio: 'ignore', timeout: REG_TIMEOUT_MS } as const
     execFileSync(powershell, ['-NoProfile', '-NonInteractive', '-Command', command], options)
   } catch {
-    // The entry is written; it counts from the next sign-in on.
+    // The entry is written, but has no effect before the next sign-in.
   }
 }
 
-// Elsewhere: a start-up file of the person's shell
+// Other systems: a start-up file of the person's shell
 
 const PATH_BLOCK_START = '# >>> kivo cli >>>'
 const PATH_BLOCK_END = '# <<< kivo cli <<<'
 
-/** The lines for shells like sh. The first, empty one keeps the marker off an unfinished last line. */
+/**
+ * Returns the lines for shells like sh. The first one is empty, so that the marker never joins an unfinished last line.
+ */
 function pathBlock(dir: string): string {
   const quoted = dir.replace(/[\\"$`]/g, '\\$&')
   return `\n${PATH_BLOCK_START}\nexport PATH="${quoted}:$PATH"\n${PATH_BLOCK_END}\n`
@@ -133,11 +135,11 @@ function fishFile(dir: string): string {
 
 interface ShellRc {
   readonly file: string
-  /** The person's own file gets a block; fish has a folder for files of others. */
+  /** `block` adds lines to the person's own file. fish has a folder for separate files. */
   readonly form: 'block' | 'fish'
 }
 
-/** `env` may name another folder for the shell's files than the usual one. Then it reads none of those at home. */
+/** Returns the start-up file of a shell. A folder that `env` names for it replaces the one in the home folder. */
 export function shellRcFor(shell: string | undefined, platform: string, home: string, env: Environment = {}): ShellRc {
   const folder = (name: string, usual: string) => (env[name]?.startsWith('/') ? env[name] : usual)
   const onMac = platform === 'darwin'
@@ -150,7 +152,9 @@ export function shellRcFor(shell: string | undefined, platform: string, home: st
   return { file: onMac ? bashLoginFile(home) : join(home, '.bashrc'), form: 'block' }
 }
 
-/** Bash reads only the first of these that is there. A new one before the person's own would turn theirs off. */
+/**
+ * Returns the login file that bash reads: the first one that exists. A new one ahead of it would disable the person's.
+ */
 function bashLoginFile(home: string): string {
   const usual = join(home, '.bash_profile')
   return [usual, join(home, '.bash_login'), join(home, '.profile')].find((file) => existsSync(file)) ?? usual
@@ -170,7 +174,7 @@ function readIfThere(file: string): string {
   }
 }
 
-/** Adds all of the text or nothing: with half a line in it, the file would fail at every start of the shell. */
+/** Appends the whole text or nothing. Half a line would cause an error at every start of the shell. */
 function appendWhole(file: string, text: string): void {
   const handle = openSync(file, 'a')
   const { size } = fstatSync(handle)

@@ -3,14 +3,14 @@ import { gunzipSync } from 'node:zlib'
 import keyTable from '../../../kivo-release-keys.json' with { type: 'json' }
 import { isRecord, recordOf } from '../../shared/core/json.ts'
 
-/** What makes a release of Kivo CLI one that may run on the person's computer. Only the bytes decide, not where they came from. */
+/** The checks that a release of Kivo CLI must pass before it runs on the person's computer, wherever it came from. */
 
 export interface ReleaseArtifact {
   /** The name of the compressed executable. */
   readonly file: string
   readonly size: number
   readonly sha256: string
-  /** The executable in it. */
+  /** The size of the uncompressed executable, in bytes. */
   readonly binary_size: number
   readonly binary_sha256: string
 }
@@ -42,7 +42,10 @@ function publicKey(pem: string): KeyObject | undefined {
   }
 }
 
-/** The keys of a table, in its order. One bad entry spoils the whole table: nobody knows then what else is wrong with it. */
+/**
+ * Returns the keys of a table, in its order. One invalid entry makes it throw, because the others can't be trusted
+ * then.
+ */
 export function readReleaseKeys(table: unknown): string[] {
   const entries = recordOf(table).keys
   if (!Array.isArray(entries) || entries.length === 0) {
@@ -87,11 +90,11 @@ function readSignature(text: string): Buffer | undefined {
   if (!/^[A-Za-z0-9+/]+={0,2}$/.test(trimmed)) return undefined
   const bytes = Buffer.from(trimmed, 'base64')
   const bare = (base64: string) => base64.replace(/=+$/, '')
-  // The last letter has bits to spare: a text that differs only there is not what was signed with.
+  // The last letter has unused bits. A text that differs from the signature only there is refused as well.
   return bytes.length === SIGNATURE_BYTES && bare(bytes.toString('base64')) === bare(trimmed) ? bytes : undefined
 }
 
-/** Whether one of the keys signed exactly these bytes. To be asked before anything is read from them. */
+/** Returns true when one of the keys signed exactly these bytes. Must be called before anything is read from them. */
 export function verifyManifestSignature(
   bytes: Uint8Array,
   signatureB64: string | undefined,
@@ -105,7 +108,7 @@ export function verifyManifestSignature(
   })
 }
 
-// What a release says of itself
+// The manifest
 
 const matches = (value: unknown, pattern: RegExp) => typeof value === 'string' && pattern.test(value)
 const isSize = (value: unknown) => Number.isInteger(value) && Number(value) > 0
@@ -148,14 +151,14 @@ export function sha256(bytes: Uint8Array): string {
 
 function unpack(gz: Uint8Array, { file, binary_size }: ReleaseArtifact): Buffer {
   try {
-    // One byte more than declared, so that a file which is just too long is told apart from one that never ends.
+    // One byte more than declared, so that a file with one byte too many fails the size check instead.
     return gunzipSync(gz, { maxOutputLength: binary_size + 1 })
   } catch {
     throw new Error(`fichier ${file} illisible`)
   }
 }
 
-/** The executable in these compressed bytes, if both are what the manifest promises. */
+/** Returns the executable in these compressed bytes. Throws unless both match the manifest. */
 export function verifiedBinary(artifact: ReleaseArtifact, gz: Uint8Array): Buffer {
   if (gz.length !== artifact.size || sha256(gz) !== artifact.sha256) {
     throw new Error(`empreinte du fichier ${artifact.file} invalide`)
@@ -167,7 +170,7 @@ export function verifiedBinary(artifact: ReleaseArtifact, gz: Uint8Array): Buffe
   return binary
 }
 
-// Which release, and which build of it
+// Versions and builds
 
 function versionParts(version: string) {
   const [core = '', preRelease = ''] = version.split('-')
@@ -175,7 +178,7 @@ function versionParts(version: string) {
   return { numbers, preRelease }
 }
 
-/** Below 0, 0 or above 0 as the first version is older than the second, equal or newer. */
+/** Returns a number below, equal to or above 0 when the first version is older, the same or newer. */
 export function compareKivoVersions(a: string, b: string): number {
   const [one, other] = [versionParts(a), versionParts(b)]
   for (const place of [0, 1, 2]) {
@@ -188,7 +191,7 @@ export function compareKivoVersions(a: string, b: string): number {
   return one.preRelease < other.preRelease ? -1 : 1
 }
 
-/** The builds that can run on this computer, the best first. A "baseline" build asks less of the processor. */
+/** Lists the builds that can run on this computer, the best first. A "baseline" build also runs on older processors. */
 export function preferredTargets(platform: string, arch: string): readonly string[] {
   const arm = arch === 'arm64'
   if (platform === 'win32') return [...(arm ? ['windows-arm64'] : []), 'windows-x64', 'windows-x64-baseline']

@@ -1,9 +1,9 @@
 import { messageOf } from '../../shared/core/messageOf.ts'
 import { failed, isRequest, runSetupAction, type SetupResult, setupContext } from './setupActions.ts'
 
-/** The install worker: a process for one request of the application, which must not stand still meanwhile. */
+/** The install worker: a process that handles one request, because an installation would block the application. */
 
-/** Lets the answer leave before the process ends. */
+/** How long the process waits before it exits, so that the answer is sent. */
 const EXIT_AFTER_MS = 50
 
 function answer(request: unknown): SetupResult {

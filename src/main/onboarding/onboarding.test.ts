@@ -20,11 +20,11 @@ const agent = (version: string, account?: string): CodeStatus => ({
   ...{ installed: true, version, updateRequired: false, signedIn: account !== undefined },
   ...(account && { account }),
 })
-/** It is there, and doesn't start. */
+/** The agent is installed, but doesn't start. */
 const BROKEN: CodeStatus = { installed: true, signedIn: false, updateRequired: false }
 const GIT: GitDetection = { state: 'present', version: '2.50', file: '/usr/bin/git' }
 
-/** A computer that the test changes, and the assistant on it. */
+/** Builds the assistant on a computer that the test can change. */
 function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('welcome')) {
   const computer = {
     signedIn: false,
@@ -172,7 +172,7 @@ test('the installer’s choices are applied once', async () => {
   assert.deepEqual(second.seen, [])
 })
 
-/** The facts of the computer, and what the person is told and offered. */
+/** Facts about the computer, and the status and buttons that the person sees in a step. */
 const OFFERS: [Partial<Assistant['computer']>, StepId, string, string[]][] = [
   [{}, 'account', 'todo', ['signIn*', 'recheck']],
   [{ signedIn: true }, 'account', 'done', []],
@@ -223,7 +223,7 @@ test('the person goes through the steps, and finds the first one that is left', 
   assert.deepEqual([state().current, assistant.record().steps], ['shortcuts', { kivoCli: 'skipped' }])
   onboarding.close()
 
-  // After a kill: nothing but the file is left.
+  // After a kill, only the file is left.
   const later = assistantOn({}, folder)
   later.computer.signedIn = true
   later.onboarding.open()
@@ -281,7 +281,7 @@ test('what goes wrong is told at its step, and can be tried again', async () => 
   const installed = await run(assistant, 'kivoCli', 'downloadKivo')
   assert.match(installed.note ?? '', /ajoutez \/home\/marie\/\.local\/bin à la main/)
 
-  // The agent's own update fails: that must not read as "the latest version".
+  // A failed update must not be reported as "the latest version".
   computer.update = { code: 1, stdout: '', stderr: 'réseau coupé' }
   assert.match((await run(assistant, 'kivoCli', 'updateKivo')).error ?? '', /réseau coupé/)
   computer.update = { code: 0, stdout: '', stderr: '' }

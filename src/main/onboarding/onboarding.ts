@@ -33,26 +33,26 @@ type WelcomeWindow = Pick<
   'isOpen' | 'open' | 'hide' | 'showQuietly' | 'push' | 'applyTheme' | 'isPage' | 'close'
 >
 
-/** The main window that the assistant acts on. */
+/** The part of the main window that the assistant uses. */
 export type WelcomeMain = Pick<
   MainWindow,
   'visible' | 'siteContentsId' | 'approvalShown' | 'currentAppUrl' | 'showAndFocus' | 'navigate'
 >
 
 export interface OnboardingDeps extends WelcomeActionDeps {
-  /** Runs from an installed package. */
+  /** True when the application runs from an installed package. */
   readonly installed: boolean
   readonly dataFolder: string
-  /** Where the agent will be installed. */
+  /** The folder where the agent will be installed. */
   readonly installFolder: string
-  /** The assistant may open without being asked. */
+  /** True when the assistant may open by itself. */
   readonly autoOpen: boolean
   colors(): Palette
   window(content: { state(): WelcomeState; onClosed(): void; onFocus(): void }): WelcomeWindow
   readonly gestures: Pick<Gestures, 'lastInputAt'>
   readonly signIn: {
     isSignedIn(): Promise<boolean>
-    /** Calls the listener at every change. The answer ends the watch. */
+    /** Calls the listener when the person signs in or out. Returns the function that removes it. */
     onChange(listener: () => void): () => void
   }
   readonly git: Pick<typeof git, 'detectGit' | 'installGitWithWinget' | 'startXcodeToolsInstall'>
@@ -64,29 +64,29 @@ export interface OnboardingDeps extends WelcomeActionDeps {
 const FIRST_TRY_MS = 1200
 const NEXT_TRY_MS = 1000
 const FURTHER_TRIES = 60
-/** The person sees the last gesture ticked before the page goes on. */
+/** How long the person sees that the last gesture is done before the next step appears. */
 const MOVE_ON_MS = 1400
 const POLL_MS = 5000
-/** For so long the person must have left the main window alone before the assistant covers it again. */
+/** How long the person must leave the main window alone before the assistant covers it again. */
 const CALM_MS = 3000
 
-/** Walks a new person through what makes the application useful, and shows how far this computer is. */
+/** Guides a new person through the setup of the application, and shows what is already done on this computer. */
 export class Onboarding {
   readonly #deps: OnboardingDeps
   readonly #store: OnboardingStore
   readonly #installer: InstallerChoices | undefined
   readonly #window: WelcomeWindow
   readonly #actions: WelcomeActions
-  /** The main window below the assistant. */
+  /** The main window that the assistant covers. */
   #below: WelcomeMain | undefined
-  /** `aside`: it comes back by itself; `away`: the person was sent elsewhere. */
+  /** `aside`: the assistant is hidden and comes back by itself. `away`: an action has sent the person elsewhere. */
   #where: 'shown' | 'aside' | 'away' = 'shown'
   #comingBack: NodeJS.Timeout | undefined
 
   #current: StepId = 'account'
-  /** The step was chosen since the window opened: the first read of the computer must not change it. */
+  /** True when a step was chosen since the window opened. The first read of the computer must not change it then. */
   #chosen = false
-  /** The window opened without a step, which the first read of the computer decides. */
+  /** True until the first read of the computer has decided at which step the window starts. */
   #unplaced = false
   #facts: WelcomeFacts = { signedIn: false, kivo: null, git: null, bundled: null }
   readonly #seenGestures = new Set<GestureId>()
@@ -107,7 +107,7 @@ export class Onboarding {
         this.#endSignInWatch = undefined
         this.#syncPolling()
       },
-      // The person may have installed git meanwhile, or signed in elsewhere.
+      // The person may have installed git or signed in somewhere else.
       onFocus: () => void this.#refreshAfter(),
     })
     this.#actions = new WelcomeActions(deps, {
@@ -128,12 +128,15 @@ export class Onboarding {
     })
   }
 
-  /** The assistant opens by itself at this start, and offers another shortcut if the quick window's is taken. */
+  /**
+   * True when the assistant opens by itself at this start. It then offers another shortcut if the quick window has
+   * none.
+   */
   get firstRun(): boolean {
     return this.#deps.autoOpen && !this.#store.get().seen
   }
 
-  /** The person wants the application's links to lead to it. */
+  /** Returns true when the person wants the application to open its own links. */
   protocolWanted(): boolean {
     return this.#installer?.protocol ?? true
   }
@@ -156,7 +159,7 @@ export class Onboarding {
     const attempt = () => {
       const main = this.#deps.windows.current()
       if (!main) return
-      // The person answers a question, or uses the quick window, with which they may have opened the application.
+      // The person is answering a question or using the quick window, which may be why they started the application.
       if (main.approvalShown() || this.#deps.quickWindow.visible) this.#openWhenReady(NEXT_TRY_MS, furtherTries)
       else if (main.visible && main.currentAppUrl()) this.open()
       else if (furtherTries > 0) this.#openWhenReady(NEXT_TRY_MS, furtherTries - 1)
@@ -177,7 +180,7 @@ export class Onboarding {
     void this.#refresh()
   }
 
-  /** Brings the window forward, or makes it; true when it is a new one. */
+  /** Brings the window to the front, or creates it. Returns true when it is new. */
   #show(): boolean {
     const isNew = this.#window.open()
     if (isNew) this.#below = this.#deps.windows.current()
@@ -186,13 +189,13 @@ export class Onboarding {
     return isNew
   }
 
-  /** A main window asks the person something. Below the assistant nobody would see it. */
+  /** Hides the assistant if the main window below it asks the person a question, which they could not see. */
   questionShown(): void {
     if (this.#below?.approvalShown()) this.#stepAside()
   }
 
   #stepAside(): void {
-    // On a Mac it is a window like any other, which the person can put behind.
+    // On macOS the assistant is an ordinary window, which the person can put behind the other.
     if (this.#deps.platform === 'darwin' || !this.#window.isOpen || this.#where !== 'shown') return
     this.#where = 'aside'
     this.#window.hide()
@@ -251,7 +254,7 @@ export class Onboarding {
     }
   }
 
-  /** Brings the agent to the version that the application carries. */
+  /** Upgrades the agent to the version that the application ships with. */
   async upgradeKivoFromBundle(): Promise<InstallOutcome> {
     const { kivo } = await this.#deps.installQueue.setup('upgrade-kivo-cli')
     if (this.#window.isOpen) void this.#refreshAfter()
@@ -260,7 +263,7 @@ export class Onboarding {
 
   // The state of this computer
 
-  /** Reads account, agent and git anew. Callers that come meanwhile share the read. */
+  /** Reads the account, the agent and git again. Concurrent calls share one read. */
   #refresh(): Promise<void> {
     this.#refreshing ??= this.#read().finally(() => {
       this.#refreshing = undefined
@@ -268,7 +271,7 @@ export class Onboarding {
     return this.#refreshing
   }
 
-  /** Reads once more after a change, which a read that was under way may have missed. */
+  /** Waits for a read that is in flight, which may have missed the last change, and reads once more. */
   async #refreshAfter(): Promise<void> {
     await this.#refreshing
     await this.#refresh()
@@ -291,7 +294,7 @@ export class Onboarding {
     this.#syncPolling()
   }
 
-  /** The first step that is left to do. */
+  /** Starts at the first step that is left to do, unless a step was chosen. */
   #place(): void {
     this.#unplaced = false
     if (this.#chosen) return
@@ -299,7 +302,7 @@ export class Onboarding {
     this.#current = STEP_IDS.find((id) => !['done', 'skipped'].includes(statusOf(desk, id))) ?? 'account'
   }
 
-  /** Apple's installer tells nobody when it is done. */
+  /** Polls while Apple's installer runs, because it doesn't report its end. */
   #syncPolling(): void {
     const { lang } = this.#deps
     const waits = this.#actions.memory.notes.get('git') === welcomeText(lang, 'git.xcodeWaiting')
@@ -317,7 +320,7 @@ export class Onboarding {
     this.#store.update((record) => ({ ...record, steps: { ...record.steps, [step]: mark } }))
   }
 
-  /** A step that is done once the person has gone past it. */
+  /** Marks the current step as done if it is enough to have seen it. */
   #markSeen(): void {
     if (this.#current === 'shortcuts' || this.#current === 'startup') this.#mark(this.#current, 'done')
   }
@@ -357,9 +360,9 @@ export class Onboarding {
     this.#window.push()
   }
 
-  /** The person did one of the gestures, wherever that was. */
+  /** Records that the person made one of the gestures, in any window. */
   gestureSeen(gesture: GestureId): void {
-    // The palette opens in the middle of the main window.
+    // The palette opens in the middle of the main window, where the assistant would cover it.
     if (gesture === 'palette') this.#stepAside()
     if (this.#seenGestures.has(gesture)) return
     this.#seenGestures.add(gesture)

@@ -25,7 +25,7 @@ export class OnboardingStore {
     try {
       this.#file.save(
         () => this.#record,
-        // It could not be read at the start: what was done since goes on top.
+        // The file could not be read at the start. What was done since takes precedence over its content.
         (content) => {
           const before = sanitizeRecord(content)
           this.#record = {
@@ -43,7 +43,7 @@ export class OnboardingStore {
   }
 }
 
-/** What the person chose while installing. */
+/** Returns what the person chose in the installer, or nothing if there is no valid record of it. */
 export function readInstallerFile(folder: string): InstallerChoices | undefined {
   try {
     return readInstallerChoices(JSON.parse(readFileSync(join(folder, 'installer.json'), 'utf8')))

@@ -1,18 +1,18 @@
 import { isRecord, recordOf } from '../../shared/core/json.ts'
 import { isStep, type StepId } from '../../shared/onboarding/welcome.ts'
 
-/** What the welcome assistant remembers, and what the person chose while installing. */
+/** What the welcome assistant remembers, and what the person chose in the installer. */
 
 export type StepMark = 'done' | 'skipped'
 
 export interface OnboardingRecord {
   readonly version: 1
-  /** The assistant was opened at least once. */
+  /** True when the assistant was opened at least once. */
   readonly seen: boolean
-  /** When the person pressed the last button. */
+  /** When the person pressed the assistant's last button. */
   readonly finishedAt: number | null
   readonly steps: Readonly<Partial<Record<StepId, StepMark>>>
-  /** The installation whose choices were applied. */
+  /** The id of the installation whose choices were applied. */
   readonly installerApplied: string | null
 }
 
@@ -37,7 +37,7 @@ const KIVO_STATES = ['installed', 'kept', 'skipped', 'failed', 'unavailable'] as
 const GIT_STATES = ['present', 'installed', 'skipped', 'failed', 'no-winget', 'declined'] as const
 
 export interface InstallerChoices {
-  /** Another one for each installation. */
+  /** The id of the installation. Each one has a new id. */
   readonly id: string
   readonly protocol: boolean
   readonly autostart: boolean
@@ -53,7 +53,7 @@ function flag(value: unknown, otherwise: boolean): boolean {
   return value === false || value === 0 || value === '0' ? false : otherwise
 }
 
-/** The choices that the installer left; none when they do not read. */
+/** Returns the choices that the installer saved, or nothing if they are not valid. */
 export function readInstallerChoices(value: unknown): InstallerChoices | undefined {
   if (!isRecord(value)) return undefined
   const { id, protocol, autostart, desktopShortcut, kivoCli, git } = value

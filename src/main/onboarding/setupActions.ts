@@ -7,19 +7,19 @@ import { addToUnixShellPath, addToWindowsUserPath, type PathOutcome, unixPathHas
 import { KIVO_RELEASE_KEYS } from './kivoRelease.ts'
 import { SETUP_ACTIONS, type SetupAction } from './setupHelper.ts'
 
-/** What the install worker is asked, once. */
+/** The one request that an install worker gets. */
 export interface SetupRequest {
   readonly action: SetupAction
   /** The folder of the release. */
   readonly bundleDir: string
-  /** Whether the application is installed: only a development build may install into other places. */
+  /** True for the installed application. Only a development build may install the agent into other folders. */
   readonly packaged: boolean
 }
 
-/** What it answers, and what the installer reads as one line. */
+/** The result of an installation. The install worker sends it, and the installer reads it as one line of JSON. */
 export interface SetupResult {
   readonly kivo: InstallOutcome
-  /** Only where PATH was looked at. */
+  /** Set only when the search path was checked. */
   readonly path?: PathOutcome
 }
 
@@ -35,7 +35,7 @@ export function isRequest(value: unknown): value is SetupRequest {
 
 const OS_DIR: Readonly<Record<string, string>> = { win32: 'win', darwin: 'mac', linux: 'linux' }
 
-/** The release that the application carries. */
+/** Returns the folder with the release of the agent that the application ships with. */
 export function bundleDirFor(packaged: boolean, resourcesPath: string, appPath: string, platform: string): string {
   return packaged ? join(resourcesPath, 'kivo-cli') : join(appPath, '.cache', 'kivo-cli', OS_DIR[platform] ?? platform)
 }
@@ -46,7 +46,7 @@ interface SetupContext {
   readonly arch: string
   readonly env: Environment
   readonly paths: KivoInstallPaths
-  /** By default those that the application was built with. */
+  /** By default, the keys that the application was built with. */
   readonly keys?: readonly string[]
 }
 
@@ -76,7 +76,7 @@ export function runSetupAction(action: SetupAction, context: SetupContext): Setu
   return { kivo, path }
 }
 
-/** What the installer learns without reading the result. */
+/** Returns the exit code that tells the installer how it went. */
 export function exitCodeFor({ kivo, path }: SetupResult): number {
   if (kivo.status === 'installed') return path?.status === 'failed' ? 1 : 0
   return { kept: 10, absent: 11, unavailable: 20, failed: 30 }[kivo.status]

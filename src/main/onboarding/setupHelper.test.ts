@@ -7,7 +7,7 @@ test('the installer asks for exactly one known thing, or for nothing that is don
   const surroundings = () => ({
     packaged: true,
     resourcesPath: '/nowhere',
-    // An action that comes so far fails here, before it can install anything.
+    // An action that gets this far fails here, before it can install anything.
     get appPath(): string {
       throw new Error('no platform')
     },

@@ -1,8 +1,8 @@
 import { writeSync } from 'node:fs'
 
 /**
- * The switches with which the application's installer runs this executable. They are served while the main script loads,
- * before any window, lock or log, so this file may import nothing that is slow or that needs the platform.
+ * The switches with which the application's installer runs this executable. They are handled while the main script
+ * loads, before there is any window, lock or log. So this file must not import Electron or anything slow.
  */
 
 const SETUP_ARG = '--kivoai-setup='
@@ -17,7 +17,7 @@ const EXIT_FAILED = 30
 
 const setupArguments = (argv: readonly string[]) => argv.filter((argument) => argument.startsWith(SETUP_ARG))
 
-/** "invalid" also when several switches are given: the installer asks for one thing at a time. */
+/** Returns "invalid" also when there are several switches, because the installer asks for one thing at a time. */
 export function setupActionFromArgv(argv: readonly string[]): SetupAction | 'invalid' | undefined {
   const [first, ...others] = setupArguments(argv)
   if (first === undefined) return undefined
@@ -32,16 +32,16 @@ export function explorerMenuSetupAction(argv: readonly string[]): 'on' | 'off' |
   return first === EXPLORER_MENU_SETUP_OFF ? 'off' : undefined
 }
 
-/** What the platform knows of this process. */
+/** What Electron knows about this process. */
 export interface SetupSurroundings {
   readonly packaged: boolean
   readonly resourcesPath: string
   readonly appPath: string
-  /** Writes or removes the entries of the Windows Explorer, and gives the code that says how it went. */
+  /** Adds or removes the entries in the Windows Explorer. Returns the exit code. */
   explorerMenu(on: boolean): Promise<number>
 }
 
-/** The code with which a process started by the installer ends, or nothing when this is an ordinary start. */
+/** Does what the installer asked for and returns the exit code. Returns nothing at an ordinary start. */
 export async function runInstallerSwitches(
   argv: readonly string[],
   surroundings: () => SetupSurroundings,
@@ -63,7 +63,7 @@ async function setUp(action: SetupAction, { packaged, resourcesPath, appPath }: 
   const result = runSetupAction(action, setupContext({ bundleDir, packaged }))
   const code = exitCodeFor(result)
   try {
-    // At once, because the process ends next.
+    // Written synchronously, because the process exits next.
     writeSync(1, `${JSON.stringify(result)}\n`)
   } catch {}
   return code

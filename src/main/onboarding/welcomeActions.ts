@@ -33,39 +33,42 @@ export interface WelcomeActionDeps extends Pick<Platform, 'openExternal' | 'copy
   readonly agentAccount: Pick<AgentAccount, 'status' | 'signIn'>
   readonly installQueue: Pick<InstallQueue, 'setup'>
   readonly git: Pick<typeof git, 'installGitWithWinget' | 'startXcodeToolsInstall'>
-  /** Fetches the agent's release into that folder. */
+  /** Downloads the agent's release into that folder. */
   download(folder: string): Promise<DownloadOutcome>
-  /** Runs the agent's own update; `undefined` when no agent is installed. */
+  /** Runs the agent's own update. Returns `undefined` when no agent is installed. */
   updateAgent(): Promise<KivoRunResult> | undefined
   readonly settingsFlow: Pick<SettingsFlow, 'apply'>
   readonly shortcuts: Pick<GlobalShortcuts, 'quickFallback'>
   readonly quickWindow: Pick<QuickWindow, 'show' | 'visible'>
 }
 
-/** The assistant, as far as its actions use it. */
+/** What the actions need from the assistant. */
 interface Assistant {
   facts(): WelcomeFacts
   push(): void
-  /** Reads the computer anew after an action. */
+  /** Reads the state of the computer again after an action. */
   refresh(): Promise<void>
   show(): void
   hide(): void
-  /** Shows the hidden assistant again once the person is done in the main window. */
+  /** Shows the hidden assistant again when the person has finished in the main window. */
   comeBack(): void
   mark(step: StepId, mark: StepMark): void
 }
 
-/** Why an action failed, as the person reads it. */
+/** A failed action, with a message for the person. */
 class ActionFailed extends Error {}
 
 const SIGN_IN_PATH = '/auth'
 
 const DOWNLOAD_PREFIX = 'kivo-desktop-kivo-cli-'
 const DOWNLOAD_FOLDER = new RegExp(`^${DOWNLOAD_PREFIX}[A-Za-z0-9]{6}$`)
-/** Longer than any download or install takes, also one of another running copy of the application. */
+/**
+ * The age at which a download counts as interrupted. No download or installation takes that long, even in another
+ * running copy of the application.
+ */
 const LEFT_AFTER_MS = 3_600_000
 
-/** Removes the folders of downloads that the end of the application interrupted. */
+/** Removes the folders of downloads that were interrupted by the end of the application. */
 export async function sweepDownloads(): Promise<void> {
   for (const name of await readdir(tmpdir()).catch(() => [])) {
     if (!DOWNLOAD_FOLDER.test(name)) continue
@@ -96,7 +99,7 @@ function versionOf(status: CodeStatus | null): string | undefined {
 /** What the buttons and switches of the assistant do. */
 export class WelcomeActions {
   readonly memory = {
-    /** The steps whose long action runs. */
+    /** The steps that have a long action running. */
     working: new Set<StepId>(),
     notes: new Map<StepId, string>(),
     errors: new Map<StepId, string>(),
@@ -119,7 +122,7 @@ export class WelcomeActions {
     this.memory.notes.set(step, this.#text(key, values))
   }
 
-  /** Ends the wait for the site's sign-in; true when there was one. */
+  /** Ends the wait for the sign-in on the site. Returns true when the assistant was waiting. */
   signInEnded(): boolean {
     const { waitingSignIn } = this.memory
     this.memory.waitingSignIn = false
@@ -168,7 +171,7 @@ export class WelcomeActions {
         const window = windows.current()
         if (!window) return
         window.showAndFocus()
-        // The settings open below it. On a Mac the person can put it behind.
+        // The settings open in the main window, which the assistant covers. On macOS the person can put it behind.
         if (platform !== 'darwin') this.#assistant.hide()
         await window.navigate(DESKTOP_SETTINGS_PATH)
         return this.#assistant.comeBack()
@@ -178,7 +181,9 @@ export class WelcomeActions {
     }
   }
 
-  /** Runs a long action, one at a time for each step. The step counts as working until its result was read. */
+  /**
+   * Runs a long action, one at a time for each step. Then reads the computer again, so that the page shows the result.
+   */
   async #busy(step: StepId, work: () => Promise<void>): Promise<void> {
     const { working, notes, errors } = this.memory
     if (working.has(step)) return
@@ -191,7 +196,7 @@ export class WelcomeActions {
     } catch (error) {
       log.warn('assistant : action en échec', step, error)
       errors.set(step, messageOf(error))
-      // The note told of the progress.
+      // The note showed the progress of the action.
       notes.delete(step)
     }
     working.delete(step)
@@ -264,7 +269,7 @@ export class WelcomeActions {
     const before = versionOf(kivo)
     if (before && bundled && !versionAtLeast(before, bundled)) {
       const upgraded = await installQueue.setup('upgrade-kivo-cli')
-      // The old one may lie where only its own installer can write. The application finds a new one first.
+      // The old agent may lie where only its own installer can write. The application prefers the new one.
       const isElsewhere = upgraded.kivo.status === 'absent'
       return this.#noteKivo(isElsewhere ? await installQueue.setup('install-kivo-cli') : upgraded, true)
     }
@@ -272,7 +277,7 @@ export class WelcomeActions {
     if (!run) throw new ActionFailed(this.#text('kivo.missing'))
     const after = versionOf(await agentAccount.status().catch(() => null))
     const isNewer = after !== undefined && after !== before
-    // The agent may have replaced itself and stumbled afterwards.
+    // The agent may have updated itself before its command failed.
     if (run.code !== 0 && !isNewer) {
       const reason = run.error ?? (launcherMessage(run.stderr || run.stdout) || `code ${run.code}`)
       throw this.#notInstalled(reason, 'kivo.failed')
@@ -315,7 +320,7 @@ export class WelcomeActions {
   // Settings
 
   async #apply(step: StepId, patch: DesktopPatch): Promise<void> {
-    // An error from before is not about this change.
+    // An earlier error has nothing to do with this change.
     this.memory.errors.delete(step)
     try {
       await this.#deps.settingsFlow.apply(patch)

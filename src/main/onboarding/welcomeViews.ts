@@ -23,22 +23,22 @@ import type { Palette } from '../../shared/windows/palette.ts'
 import type { GitDetection } from './git.ts'
 import type { OnboardingRecord } from './record.ts'
 
-/** What was last read of the computer. */
+/** What the last read of the computer found. */
 export interface WelcomeFacts {
   readonly signedIn: boolean
-  /** Null when it could not be read. */
+  /** Null when the status of the agent could not be read. */
   readonly kivo: CodeStatus | null
   readonly git: GitDetection | null
-  /** The version of the agent that the application carries. */
+  /** The version of the agent that the application ships with. */
   readonly bundled: string | null
 }
 
-/** All that the page's state follows from. */
+/** Everything that the state of the page is derived from. */
 export interface WelcomeDesk {
   readonly lang: Lang
   readonly platform: NodeJS.Platform
   readonly installed: boolean
-  /** Where the agent will be installed. */
+  /** The folder where the agent will be installed. */
   readonly installFolder: string
   readonly protocolWanted: boolean
   readonly facts: WelcomeFacts
@@ -47,32 +47,32 @@ export interface WelcomeDesk {
   readonly working: ReadonlySet<StepId>
   readonly notes: ReadonlyMap<StepId, string>
   readonly errors: ReadonlyMap<StepId, string>
-  /** Git can only be installed for everybody on this computer. */
+  /** True when git can only be installed for all users of this computer. */
   readonly gitNeedsMachine: boolean
-  /** The person was sent to the site's sign-in page. */
+  /** True while the assistant waits for the person to sign in on the site. */
   readonly waitingSignIn: boolean
   readonly seenGestures: ReadonlySet<GestureId>
   readonly settings: Settings
-  /** The system refuses the quick window's shortcut. */
+  /** True when the system refuses the quick window's shortcut. */
   readonly quickTaken: boolean
-  /** Another one that is free. */
+  /** A free shortcut that could replace the refused one. */
   readonly quickFallback: string | undefined
 }
 
 const PRODUCT = PRODUCT_NAME.replaceAll(' ', NBSP)
-/** What a switch turns on when the person never chose a shortcut. */
+/** The shortcut that a switch turns on if the person never chose one. */
 export const SUGGESTED = { clipboard: 'Alt+Shift+Space', dictate: 'Alt+Shift+D' } as const
 
-/** A text of the assistant. The product's name never breaks across lines. */
+/** Returns a text of the assistant. The product's name never breaks across lines. */
 export const welcomeText = (lang: Lang, key: WelcomeKey, values: Values = {}): string =>
   wt(lang, key, { product: PRODUCT, ...values })
 
-/** The status of an agent that starts. One that can't tell its version is of no use. */
+/** Returns the status of an agent that starts. Without a version, an agent counts as broken. */
 function kivoStarts(kivo: CodeStatus | null) {
   return kivo?.installed === true && 'version' in kivo ? kivo : undefined
 }
 
-/** The agent works, but not with the Code page of this application. */
+/** Returns true when the agent starts, but is too old for the Code page of this application. */
 function kivoOutdated(status: CodeStatus | null): boolean {
   const kivo = kivoStarts(status)
   if (!kivo) return false
@@ -96,7 +96,7 @@ function factDone({ facts, marks }: Pick<WelcomeDesk, 'facts' | 'marks'>, id: St
   }
 }
 
-/** What is so counts more than what the person said or what went wrong. */
+/** Returns the status of a step. Facts count more than errors, and errors more than a skipped step. */
 export function statusOf(desk: WelcomeDesk, id: StepId): StepStatus {
   const { facts, marks, working, errors } = desk
   if (working.has(id)) return 'working'
@@ -106,7 +106,7 @@ export function statusOf(desk: WelcomeDesk, id: StepId): StepStatus {
   return id === 'kivoLink' && !(kivoStarts(facts.kivo) && facts.signedIn) ? 'blocked' : 'todo'
 }
 
-/** The three gestures as they stand. */
+/** Returns the three gestures with their present state. */
 export function gestureList(desk: WelcomeDesk): GestureView[] {
   const { lang, platform, seenGestures, settings, quickTaken } = desk
   const shortcuts: Record<GestureId, string | null> = {
@@ -134,7 +134,7 @@ export function gestureList(desk: WelcomeDesk): GestureView[] {
 const keysOf = (shortcut: string | null, lang: Lang, platform: NodeJS.Platform) =>
   shortcut === null ? [] : shortcutLabel(shortcut, lang, platform).split('+')
 
-/** What differs from step to step. */
+/** The parts of a step's view that each step provides itself. */
 type Content = Pick<StepView, 'facts' | 'actions' | 'factsPlain' | 'gestures' | 'toggles' | 'command'> & {
   readonly note?: string | undefined
 }
@@ -327,7 +327,7 @@ function stepView(desk: WelcomeDesk, id: StepId): StepView {
   }
 }
 
-/** All that the page draws now. */
+/** Returns everything that the page draws. */
 export function welcomeState(desk: WelcomeDesk, colors: Palette): WelcomeState {
   const { current, lang, platform } = desk
   const text = (key: WelcomeKey, values?: Values) => welcomeText(lang, key, values)
