@@ -171,4 +171,17 @@ test('a write of the application’s is its own until another program writes the
   assert.equal(workspace.changes.wroteRecently('a.txt'), false)
   await workspace.versions.replaceKeepingCopy('a.txt', Buffer.from('earlier'))
   assert.ok(workspace.changes.wroteRecently('a.txt'))
+
+  put(root, 'src/b.txt')
+  put(root, 'src/c.txt')
+  await pause(20)
+  await workspace.rename('src', 'lib')
+  rmSync(join(root, 'lib/c.txt'))
+  for (const [path, isOwn] of [
+    ['src/b.txt', true],
+    ['lib/b.txt', true],
+    ['lib/c.txt', false],
+  ] as const) {
+    assert.equal(workspace.changes.wroteRecently(path), isOwn, path)
+  }
 })

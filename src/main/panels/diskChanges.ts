@@ -119,8 +119,10 @@ export class DiskChanges {
       if (!mark || now - mark.at >= OWN_WRITE_MS) continue
       if (mark.left === undefined) return true
       const abs = join(this.#root, rel)
-      // What lies in a folder that moved as a whole is as old as it was.
-      if (end < rel.length ? ageOf(abs) >= now - mark.at : mark.left === stateOf(abs)) return true
+      const age = ageOf(abs)
+      // What lies in a folder that moved as a whole is as old as it was. What is gone went with the folder, or by other hands.
+      const wentAlong = age === Number.POSITIVE_INFINITY ? mark.left === '' : age >= now - mark.at
+      if (end < rel.length ? wentAlong : mark.left === stateOf(abs)) return true
     }
     return false
   }
