@@ -38,7 +38,7 @@ function desk(t: TestContext, changes: Partial<CaptureFlowDeps> = {}) {
       visible: false,
       focused: 0,
       sent: [],
-      // As the platform does it: the event comes inside of the call.
+      // As in Electron, the event is emitted before `close` returns.
       close() {
         overlay.alive = false
         onClosed()
@@ -203,7 +203,7 @@ test('the display is the one that the person is on, the picture the one that the
   const told = overlays.map(({ sent }) => sent.slice(1).map(([channel]) => channel))
   assert.deepEqual(told, [[SHELL.captureModeChanged, SHELL.captureWindows], [SHELL.captureModeChanged]])
   const [, listed] = first.sent.at(-1) ?? []
-  // The other one is the application's own.
+  // The other window belongs to the application itself.
   assert.deepEqual(
     (listed as { windows: { id: string }[] }).windows.map(({ id }) => id),
     ['window:4:0'],

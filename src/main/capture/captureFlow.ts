@@ -29,7 +29,7 @@ import {
   photographDisplays,
 } from './screenSources.ts'
 
-/** Windows that were just hidden are still in the system's picture for so long. */
+/** How long after hiding a window the system's picture may still show it. */
 const HIDE_DELAY_MS = 220
 const IDLE_TIMEOUT_MS = 2 * 60_000
 const EDIT_TIMEOUT_MS = 10 * 60_000
@@ -40,40 +40,40 @@ interface CaptureOverlay {
   readonly isAlive: boolean
   readonly isVisible: boolean
   send(channel: string, payload: unknown): void
-  /** Shows it, with the keyboard. */
+  /** Shows the window and focuses it. */
   show(): void
   focus(): void
   destroy(): void
 }
 
 export interface OverlayEvents {
-  /** The page can be told what to draw. */
+  /** Called when the page is ready to receive its state. */
   onLoaded(): void
-  /** The window is gone, by whatever way. */
+  /** Called when the window was closed or destroyed, for any reason. */
   onClosed(): void
 }
 
 export interface CaptureFlowDeps {
   readonly lang: Lang
   readonly pictures: PictureMaker
-  /** Whether the system lets this application see the screen; where it does not, the person is told how to change that. */
+  /** Whether the system lets the application record the screen. If not, the person is told how to allow it. */
   mayRecordScreen(): Promise<boolean>
-  /** Hides all windows of the application; the answer brings them back. */
+  /** Hides all windows of the application. The returned function shows them again. */
   hideAppWindows(): () => void
   ownMediaSourceIds(): readonly string[]
   displays(): readonly CaptureDisplay[]
-  /** The display that the person's pointer is on. */
+  /** Returns the id of the display with the mouse pointer. */
   pointedDisplay(): number
   getSources(type: 'screen' | 'window', size: Size): Promise<readonly CaptureSource[]>
   openOverlay(bounds: Rect, events: OverlayEvents): CaptureOverlay
-  /** Without one nothing is suggested to be masked, and no text can be sent alone. */
+  /** Returns the text reader. Without one, no masks are suggested and the text can't be sent alone. */
   textReader(): TextReader | undefined
 }
 
-/** Reads the text of pictures on this computer. */
+/** Reads the text in pictures on this computer. */
 export interface TextReader {
   read(image: ScreenPicture): Promise<OcrResult | null>
-  /** Until the next picture. What is still being read comes to nothing. */
+  /** Frees the reader's memory until the next picture. A reading in progress resolves to null. */
   close(): void
 }
 
@@ -97,7 +97,7 @@ function readChoice(payload: unknown): CaptureChoice {
   return kind === 'window' && typeof id === 'string' ? { kind, id } : { kind: 'cancel' }
 }
 
-/** A promise that the first of several ends settles, or a time limit; the others then change nothing. */
+/** Returns a promise that the first call of `complete` resolves, or else the time limit. Later calls do nothing. */
 function firstOf<Value>(limitMs: number, late: Value) {
   const { promise, resolve } = Promise.withResolvers<Value>()
   const timer = setTimeout(() => resolve(late), limitMs)
@@ -109,16 +109,16 @@ function firstOf<Value>(limitMs: number, late: Value) {
 }
 
 /**
- * Takes one picture of the screen at a time: hides the application's windows, lets the person choose and mask, and hands over
- * what they agreed to. Whatever happens in between, nothing of it stays on the screen and the windows come back.
+ * Takes one screen capture at a time: hides the application's windows, lets the person select and mask a part, and
+ * returns the result. Even after an error, the overlays are closed and the application's windows are shown again.
  */
 export class CaptureFlow {
   readonly #deps: CaptureFlowDeps
   #running = false
   #cancelledAt = 0
-  /** One for each picture of a display, in the same order; one that is gone keeps its place. */
+  /** The overlays, in the order of the display pictures. A closed overlay keeps its index. */
   #overlays: readonly CaptureOverlay[] = []
-  /** The one that the person looks at. */
+  /** The index of the overlay that should have the focus. */
   #active = 0
   #windows: OtherWindows | undefined
   #finish: ((choice: CaptureChoice, index: number) => void) | undefined
@@ -132,12 +132,12 @@ export class CaptureFlow {
     return this.#running
   }
 
-  /** When the person last wanted no picture: whoever asks again and again would keep the whole screen. */
+  /** When a capture last ended without a picture. A page needs a newer click of the person to request another one. */
   get cancelledAt(): number {
     return this.#cancelledAt
   }
 
-  /** Nothing when the person cancels, or when there is nothing to be had. */
+  /** Takes a capture. Resolves to undefined if the person cancels or no picture is available. */
   async run(mode: CaptureMode, { allowText }: { allowText: boolean }): Promise<CaptureAttachment | undefined> {
     const { hideAppWindows, lang, mayRecordScreen, textReader } = this.#deps
     if (this.#running) throw new Error(t(lang, 'capture.busy'))
@@ -161,17 +161,17 @@ export class CaptureFlow {
     }
   }
 
-  /** The place of the overlay that shows this page, or -1. */
+  /** Returns the index of the overlay that shows this page, or -1. */
   isOverlay(page: number): number {
     return this.#overlays.findIndex((overlay) => overlay.isAlive && overlay.page === page)
   }
 
-  /** Its page is drawn: before that it would cover the screen with nothing. */
+  /** Shows an overlay after its page was drawn. Before that, it would cover the screen with an empty window. */
   shown(index: number): void {
     const overlay = this.#overlays[index]
     if (!overlay?.isAlive || overlay.isVisible) return
     overlay.show()
-    // Each takes the keyboard as it appears, and Enter is to mean the display that the person is on.
+    // Every overlay takes the focus when it appears. Enter must act on the display that the person is using.
     const active = this.#overlays[this.#active]
     if (active?.isAlive && active.isVisible) active.focus()
   }
@@ -241,7 +241,7 @@ export class CaptureFlow {
     }
   }
 
-  /** What the person chose, as it was when all displays were photographed. Only that much of the pictures is kept. */
+  /** Lets the person choose from pictures of all displays, taken at the same time. Only the chosen part is kept. */
   async #take(mode: CaptureMode) {
     const { displays, getSources, ownMediaSourceIds, pointedDisplay } = this.#deps
     const shots = await photographDisplays(displays(), pointedDisplay(), (size) => getSources('screen', size))
@@ -290,7 +290,7 @@ export class CaptureFlow {
       },
     })
     const { lang } = this.#deps
-    // The page loads meanwhile.
+    // The page loads while the picture is encoded here.
     const state: CaptureState = {
       kind: 'capture',
       lang,

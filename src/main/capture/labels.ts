@@ -13,7 +13,7 @@ export function captureLabels(lang: Lang): CaptureState['labels'] {
   return labels as CaptureState['labels']
 }
 
-/** The page fills their placeholders. */
+/** Returns the editor's texts. Its page fills their placeholders. */
 export function editLabels(lang: Lang): CaptureEditState['labels'] {
   const labels: Partial<Record<keyof CaptureEditState['labels'], string>> = {}
   for (const name of EDIT_LABELS) labels[name] = t(lang, name === 'cancel' ? 'capture.cancel' : `capture.edit.${name}`)

@@ -11,7 +11,7 @@ import type { ScreenPicture } from './renderEdited.ts'
 
 const READY_TIMEOUT_MS = 20_000
 const JOB_TIMEOUT_MS = 30_000
-/** The page keeps a few hundred megabytes for as long as it lives. */
+/** How long the idle page stays open. It uses a few hundred megabytes of memory. */
 const IDLE_CLOSE_MS = 60_000
 
 /** The hidden page that reads the text of a picture. */
@@ -22,7 +22,7 @@ export interface OcrPage {
 }
 
 export interface LocalOcrDeps {
-  /** `onGone` is called when the page did not load, crashed or was closed. */
+  /** Opens the page. `onGone` is called when the page did not load, crashed or was closed. */
   openPage(onGone: () => void): OcrPage
   readonly ipc: Pick<IpcDeps, 'on'>
 }
@@ -34,7 +34,7 @@ interface OpenPage {
 }
 
 interface Job {
-  /** The size of the picture that the page got. */
+  /** The size of the picture that was sent to the page. */
   readonly size: Size
   readonly factor: number
   readonly sentAt: number
@@ -48,8 +48,8 @@ function newJobId(): string {
 }
 
 /**
- * Reads the text of pictures on this computer, in a hidden page that reaches nothing but its own files. Whatever becomes of
- * that page, each reading ends: with nothing, if it must.
+ * Reads the text in pictures on this computer, in a hidden page that can only load its own files. Each reading ends: if
+ * the page fails or hangs, it resolves to null.
  */
 export class LocalOcr implements TextReader {
   readonly #deps: LocalOcrDeps
@@ -81,7 +81,7 @@ export class LocalOcr implements TextReader {
     if (width <= 0 || height <= 0) return null
     const open = this.#openPage()
     const isReady = await open.ready
-    // The capture has ended, and another one may have opened the next page.
+    // The capture has ended, and the next one may have opened another page.
     if (open !== this.#open) return null
     if (!isReady) {
       log.warn('lecture du texte : la vue n’a pas démarré')
@@ -107,7 +107,7 @@ export class LocalOcr implements TextReader {
   close(): void {
     clearTimeout(this.#idle)
     const open = this.#open
-    // Cleared first: to destroy the window calls `onGone` at once.
+    // Cleared first, because destroying the window calls `onGone` synchronously.
     this.#open = undefined
     open?.settle(false)
     const jobs = [...this.#jobs.values()]

@@ -6,7 +6,7 @@ import { PNG_SIGNATURE, pngChunks, pngIsBare, stripPngMetadata } from './png.ts'
 const chunk = (type: string, data = '', length = data.length) => {
   const size = Buffer.alloc(4)
   size.writeUInt32BE(length)
-  // No checksum fits: it is copied, not looked at.
+  // The checksum is invalid on purpose: it is copied, not verified.
   return Buffer.concat([size, Buffer.from(type + data), Buffer.from('sum!')])
 }
 const png = (...chunks: Buffer[]) => Buffer.concat([Buffer.from(PNG_SIGNATURE), ...chunks])

@@ -1,22 +1,22 @@
-/** A picture that leaves the computer holds what is needed to draw it, and nothing that tells where or how it was made. */
+/** Removes metadata from pictures that leave the computer, such as where and how they were made. */
 
 export const PNG_SIGNATURE: readonly number[] = [137, 80, 78, 71, 13, 10, 26, 10]
 
 const KEPT_CHUNKS: ReadonlySet<string> = new Set(['IHDR', 'PLTE', 'tRNS', 'IDAT', 'IEND'])
 
-/** What a chunk has besides its data: length, type and checksum. */
+/** The bytes of a chunk besides its data: length, type and checksum. */
 const FRAME_BYTES = 12
 const MAX_LENGTH = 2 ** 31 - 1
 
 interface PngChunk {
   readonly type: string
-  /** Where its length stands. */
+  /** The offset of the chunk's length field. */
   readonly start: number
-  /** Right after its checksum, which nobody looks at here. */
+  /** The offset after the chunk's checksum, which is not verified. */
   readonly end: number
 }
 
-/** The parts of a PNG up to its end mark; nothing when it is none, or is cut off. */
+/** Returns the chunks of a PNG up to its end chunk. Undefined if the file is not a PNG or is incomplete. */
 export function pngChunks(bytes: Uint8Array): PngChunk[] | undefined {
   if (!PNG_SIGNATURE.every((byte, at) => bytes[at] === byte)) return undefined
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
@@ -33,7 +33,7 @@ export function pngChunks(bytes: Uint8Array): PngChunk[] | undefined {
   return undefined
 }
 
-/** The same picture without texts, times, places, profiles, and whatever follows its end. */
+/** Returns the picture without texts, times, places, profiles, and data after its end. Undefined if it is not a PNG. */
 export function stripPngMetadata(bytes: Uint8Array): Uint8Array | undefined {
   const kept = pngChunks(bytes)?.filter(({ type }) => KEPT_CHUNKS.has(type))
   if (!kept) return undefined

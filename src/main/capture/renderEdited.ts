@@ -6,7 +6,7 @@ import type { CapturedImage } from '../../shared/site/kivoAI.ts'
 import { encodeCapture } from '../core/encodeCapture.ts'
 import { pngIsBare, stripPngMetadata } from './png.ts'
 
-/** What a capture needs of the platform's picture. */
+/** The part of Electron's `NativeImage` that a capture uses. */
 export interface ScreenPicture {
   isEmpty(): boolean
   getSize(): Size
@@ -17,7 +17,7 @@ export interface ScreenPicture {
   toJPEG(quality: number): Buffer
 }
 
-/** How pictures are made. */
+/** Creates pictures. */
 export interface PictureMaker {
   decode(bytes: Buffer): ScreenPicture
   fromPixels(pixels: Buffer, size: Size): ScreenPicture
@@ -27,8 +27,8 @@ export interface PictureMaker {
 const sameSize = (one: Size, other: Size) => one.width === other.width && one.height === other.height
 
 /**
- * The picture as it leaves the computer: what was drawn is in its pixels, and nothing is in the file but those. Each mask is
- * looked at twice, in the full picture and in the file; whatever is in doubt refuses the whole.
+ * Returns the picture as it leaves the computer: edits are drawn into its pixels, and the file has no metadata. Each
+ * mask is checked twice, in the full picture and in the encoded file. If a check fails, the whole capture is refused.
  */
 export function renderEdited(
   image: ScreenPicture,

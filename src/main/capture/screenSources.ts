@@ -14,11 +14,11 @@ export interface CaptureDisplay {
   readonly scaleFactor: number
 }
 
-/** A screen or a window, as the platform lists them. */
+/** A screen or a window, as Electron lists them. */
 export interface CaptureSource {
   readonly id: string
   readonly name: string
-  /** Of a screen; some systems leave it empty. */
+  /** The id of a screen's display. Some systems leave it empty. */
   readonly display_id: string
   readonly thumbnail: ScreenPicture
 }
@@ -27,7 +27,7 @@ type GetSources = (size: Size) => Promise<readonly CaptureSource[]>
 
 export interface DisplayShot {
   readonly display: CaptureDisplay
-  /** With all pixels of the display. */
+  /** The picture in the display's full resolution. */
   readonly image: ScreenPicture
 }
 
@@ -39,10 +39,10 @@ const pixelSize = ({ bounds, scaleFactor }: CaptureDisplay): Size => ({
   height: Math.round(bounds.height * scaleFactor),
 })
 
-/** How far two shapes may lie apart: systems round the size of a picture. */
+/** How much the aspect ratios may differ, because systems round the size of a picture. */
 const SHAPE_TOLERANCE = 0.02
 
-/** The display that a picture shows which does not say so: one of its shape, if possible the one that the person is on. */
+/** Returns the display that an unnamed picture shows: one of the same shape, preferably the one with the pointer. */
 function displayOf({ width, height }: Size, displays: readonly CaptureDisplay[], pointed: number) {
   const isAlike = ({ bounds }: CaptureDisplay) =>
     Math.abs((width * bounds.height) / (height * bounds.width) - 1) < SHAPE_TOLERANCE
@@ -51,7 +51,7 @@ function displayOf({ width, height }: Size, displays: readonly CaptureDisplay[],
   return possible.find(({ id }) => id === pointed) ?? possible[0]
 }
 
-/** What every display shows now. One that gives no picture is left out. */
+/** Takes a picture of every display. Displays without a picture are left out. */
 export async function photographDisplays(
   displays: readonly CaptureDisplay[],
   pointed: number,
@@ -85,7 +85,7 @@ function itemOf({ id, name, thumbnail }: CaptureSource): CaptureWindowItem {
   return { id, name: name.slice(0, MAX_NAME_LENGTH), thumb: jpeg(small, 80) }
 }
 
-/** The windows of other programs, with their pictures, as they are when the person first asks for them in a capture. */
+/** The windows of other programs, with their pictures. They are listed once per capture, at the first request. */
 export class OtherWindows {
   readonly #getWindows: GetSources
   readonly #own: () => readonly string[]
@@ -100,12 +100,12 @@ export class OtherWindows {
     const listed = this.#listed ?? this.#find()
     this.#listed = listed
     const sources = await listed
-    // One may have been opened when the person asks again.
+    // An empty list is not cached, because the person may open a window before the next request.
     if (sources.length === 0 && this.#listed === listed) this.#listed = undefined
     return sources.map(itemOf)
   }
 
-  /** A picture of its own, for the list's ones go with the list. */
+  /** Returns a copy of the picture, because those of the list are freed with the list. */
   async pictureOf(id: string, { decode }: PictureMaker): Promise<ScreenPicture | undefined> {
     const source = (await this.#listed)?.find((one) => one.id === id)
     return source && decode(source.thumbnail.toPNG())

@@ -9,7 +9,7 @@ import type { RefusalText } from '../../shared/texts/refusals.ts'
 const MAX_PATH_LENGTH = 4096
 const CONTROL = /[\0-\x1f]/
 
-/** A file that may be shown, with all that it holds. */
+/** A file that may be shown, with its content. */
 export interface DocFile {
   readonly abs: string
   readonly name: string
@@ -17,14 +17,14 @@ export interface DocFile {
   readonly bytes: Uint8Array
 }
 
-/** Why a file is not shown. */
+/** The reason why a file can't be shown. */
 export interface DocRefusal {
   readonly ok: false
   readonly code: 'refused' | 'unsupported' | 'missing' | 'too_big'
   readonly message: { readonly key: MessageKey } | { readonly text: RefusalText }
 }
 
-/** The disk as the project's folder has it: the rules for its paths throw a `CodedError` for what leads out of it. */
+/** Access to the project's folder. Its path functions throw a `CodedError` for a path that leads out of the folder. */
 export interface FolderDisk {
   paths(folder: string): { rel(path: unknown): string; resolve(rel: string): { readonly abs: string } }
   read(abs: string, max: number): Promise<Uint8Array | 'too_big'>
@@ -49,7 +49,7 @@ function placeOf(folder: string, input: unknown, disk: FolderDisk): { abs: strin
   }
 }
 
-/** Reads a file of the project's folder that a page wants shown. A disk that fails in the middle throws. */
+/** Reads a file of the project's folder that a page wants to show. Rejects if the disk fails while reading. */
 export async function readDocFile(
   folder: string,
   input: unknown,

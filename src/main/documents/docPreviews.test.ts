@@ -55,7 +55,7 @@ test('each document has one window, and the oldest of eight gives way to a ninth
   for (const name of ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']) show(name)
   show('c')
   assert.equal(await names(), 'a b d e f g h c')
-  // One after the other, before any window has gone.
+  // Opens two documents before the closed windows have reported that they are closed.
   show('i')
   show('j')
   assert.equal(await names(), 'd e f g h c i j')

@@ -14,18 +14,18 @@ const MAX_OPEN = 8
 const WITHOUT_PARENT = { width: 1100, height: 900 }
 
 export interface DocWindowContent {
-  /** The page of the site that it is for. */
+  /** The id of the site's page that opened the document. */
   readonly owner: number
   readonly title: string
   readonly bounds: DocBounds
   readonly state: DocState
-  /** The address of a PDF, which the browser's own viewer shows below the bar. */
+  /** The address of a PDF. Chromium's PDF viewer shows it below the bar. */
   readonly pdf: string | undefined
   onClosed(): void
 }
 
 interface DocWindow {
-  /** Whether that is the page with the bar. */
+  /** Whether this is the id of the page with the bar. */
   isPage(id: number): boolean
   paint(colors: Palette): void
   close(): void
@@ -34,19 +34,19 @@ interface DocWindow {
 export interface DocPreviewsDeps {
   readonly lang: Lang
   colors(): Palette
-  /** Where the main window with that page of the site is, as long as there is one. */
+  /** Returns the bounds of the main window with that page, or undefined if it is closed. */
   boundsOf(owner: number): Rect | undefined
   openWindow(content: DocWindowContent): DocWindow
   readonly pdfs: PdfFiles
   readonly disk: FolderDisk
-  /** True once after the person clicked in that page. */
+  /** Uses up a click of the person in the preview's bar. */
   readonly gestures: Pick<Gestures, 'take'>
   showItemInFolder(path: string): void
 }
 
 type DocBounds = { readonly width: number; readonly height: number; readonly x?: number; readonly y?: number }
 
-/** Somewhat smaller than the window it is for, and in its middle. */
+/** Returns bounds that are a little smaller than the parent window, and centred in it. */
 export function previewBounds(parent: Rect | undefined): DocBounds {
   const around = parent ?? WITHOUT_PARENT
   const width = Math.min(1040, Math.max(560, Math.round(around.width * 0.8)))
@@ -62,17 +62,17 @@ interface Preview {
   readonly window: DocWindow
 }
 
-/** Shows documents of the person's projects, each in a window of its own. Nothing in them can run, load or lead anywhere. */
+/** Shows documents of the person's projects in windows of their own. They can't run scripts, load or open anything. */
 export class DocPreviews {
   readonly #deps: DocPreviewsDeps
-  /** In the order in which they were opened. */
+  /** The open previews, oldest first. */
   readonly #open = new Set<Preview>()
 
   constructor(deps: DocPreviewsDeps) {
     this.#deps = deps
   }
 
-  /** Reads a file of a project's folder, or tells why it is not shown. */
+  /** Reads a file of a project's folder, or returns why it can't be shown. */
   read(folder: string, path: unknown): Promise<{ readonly ok: true; readonly file: DocFile } | DocRefusal> {
     return readDocFile(folder, path, this.#deps.disk)
   }
@@ -113,7 +113,7 @@ export class DocPreviews {
     for (const { window } of this.#open) window.paint(this.#deps.colors())
   }
 
-  /** A window takes a moment to close, and must not count among the open ones meanwhile. */
+  /** Closes a preview. It is removed from the list at once, because its window takes a moment to close. */
   #close(preview: Preview): void {
     this.#open.delete(preview)
     preview.window.close()
@@ -124,7 +124,7 @@ export class DocPreviews {
     return Object.fromEntries(texts) as Record<DocLabel, string>
   }
 
-  /** What the bar of a preview asks for. */
+  /** Handles a button in the bar of a preview. */
   action(sender: number, payload: unknown): void {
     const { gestures, showItemInFolder } = this.#deps
     const preview = [...this.#open].find(({ window }) => window.isPage(sender))

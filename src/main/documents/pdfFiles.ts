@@ -3,15 +3,15 @@ import { randomBytes } from 'node:crypto'
 import { DOC_SCHEME } from '../../shared/core/shellFiles.ts'
 
 const ADDRESS = new RegExp(`^${DOC_SCHEME}://view/([0-9a-f]{32})/`)
-/** Beside the file itself the browser's own viewer loads its page, its scripts and its icons. */
+/** Besides the file itself, Chromium's PDF viewer loads its own page, scripts and icons. */
 const VIEWER = new RegExp(`^(?:${DOC_SCHEME}|chrome-extension|chrome|devtools|blob|data):`, 'i')
 
-/** Whether the view of a PDF may send this request. Without the viewer's own addresses it would stay dark. */
+/** Whether the view of a PDF may send this request. Without the viewer's own files, the view would stay empty. */
 export function mayViewerLoad(url: string): boolean {
   return VIEWER.test(url)
 }
 
-/** The PDF files that are shown now, each at an address that nobody can guess. */
+/** The PDF files that are currently shown, each at an address that can't be guessed. */
 export class PdfFiles {
   readonly #files = new Map<string, Uint8Array>()
 
@@ -19,7 +19,7 @@ export class PdfFiles {
     const token = randomBytes(16).toString('hex')
     this.#files.set(token, bytes)
     return {
-      // The viewer takes its title from the end of the address.
+      // The viewer shows the end of the address as its title.
       address: `${DOC_SCHEME}://view/${token}/${encodeURIComponent(name.toWellFormed())}`,
       forget: () => {
         this.#files.delete(token)

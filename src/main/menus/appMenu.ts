@@ -25,15 +25,15 @@ export function entry(context: MenuContext, key: MessageKey, click: () => void, 
   return { label: t(context.lang, key), click: () => click(), ...(keys && shown(keys, context)) }
 }
 
-/** Only a Mac's menu takes keys: elsewhere the windows do, and the menu tells of them. */
+/** Only macOS handles the keys of a menu. On other systems the windows handle them, and the menu only shows them. */
 function shown(accelerator: string, { platform }: MenuContext): Item {
   return { accelerator, registerAccelerator: platform === 'darwin' }
 }
 
-/** A key that something else takes on every system. */
+/** Shows a key that the menu must not register, because it is handled elsewhere on every system. */
 const told = (accelerator: string | null): Item => (accelerator ? { accelerator, registerAccelerator: false } : {})
 
-/** Groups with a line between them. */
+/** Joins groups of items with a separator between them. Empty groups are left out. */
 export function grouped(...groups: readonly (readonly Item[])[]): Item[] {
   const filled = groups.filter((group) => group.length > 0)
   return filled.flatMap((group, at) => (at === 0 ? [...group] : [LINE, ...group]))
@@ -50,7 +50,7 @@ function updateItem(context: MenuContext): Item {
     : entry(context, 'menu.installUpdate', installUpdate)
 }
 
-/** The application's menu: the bar of a Mac, and elsewhere what the title strip's button opens. */
+/** Returns the application's menu: the menu bar on macOS, elsewhere the menu of the title strip's button. */
 export function buildAppMenu(context: MenuContext): Item[] {
   const { lang, platform } = context
   const isMac = platform === 'darwin'
@@ -71,7 +71,7 @@ export function buildAppMenu(context: MenuContext): Item[] {
                 [role(context, 'front', 'menu.front')],
               ),
             ),
-            // With this role macOS lists the open windows at the end of the menu.
+            // macOS adds the open windows to a menu with this role.
             role: 'window' as const,
           },
         ]
@@ -95,7 +95,7 @@ function macItems(context: MenuContext, settings: Item): Item[] {
   )
 }
 
-/** What starts something new, with the keys that work in every program. */
+/** Returns the items that start something new. Their keys work in every program. */
 export function startItems(context: MenuContext, { meeting = false } = {}): Item[] {
   const { actions, settings } = context
   const everywhere = (key: MessageKey, click: () => void, keys: string | null): Item => ({
@@ -174,7 +174,7 @@ function helpItems(context: MenuContext): Item[] {
   )
 }
 
-/** The settings that are quickly at hand, here and in the tray. */
+/** Returns the most used settings, for this menu and the tray's. */
 export function settingsItems(context: MenuContext): Item[] {
   const { actions, lang, platform, settings } = context
   const tick = (key: MessageKey, setting: SettingKey, more: Item = {}): Item => ({
@@ -210,7 +210,7 @@ export function settingsItems(context: MenuContext): Item[] {
   )
 }
 
-/** One shortcut's choices: what is offered, what it is now, and none. */
+/** Returns the choices for one shortcut: the suggested one, the current one, and none. */
 export function shortcutChoices(context: MenuContext, label: MessageKey, key: ShortcutKey, offered: string): Item {
   const { actions, lang, platform, settings } = context
   const current = settings[key]
@@ -226,7 +226,7 @@ export function shortcutChoices(context: MenuContext, label: MessageKey, key: Sh
   }
 }
 
-/** The agent's folders, here and in the tray. */
+/** Returns the items for the agent's folders, for this menu and the tray's. */
 export function codeFolderItems(context: MenuContext): Item[] {
   const { actions, lang, recentFolders, busyFolders } = context
   const label = (path: string) =>
@@ -258,7 +258,7 @@ export function codeFolderItems(context: MenuContext): Item[] {
 const segments = (path: string) => path.split(/[\\/]/).filter((name) => name !== '')
 const folderName = (path: string) => segments(path).at(-1) ?? path
 
-/** The folder's name, with the one above it when another folder of the list is called the same. */
+/** Returns the folder's name. If another folder in the list has the same name, the parent's name is added. */
 function folderLabel(path: string, all: readonly string[]): string {
   const name = folderName(path)
   const parent = segments(path).at(-2)

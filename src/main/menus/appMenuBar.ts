@@ -2,11 +2,11 @@ import { type BaseWindow, Menu } from 'electron'
 import { buildAppMenu } from './appMenu.ts'
 import type { MenuContext } from './menuContext.ts'
 
-/** The application's menu in the places where the platform shows it. */
+/** Shows the application's menu as the menu bar of macOS or as a pop-up. */
 export const appMenu = {
-  /** The folders that the bar of a Mac calls busy. */
+  /** The folders that the macOS menu bar shows as busy. */
   busyFolders: [] as readonly string[],
-  /** The bar of a Mac. */
+  /** Replaces the macOS menu bar. */
   set(context: MenuContext): void {
     this.busyFolders = context.busyFolders
     Menu.setApplicationMenu(Menu.buildFromTemplate(buildAppMenu(context)))

@@ -2,12 +2,12 @@ import { appPath, externalUrl, isAppUrl } from '../../shared/site/urls.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import { type MessageKey, t } from '../../shared/texts/messages.ts'
 
-/** What the menu of a right click in a page of the site offers. */
+/** The items of the context menu in a page of the site. */
 
 const MAX_SELECTION_TEXT = 20_000
 const MAX_SUGGESTIONS = 5
 
-/** What the platform tells of the place that was clicked. */
+/** The part of Electron's `ContextMenuParams` that decides which items are offered. */
 export interface ClickedPlace {
   readonly isEditable: boolean
   readonly selectionText: string
@@ -56,11 +56,11 @@ export interface ContextItem {
   readonly action: ContextAction
   readonly label: string
   readonly enabled: boolean
-  /** The text, word, address or path that it acts on. */
+  /** The text, word, address or path on which the action works. */
   readonly value: string
 }
 
-/** A link of the site that only leads to a folder of this computer: it means nothing in another window. */
+/** Whether the link leads to a local folder on the Code page. Such a link doesn't work in another window. */
 function isCodeFolderLink(address: string, allowedOrigins: readonly string[]): boolean {
   const url = URL.parse(address)
   return (
@@ -71,7 +71,7 @@ function isCodeFolderLink(address: string, allowedOrigins: readonly string[]): b
   )
 }
 
-/** The items in their groups. Without any there is no menu. */
+/** Returns the menu items in groups. An empty result means that no menu is shown. */
 export function buildContextMenu(place: ClickedPlace, around: ContextSurroundings): ContextItem[][] {
   const item = (action: ContextAction, key: MessageKey, value = '', enabled = true): ContextItem => ({
     action,

@@ -4,7 +4,7 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { log } from '../core/log.ts'
 import { buildContextMenu, type ContextItem } from './contextItems.ts'
 
-/** What the menu of a right click in a page of the site can do besides editing. */
+/** What the context menu needs to know about the page, and the actions that Electron doesn't provide. */
 export interface ContextMenuOptions {
   readonly lang: Lang
   readonly allowedOrigins: readonly string[]
@@ -16,7 +16,7 @@ export interface ContextMenuOptions {
   openInNewWindow(path: string): void
 }
 
-/** Shows the menu of a right click, unless there is nothing to offer. */
+/** Shows the context menu, unless it would be empty. */
 export function showContextMenu(page: WebContents, place: ContextMenuParams, options: ContextMenuOptions): void {
   const groups = buildContextMenu(place, options)
   if (groups.length === 0) return

@@ -9,11 +9,11 @@ import { entry } from './appMenu.ts'
 import type { MenuContext } from './menuContext.ts'
 
 export interface IconMenuDeps {
-  /** The system keeps the list for the installed application alone. */
+  /** Whether the Windows jump list may be changed. Windows keeps it only for the installed application. */
   readonly writable: boolean
   context(): MenuContext
   openChat(id: string): void
-  /** The tray's menu must take the entries too. */
+  /** Called when the pinned chats have changed, to rebuild the tray's menu. */
   onChange(): void
 }
 
@@ -45,7 +45,7 @@ export class IconMenu {
     }))
   }
 
-  /** For the tray's menu. */
+  /** Returns the pinned chats for the tray's menu. */
   trayItems(): MenuItemConstructorOptions[] {
     const submenu = this.#items()
     return submenu.length === 0 ? [] : [{ label: t(this.#deps.context().lang, 'jump.pinned'), submenu }]
@@ -84,7 +84,7 @@ export class IconMenu {
       iconIndex: 0,
     })
     try {
-      // What the person removed there must not come back at once, or the system drops the whole category.
+      // Windows rejects a whole category if it contains an item that the person has just removed.
       const removed = new Set(app.getJumpListSettings().removedItems.map(({ args }) => args))
       const chats = this.#entries()
         .map(({ id, label }) => task(label, pinnedLink(id)))

@@ -1,7 +1,7 @@
 import type { SettingKey, Settings } from '../../shared/core/settings.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 
-/** What the entries of all menus do. */
+/** The actions of all menu items. */
 export interface MenuActions {
   showMain(): void
   newChat(): void
@@ -39,18 +39,18 @@ export interface MenuActions {
   installUpdate(): void
 }
 
-/** What the menus show, as it is when they are made. Their actions act on what is there when they are chosen. */
+/** What the menus show, as it was when they were built. The actions use the state at the time of the click. */
 export interface MenuContext {
   readonly lang: Lang
   readonly platform: NodeJS.Platform
   readonly settings: Settings
   readonly devtools: boolean
-  /** The version of an update that the person was told of. */
+  /** The version of a ready update that was announced to the person. */
   readonly updateReady: string | undefined
   readonly updatesAvailable: boolean
-  /** The one opened last first. */
+  /** The most recently opened folder comes first. */
   readonly recentFolders: readonly string[]
-  /** Where the agent works now. */
+  /** The recent folders in which an agent is working. */
   readonly busyFolders: readonly string[]
   readonly explorerMenuOn: boolean
   readonly actions: MenuActions

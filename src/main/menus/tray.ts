@@ -10,30 +10,30 @@ import { type TrayState, trayMenu, trayTooltip } from './trayMenu.ts'
 
 export interface AppTrayDeps {
   readonly lang: Lang
-  /** The file of the icon. */
+  /** The path of the icon file. */
   readonly icon: string
   context(): MenuContext
-  /** What other features add to its menu, a group each. */
+  /** Returns the menu items of other features, in groups. */
   more(): MenuItemConstructorOptions[][]
-  /** Whether the desktop shows such icons: on Linux one can be made where nobody sees it. */
+  /** Whether the desktop shows tray icons. On Linux an icon can be created that is never visible. */
   isShown(): Promise<boolean>
 }
 
 const isMac = process.platform === 'darwin'
-/** A desktop that has just started shows icons a moment later; others get a place for them at any time. */
+/** The delays between checks whether the icon is visible. A desktop that has just started shows icons later. */
 const LOOK_AGAIN_MS = [1000, 2000, 5000, 10_000]
 const LOOK_LATER_MS = 5 * 60_000
 
 /**
- * The application's icon beside the clock, by which it stays at hand when its windows are closed. Without such a place its
- * setters only note their state.
+ * The application's tray icon. With it, the person can reopen the application after closing its windows. If there is no
+ * icon, the setters only store their values.
  */
 export class AppTray {
   readonly #deps: AppTrayDeps
   readonly #state: TrayState = { badge: 0, activity: null, recording: null, remote: '', watched: false }
   #tray: Tray | undefined
   #seen = process.platform !== 'linux'
-  /** The folders that its menu calls busy. */
+  /** The folders that the tray's menu shows as busy. */
   busyFolders: readonly string[] = []
 
   constructor(deps: AppTrayDeps) {
@@ -54,7 +54,7 @@ export class AppTray {
     return true
   }
 
-  /** Looks whether the icon is to be seen; in doubt it counts as unseen, and a closed window ends the application. */
+  /** Checks whether the icon is visible, and repeats that until it is. Until then, closing the last window quits. */
   async #look(time = 0): Promise<void> {
     this.#seen = await this.#deps.isShown().catch(() => false)
     if (this.#seen || !this.exists) return
@@ -67,12 +67,12 @@ export class AppTray {
     return image
   }
 
-  /** It was made, whether or not the desktop shows it. */
+  /** Whether the icon was created. The desktop may still not show it. */
   get exists(): boolean {
     return this.#tray !== undefined && !this.#tray.isDestroyed()
   }
 
-  /** The person can bring the application back by it. */
+  /** Whether the person can see the icon and reopen the application with it. */
   get available(): boolean {
     return this.exists && this.#seen
   }
@@ -113,7 +113,7 @@ export class AppTray {
     this.rebuild()
   }
 
-  /** `dotted` is the icon with a red dot. */
+  /** Updates the icon and the menu for a recording. `dotted` is the icon with a red dot. */
   setRecording(light: RecordingLight | null, dotted: NativeImage | null): void {
     const before = this.#state.recording
     if (before === light) return

@@ -9,13 +9,13 @@ import type { MenuContext } from './menuContext.ts'
 
 type Item = MenuItemConstructorOptions
 
-/** What the icon tells of. */
+/** The state that the tray's tooltip and menu show. */
 export interface TrayState {
   badge: number
   activity: string | null
   recording: RecordingLight | null
   remote: RemoteIndicator['state']
-  /** A page that the person does not have before them may still see a screen that they shared with it. */
+  /** Whether a page that is not visible may still see a screen that the person shared with it. */
   watched: boolean
 }
 
@@ -40,7 +40,7 @@ export function trayTooltip(lang: Lang, { badge, recording, activity, remote, wa
   return parts.filter((part) => part).join(' · ')
 }
 
-/** `more` are the entries of other features, a group each. */
+/** Returns the tray's menu. `more` are the items of other features, in groups. */
 export function trayMenu(context: MenuContext, state: TrayState, more: readonly (readonly Item[])[] = []): Item[] {
   const { actions, lang, updateReady } = context
   const { recording, remote, activity, watched } = state

@@ -78,7 +78,7 @@ test('a preview gets the files of its folder and nothing else', { skip: process.
   }
   assert.equal((await ask('', 'POST')).status, 404)
   assert.equal((await ask('', 'GET', ID.replace('0a', '0b'))).status, 404)
-  // From any other address the page would look for its pictures one folder too high.
+  // With any other address, the page would look for its pictures in the parent folder.
   for (const path of ['sub?a=..', '/sub?a=..']) {
     const { status, headers } = await ask(path)
     assert.deepEqual([status, headers.get('Location')], [302, '/sub/?a=..'], path)

@@ -25,10 +25,10 @@ function previewContentType(file: string): string {
   return file.includes('.') && Object.hasOwn(TYPES, ending) ? (TYPES[ending] ?? '') : 'application/octet-stream'
 }
 
-/** What pages are made of, whatever its name says. */
+/** The types of files that make up a page. They are served even if their name looks like a secret's. */
 const PAGE_PART = /^(?:text\/(?:html|css|javascript)|image\/|font\/|video\/|audio\/|application\/wasm)/
 
-/** A page needs no keys and no passwords of the project, and a script that it loads could send them away. */
+/** Whether the file may hold secrets of the project. A page doesn't need them, and its scripts could send them away. */
 function holdsSecret(root: string, file: string): boolean {
   if (path.basename(file).startsWith('.')) return true
   return !PAGE_PART.test(previewContentType(file)) && path.relative(root, file).split(path.sep).some(isSecretName)
@@ -37,9 +37,9 @@ function holdsSecret(root: string, file: string): boolean {
 const realOf = (file: string) => plainRealPath(realpathSync.native(file))
 
 /**
- * The real file behind a path of the folder; nothing when it may not be shown. A link to another computer is refused
- * before anything follows it, and so is the history of the project, with all that it remembers. Secrets are refused by the
- * name of the real file.
+ * Returns the real file behind a path of the folder, or undefined if it may not be shown. Links to other computers are
+ * refused before they are followed. The git history is refused because it may hold deleted secrets. Secrets are
+ * recognised by the name of the real file.
  */
 export async function resolveFile(folder: string, rel: string): Promise<string | undefined> {
   try {
@@ -65,7 +65,7 @@ export async function resolveFile(folder: string, rel: string): Promise<string |
 
 const notFound = () => new Response('Introuvable', { status: 404, headers: { 'Content-Type': `text/plain${TEXT}` } })
 
-/** Answers a preview with a file of its folder. Whatever is wrong looks the same: not found. */
+/** Returns a file of the preview's folder. Every problem gets the same response, "not found". */
 export async function serve(
   request: Pick<Request, 'url' | 'method'>,
   folderOf: (previewId: string) => string | undefined,
@@ -77,9 +77,9 @@ export async function serve(
   const file = isAsked && folder && rel !== undefined ? await resolveFile(folder, rel) : undefined
   if (!file || !folder || !url || rel === undefined) return notFound()
   try {
-    // The page of a folder finds what lies beside it only from an address that ends as a folder's does.
+    // The page of a folder needs an address that ends with "/". Otherwise its relative links would be wrong.
     if (!url.pathname.endsWith('/') && realOf(path.join(folder, rel)) !== file) {
-      // A second "/" at the beginning would name another host.
+      // A second "/" at the start would make the rest a host name.
       const address = `${url.pathname.replace(/^\/+/, '/')}/${url.search}`
       return new Response(null, { status: 302, headers: { Location: address, 'Cache-Control': 'no-store' } })
     }

@@ -2,13 +2,13 @@ import { resolve } from 'node:path'
 
 const MAX_FOLDERS = 100
 
-/** Two spellings of one folder have one key. */
+/** Returns the same key for different spellings of a folder. */
 export function previewFolderKey(folder: string, platform: string = process.platform): string {
   const path = resolve(folder)
   return platform === 'win32' || platform === 'darwin' ? path.toLowerCase() : path
 }
 
-/** Something for each folder, as long as the application runs. Beyond a hundred the folder that came first is forgotten. */
+/** Stores a value for each folder until the application quits. Beyond `MAX_FOLDERS` the oldest entry is dropped. */
 export class FolderMap<Value> {
   readonly #values = new Map<string, Value>()
 

@@ -123,7 +123,7 @@ test('the Code page hears of an error once, and a page cannot flood it', async (
   assert.deepEqual([told.splice(0), opened.splice(0)], [['loaded'], [SERVER.url]])
 
   for (let count = 0; count < 150; count++) {
-    // A link that is refused begins a navigation all the same.
+    // A blocked link starts a navigation too.
     page.heard.onLeaving()
     page.heard.onConsole('error', 'x', '', 0)
   }

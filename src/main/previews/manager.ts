@@ -35,43 +35,43 @@ import type { PageListeners } from './previewPage.ts'
 import { startRelay } from './relay.ts'
 import { type ScreenedRequest, Screening, type ScreeningDeps } from './screening.ts'
 
-/** What the previews' session lets their pages do. */
+/** The rules for the session that all previews share. */
 export interface SessionRules {
-  /** The port of this computer through which every connection goes. */
+  /** The local port of the relay through which all connections go. */
   readonly relayPort: number
   refuses(request: ScreenedRequest): Promise<boolean>
   serve(request: Request): Promise<Response>
   grants(permission: string, address: string): boolean
-  /** A page wanted to save a file, which no preview may do. */
+  /** Called when a page tried to download a file. Previews may never do that. */
   onDownload(page: number | undefined): void
 }
 
 export interface PreviewManagerDeps
   extends Pick<ScreeningDeps, 'lang' | 'resolve' | 'resolveProxy' | 'localAddresses' | 'askPort'>,
     Pick<PickerDeps, 'elementName' | 'hearKeys' | 'focusSite'> {
-  /** The name of a preview's picture, with `{date}`. */
+  /** The name pattern for pictures of a preview, with `{date}`. */
   readonly captureName: string
-  /** The page's part of the element picker. */
+  /** Returns the script of the element picker that runs in the page. */
   pickerScript(): string
-  /** Makes the one session of all previews; called once, before the first of them. */
+  /** Creates the session that all previews share. Called once, before the first preview. */
   openSession(rules: SessionRules): Promise<void>
   windowOf(owner: number): PreviewWindow | undefined
-  /** The folder of a running agent of that page. */
+  /** Returns the folder of a running agent of that page. */
   connFolder(owner: number, connId: string): string | null | undefined
   folderPath(folderId: string): string | null | undefined
   send(owner: number, payload: { previewId: string; event: PreviewEvent }): void
   openExternal(address: string): void
   openPath(file: string): void
-  /** Whether that preview's page may make something open now. */
+  /** Whether the preview's page may open something at this moment. */
   allowOpen(page: number): boolean
-  /** True once for each purpose after the person clicked in the Code page. */
+  /** Uses up a click of the person in the Code page. Each purpose can use it once. */
   readonly gestures: Pick<Gestures, 'take'>
   /** Asks the person whether previews of the folder may show that server. */
   askOrigin(question: { owner: number; folder: string; origin: string }): Promise<boolean>
   coveringRects(win: object): readonly Rect[]
 }
 
-/** A preview that may be made. */
+/** A validated request to open a preview. */
 interface Wish {
   readonly connId: string
   readonly target: PreviewTarget
@@ -93,12 +93,12 @@ const COVERED =
   'Un autre aperçu ou un panneau de l’outil de code recouvre l’aperçu : montrez-le en entier pour le capturer.'
 const MOVING = 'L’aperçu vient d’apparaître ou de bouger : recommencez dans un instant.'
 
-/** A page that comes from nowhere on this computer asks the platform before it reaches for a server here. */
+/** The permissions that Chromium requests before a page without a local address may connect to this computer. */
 const LOCAL_PERMISSIONS: ReadonlySet<string> = new Set(['local-network-access', 'local-network', 'loopback-network'])
 
 /**
- * The previews: native views that the Code page lays over itself, each with a server of this computer or a file of the
- * folder in which one of the page's agents works.
+ * The previews: native views above the Code page. Each shows a local server, or a file of a folder where an agent
+ * works.
  */
 export class PreviewManager {
   readonly #deps: PreviewManagerDeps
@@ -124,13 +124,13 @@ export class PreviewManager {
     })
   }
 
-  // What the Code page asks
+  // Requests from the Code page
 
   async show(owner: number, payload: Readonly<Record<string, unknown>>): Promise<{ previewId: string }> {
     const { target, folder } = this.#readShow(owner, payload)
     await this.#openOrigin(owner, folder, target)
     await this.#openSession()
-    // The person may have taken their time: what held before need not hold now.
+    // Validated again, because the state may have changed while the person was answering.
     return { previewId: this.#open(owner, this.#readShow(owner, payload)).id }
   }
 
@@ -158,7 +158,7 @@ export class PreviewManager {
     throw new PreviewError('refused', 'Seuls les fichiers du dossier de cette session peuvent être affichés.')
   }
 
-  /** A server that no preview of the folder showed yet needs a click and a yes. */
+  /** Asks the person before previews of the folder show a server for the first time. The request needs a click. */
   async #openOrigin(owner: number, folder: string, target: PreviewTarget): Promise<void> {
     const origin = originToConfirm(target, this.#screening.opened(folder))
     if (!origin) return
@@ -168,7 +168,7 @@ export class PreviewManager {
     this.#screening.open(folder, origin)
   }
 
-  /** Only who uses previews has the session and its relay. */
+  /** Creates the shared session and its relay at the first preview. */
   #openSession(): Promise<void> {
     this.#session ??= startRelay((host, port) => this.#screening.reach(host, port)).then((relayPort) =>
       this.#deps.openSession({
@@ -185,13 +185,13 @@ export class PreviewManager {
     return this.#session
   }
 
-  /** The screening has decided already what such a page may reach here. */
+  /** Grants only access to local servers. The screening decides which ones a page may reach. */
   #grants(permission: string, address: string): boolean {
     const isShown = () => [...this.#previews.keys()].some((id) => previewNavigation(address, id) === 'allow')
     return LOCAL_PERMISSIONS.has(permission) && isShown()
   }
 
-  /** A link that works in the browser would otherwise seem broken here. */
+  /** Reports a blocked download in the console. Otherwise the link would seem broken, because it works in a browser. */
   #tellDownload(page: number | undefined): void {
     const preview = this.#previewWith(page)
     if (!preview || preview.consoleCount >= MAX_CONSOLE_EVENTS) return
@@ -228,7 +228,7 @@ export class PreviewManager {
     this.#place(preview)
   }
 
-  /** Resolves when the new page came, or did not. */
+  /** Resolves when the load has ended, even if it failed. */
   async navigate(owner: number, previewId: unknown, raw: unknown): Promise<void> {
     const { folder } = this.#get(owner, previewId)
     const target = readPreviewTarget(raw)
@@ -308,14 +308,14 @@ export class PreviewManager {
     this.#picker.end(this.#get(owner, previewId))
   }
 
-  // What the application tells and asks
+  // Requests from the application
 
-  /** The pages of that Code page's previews. */
+  /** Returns the ids of the pages in the Code page's previews. */
   contentsIdsOf(owner: number): number[] {
     return this.#of(owner).map(({ page }) => page.id)
   }
 
-  /** What lay over that window's previews is gone, or moved: a click that was meant for it must not count in them. */
+  /** Makes the previews of a window ignore clicks for a moment, because something that covered them has changed. */
   rearmHost(win: object): void {
     for (const preview of this.#in(win)) preview.movedAt = steadyNow()
   }
@@ -328,7 +328,7 @@ export class PreviewManager {
     for (const preview of this.#of(owner)) this.#close(preview)
   }
 
-  // Inside
+  // Internals
 
   #get(owner: number, previewId: unknown): Preview {
     const preview = typeof previewId === 'string' && PREVIEW_ID.test(previewId) && this.#previews.get(previewId)
@@ -356,7 +356,7 @@ export class PreviewManager {
     const { device, page, placed, wanted, window } = preview
     if (window.closed || page.gone) return
     const place = placePreview(wanted, window.siteArea(), window.zoomFactor(), device)
-    // It may have covered or uncovered any other preview of the window.
+    // The new place may cover or uncover other previews of the window.
     if (!placed || !sameRect(placed, place)) this.rearmHost(window.win)
     preview.placed = place
     page.place(place)
@@ -371,7 +371,7 @@ export class PreviewManager {
     return steadyNow() - movedAt < STILL_MS ? 'moving' : 'ok'
   }
 
-  /** All of it, as the person must see a page that a question is about. */
+  /** Whether the preview is completely visible, as it must be while the person answers a question about it. */
   #isSeen(preview: Preview): boolean {
     const { bounds } = preview.page
     const isOpen = this.#previews.get(preview.id) === preview
@@ -387,7 +387,7 @@ export class PreviewManager {
     log.info('aperçu fermé')
   }
 
-  /** What the page of a preview may do, and what becomes known of it. Nothing comes before the preview is listed. */
+  /** Returns the listeners for a preview's page. Events that come before the preview is registered are ignored. */
   #listeners(id: string): PageListeners {
     const withPreview = <Answer>(act: (preview: Preview) => Answer, otherwise: Answer): Answer => {
       const preview = this.#previews.get(id)
@@ -421,17 +421,18 @@ export class PreviewManager {
         withPreview((preview) => {
           preview.movedAt = steadyNow()
           preview.failed = false
-          // Only now: a page could otherwise begin anew by going where it may not.
+          // Reset only here. Otherwise a page could clear its limits by starting a navigation that is blocked.
           preview.consoleCount = 0
           preview.refused.clear()
-          // Another page can live in another process, which knows of no device.
+          // The new page may run in another process, which doesn't have the device emulation.
           if (preview.device !== 'desktop') this.#showDevice(preview)
         }, undefined),
       onLoaded: () =>
-        // The engine also loads the page with which it tells of an error.
+        // Chromium's error page is reported as loaded too.
         tell(({ failed, page }) => {
           if (failed) return undefined
-          // A page without a title is named after its address, which means nothing to anybody here.
+          // Without a title, Chromium uses the address, which contains the preview's id and means nothing to the
+          // person.
           const title = page.title.includes(id) ? '' : consoleText(page.title, MAX_TITLE)
           return { type: 'loaded', url: shownUrl(page.address, id), title }
         }),

@@ -22,7 +22,7 @@ import { type Preview, PreviewError } from './preview.ts'
 import type { MouseInput } from './previewPage.ts'
 
 const PICK_TIMEOUT_MS = 120_000
-/** The page's part ends by itself a little later, should nobody tell it. */
+/** The script in the page stops by itself shortly after the picker's timeout, in case it is never stopped. */
 const PAGE_TIMEOUT_MS = PICK_TIMEOUT_MS + 5000
 const READY_MS = 4000
 const HIDE_MS = 1500
@@ -38,34 +38,37 @@ const GUARD = {
   moving: 'L’aperçu vient d’apparaître ou de bouger : recommencez dans un instant.',
 } as const
 
-/** Whether a preview can be trusted to be what the person sees. */
+/** Whether the person can trust what they see in the preview. It must not be covered or have just moved. */
 export type Guard = 'ok' | 'covered' | 'moving'
 
 export interface PickerDeps {
   readonly lang: Lang
-  /** The name of an element's picture, with `{date}`. */
+  /** The name pattern for pictures of an element, with `{date}`. */
   readonly elementName: string
-  /** What runs in the page: a CommonJS script that exports `install`. */
+  /** Returns the script that runs in the page: a CommonJS module that exports `install`. */
   script(): string
   guard(preview: Preview): Guard
   takeGesture(owner: number): boolean
-  /** Hears the keys of the Code page before it does; true keeps one from it. Gives the end of that. */
+  /**
+   * Listens to the keys of the Code page, which doesn't get those for which `listener` returns true. Returns a function
+   * that unsubscribes the listener.
+   */
   hearKeys(owner: number, listener: (press: ViewKey) => boolean): () => void
   focusSite(owner: number): void
 }
 
-/** The choice of one element of one preview, until its end. */
+/** The state of the element picker in one preview, while the person chooses. */
 export interface PendingPick {
   startedAt: number
-  /** When the person pressed in the page, since it was last judged; the first of them decides. */
+  /** The times of all presses since the last check. The first one decides. */
   readonly downs: number[]
-  /** When the press was made that was taken last. */
+  /** The time of the last accepted press. */
   usedAt: number
   readonly done: AbortController
   readonly timer: NodeJS.Timeout
   readonly unhook: () => void
   readonly outcome: PromiseWithResolvers<PickResult | null>
-  /** Where the pointer is, and whether the page is just being told of it. */
+  /** The position of the pointer, and whether a message about it to the page is in flight. */
   pointer: Point | null
   pointing: boolean
 }
@@ -79,8 +82,8 @@ const ASK = {
 }
 
 /**
- * Has the person choose an element of a preview. Only a press that the system delivered chooses, and the page hears
- * nothing of the mouse meanwhile: it is told here where the pointer is.
+ * Lets the person choose an element in a preview. Only a real mouse press or touch can choose, never a script of the
+ * page. The page gets no mouse events during that time; this class sends the pointer's position to the picker's script.
  */
 export class ElementPicker {
   readonly #deps: PickerDeps
@@ -89,7 +92,7 @@ export class ElementPicker {
     this.#deps = deps
   }
 
-  /** Resolves with the element, or with null when none was chosen. */
+  /** Starts the picker. Resolves to the element, or to null if none was chosen. */
   start(preview: Preview): Promise<PickResult | null> {
     const { bounds } = preview.page
     if (!bounds || !capturable(true, bounds)) throw new PreviewError('refused', HIDDEN)
@@ -118,7 +121,7 @@ export class ElementPicker {
     return pick.outcome.promise
   }
 
-  /** Ends the choice in that preview, if one is under way, without an element. */
+  /** Stops the picker of a preview, if it runs. Its result is null. */
   end(preview: Preview): void {
     if (preview.pick) this.#finish(preview, preview.pick, null)
   }
@@ -137,7 +140,7 @@ export class ElementPicker {
     if (!preview.page.gone) preview.page.run(ASK.stop).catch(() => {})
   }
 
-  // What the person does in the page
+  // Input in the page
 
   onKey(preview: Preview, press: ViewKey): boolean {
     if (!preview.pick || !isPickCancelKey(press)) return false
@@ -145,7 +148,7 @@ export class ElementPicker {
     return true
   }
 
-  /** Fingers reach the page, and its part of the picker keeps them. */
+  /** Touch events reach the page, where the picker's script intercepts them. */
   onInput({ pick }: Preview, { type }: ViewInput): void {
     if (pick && (type === 'gestureTap' || type === 'touchStart')) notePress(pick)
   }
@@ -163,7 +166,7 @@ export class ElementPicker {
     return true
   }
 
-  /** A page that is busy is told only where the pointer is by then. */
+  /** Sends the pointer's position to the page. While a message is in flight, only the newest position is kept. */
   #point(preview: Preview, pick: PendingPick, place: Point | null): void {
     pick.pointer = place
     if (pick.pointing || pick.done.signal.aborted) return
@@ -175,7 +178,7 @@ export class ElementPicker {
     })
   }
 
-  // The way from the press to the picture
+  // From the press to the picture
 
   async #run(preview: Preview, pick: PendingPick): Promise<void> {
     const install = `((module) => {${this.#deps.script()}\nreturn module.exports.install(${PAGE_TIMEOUT_MS})})({ exports: {} })`
@@ -202,7 +205,7 @@ export class ElementPicker {
         continue
       }
       this.#checkGuard(preview)
-      // A picture is taken only when the page says for sure that nothing typed can be read in it.
+      // A picture is taken only if the script confirms that it has hidden everything the person typed in the page.
       const isHidden = await this.#ask(preview, pick, ASK.hide, HIDE_MS)
       this.#checkGuard(preview)
       const capture = isHidden === true ? await this.#capture(preview, picked.frame).catch(() => null) : null
@@ -219,7 +222,7 @@ export class ElementPicker {
     }
   }
 
-  /** What the page's part answers in time. Answers after the end of the choice are ignored. */
+  /** Runs a script in the page. Resolves to undefined after `ms`, and rejects when the picker stops. */
   async #ask({ page }: Preview, { done }: PendingPick, script: string, ms?: number): Promise<unknown> {
     const ended = new Promise<never>((_, reject) => {
       done.signal.addEventListener('abort', () => reject(done.signal.reason), { once: true })
@@ -250,7 +253,7 @@ function notePress({ downs }: PendingPick): void {
   if (downs.length > MAX_PRESSES) downs.splice(1, 1)
 }
 
-/** A picture as the Code page gets it, named after this moment. */
+/** Encodes a picture for the Code page. Its name contains the current time. */
 export function pictureFile(image: Parameters<typeof encodeCapture>[0], label: string): PictureFile | null {
   const encoded = encodeCapture(image, captureFileName(label, new Date()))
   return encoded ? { name: encoded.name, type: encoded.type, dataBase64: encoded.dataBase64 } : null

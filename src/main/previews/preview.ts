@@ -20,54 +20,54 @@ export interface PreviewPage {
   readonly focused: boolean
   readonly address: string
   readonly title: string
-  /** Where it stands in the window; nothing while it is hidden. */
+  /** The position in the window. Undefined while the view is hidden. */
   readonly bounds: Rect | undefined
-  /** Settles when the load ended; it may fail. */
+  /** Loads an address. Settles when the load has ended; rejects if it failed. */
   load(address: string): Promise<void>
-  /** Asks the server for everything again. */
+  /** Reloads the page without the cache. */
   reload(): void
   canGoBack(): boolean
   goBack(): void
-  /** Hidden without a size. */
+  /** Sets the bounds. A view without width or height is hidden. */
   place(bounds: Rect): void
-  /** Gives it the screen of a small device, or its own again. */
+  /** Emulates the screen of a small device, or stops that if `screen` is undefined. */
   setScreen(screen: Size | undefined): void
   capture(): Promise<PagePicture>
-  /** Runs a script where the page's own scripts see nothing of it. */
+  /** Runs a script in an isolated world, which the page's own scripts can't see. */
   run(script: string): Promise<unknown>
   close(): void
 }
 
-/** The main window under a Code page. */
+/** The main window that shows a Code page. */
 export interface PreviewWindow {
-  /** The platform's window, by which this one is known. */
+  /** Electron's window object, which identifies the window. */
   readonly win: object
   readonly closed: boolean
   siteArea(): Rect
   zoomFactor(): number
   onLayout(callback: () => void): () => void
-  /** Lays a new page directly above the site. */
+  /** Creates a page directly above the site. */
   createPage(listeners: PageListeners): PreviewPage
 }
 
 export interface Preview {
   readonly id: string
-  /** The site's page that opened it, and which of its agents works in the folder. */
+  /** The id of the site's page that opened the preview, and the connection whose agent works in the folder. */
   readonly owner: number
   readonly connId: string
   readonly folder: string
   readonly window: PreviewWindow
   readonly page: PreviewPage
   readonly unlisten: () => void
-  /** Where the Code page wants it, in pixels of that page. */
+  /** The bounds that the Code page requested, in CSS pixels of that page. */
   wanted: Rect
   device: Device
   placed: Rect | undefined
-  /** When what the person sees there last changed its place or its page. */
+  /** When the preview last moved or changed its page. Clicks shortly after that don't count. */
   movedAt: number
-  /** It shows an error in place of its address. */
+  /** Whether the preview shows an error page. */
   failed: boolean
-  /** What was told of its document: errors and warnings, and refused origins. */
+  /** What was already reported about the current document: the number of console messages, and the refused origins. */
   consoleCount: number
   readonly refused: Set<string>
   pick: PendingPick | undefined

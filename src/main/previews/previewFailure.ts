@@ -25,7 +25,7 @@ const MESSAGES: Readonly<Record<FailureReason, Readonly<Record<Lang, string>>>> 
   other: { fr: 'La page de l’aperçu n’a pas pu se charger.', en: 'The preview page could not load.' },
 }
 
-/** The engine's numbers for network errors. */
+/** Chromium's network error codes. */
 const REASONS: readonly (readonly [FailureReason, readonly number[]])[] = [
   ['refused', [-102]],
   ['timeout', [-7, -118]],
@@ -33,10 +33,10 @@ const REASONS: readonly (readonly [FailureReason, readonly number[]])[] = [
   ['blocked', [-20, -27, -29, -30]],
 ]
 
-/** Behind the relay a server that is down is a failure of the proxy, which means nothing to whoever started the server. */
+/** The relay reports a server that is down as a proxy error, which would only confuse the person. */
 const PROXY_FAILURES: readonly (number | undefined)[] = [-120, -121]
 
-/** Why a preview shows nothing. Without a code its page's process has ended. */
+/** Returns the event for a preview that can't show its page. No code means that the page's process has crashed. */
 export function previewFailure(
   code: number | undefined,
   description: string,

@@ -54,7 +54,7 @@ test('what was opened may be asked, and nothing beside it', () => {
     assert.equal(requestVerdict(target, targetZone(target, own), origins, services), verdict, address)
   }
   assert.equal(requestTarget('data:text/plain,a'), undefined)
-  // A frame is never shown what only requests may reach; names are judged when they are looked up.
+  // Frames never get services that are only allowed for requests. Names are checked after they are resolved.
   assert.equal(subframeRefused('http://192.168.1.2/', origins, own), true)
   assert.equal(subframeRefused('http://name.test/', origins, own), false)
   const many = Array.from({ length: 33 }, (_, port) => `http://localhost:${port}`)

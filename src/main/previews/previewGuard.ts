@@ -2,12 +2,13 @@ import { loopbackOrigin, type PreviewTarget } from '../../shared/previews/previe
 import { frenchSpaces, type Lang } from '../../shared/texts/language.ts'
 
 /**
- * What a previewed page may reach. Its code runs where the person's other services are, so every address is sorted into a
- * zone: this computer, a private network, or the internet, which alone is open to all.
+ * The rules for what a previewed page may reach. Its code runs on the person's computer, next to their other services.
+ * So every address belongs to a zone: this computer, a private network, or the internet. Only the internet is open to
+ * all pages.
  */
 
 export type Zone = 'local' | 'private' | 'public'
-/** A refusal is the zone that was not open. */
+/** The result for a request. A refusal names the reason: the zone that isn't open, or a name that can't be resolved. */
 export type Verdict = 'allow' | 'local' | 'private' | 'unresolved'
 
 export interface RequestTarget {
@@ -17,21 +18,21 @@ export interface RequestTarget {
   readonly kind: 'ip' | 'localhost' | 'name'
 }
 
-/** The addresses of this computer, as `canonicalAddress` writes them. */
+/** The addresses of this computer, as `canonicalAddress` returns them. */
 export type OwnAddresses = ReadonlySet<string>
 
-/** For how many servers of this computer, and services of private networks, a folder remembers a yes. */
+/** How many allowed local servers or private services are stored for each folder. */
 const MAX_OPENED = 32
 
 export const PORT_QUESTION_QUIET_MS = 1500
 
-/** The origin that the person must be asked about before such a target is shown. */
+/** Returns the origin that the person must confirm before the target is shown, if any. */
 export function originToConfirm(target: PreviewTarget, opened: readonly string[]): string | undefined {
   const origin = target.kind === 'url' ? loopbackOrigin(target.url) : undefined
   return origin !== undefined && !opened.includes(origin) ? origin : undefined
 }
 
-/** The newest stands last; the oldest give way. */
+/** Adds an origin as the newest entry. Beyond `MAX_OPENED` the oldest ones are dropped. */
 export function withOrigin(opened: readonly string[], origin: string): string[] {
   return [...opened.filter((one) => one !== origin), origin].slice(-MAX_OPENED)
 }
@@ -62,7 +63,7 @@ function ipv6Groups(text: string): number[] | undefined {
   return [...head, ...Array<string>(zeros).fill('0'), ...rest].map((group) => Number.parseInt(group, 16))
 }
 
-/** One spelling for each address; nothing for any other text. */
+/** Returns the only spelling that this file uses for an address, or undefined if the text is not one. */
 export function canonicalAddress(text: string): string | undefined {
   const octets = ipv4Octets(text)
   return octets
@@ -103,7 +104,7 @@ export function addressZone(ip: string, own: OwnAddresses): Zone | undefined {
   if (own.has(canonicalAddress(ip) ?? '')) return 'local'
   const carriesV4 = (e === 0 && f === 0xffff) || (e === 0xffff && f === 0) || (e === 0 && f === 0 && g >= 0x100)
   if (startsEmpty && carriesV4) return v4Zone(octetsOf(g, h), own)
-  // Behind a translator an address is never this computer, but what it leads to can be private.
+  // NAT64 and 6to4 addresses never lead to this computer, but may lead to a private network.
   const isNat64 = a === 0x64 && b === 0xff9b && c === 0 && d === 0 && e === 0 && f === 0
   if (isNat64) return v4Zone(octetsOf(g, h), own) === 'public' ? 'public' : 'private'
   if (a === 0x2002) return v4Zone(octetsOf(b, c), own) === 'public' ? 'public' : 'private'
@@ -111,7 +112,7 @@ export function addressZone(ip: string, own: OwnAddresses): Zone | undefined {
   return isPrivate ? 'private' : 'public'
 }
 
-/** A name is as near as the nearest address that it has. */
+/** Returns the nearest zone of a name's addresses. */
 export function addressesZone(addresses: readonly string[], own: OwnAddresses): Zone | 'unresolved' {
   const zones = addresses.map((address) => addressZone(address, own))
   if (zones.includes('local')) return 'local'
@@ -119,7 +120,7 @@ export function addressesZone(addresses: readonly string[], own: OwnAddresses): 
   return zones.length === 0 || zones.includes(undefined) ? 'unresolved' : 'public'
 }
 
-/** A host as an address or a browser names it, with or without brackets. */
+/** Returns the target for a host name or address, with or without brackets. */
 export function hostTarget(name: string, port: number, secure: boolean): RequestTarget {
   const host = name.toLowerCase().replace(/^\[(.*)\]$/, '$1')
   if (host.includes(':') || ipv4Octets(host)) return { secure, host, port, kind: 'ip' }
@@ -128,7 +129,7 @@ export function hostTarget(name: string, port: number, secure: boolean): Request
   return { secure, host: plain, port, kind: isLocal ? 'localhost' : 'name' }
 }
 
-/** Nothing for what leaves no computer: files of the folder, `data:`, `blob:`. */
+/** Returns the target of a request. Undefined if it needs no network: files of the folder, `data:` and `blob:`. */
 export function requestTarget(address: string): RequestTarget | undefined {
   const url = URL.parse(address)
   const secure = url?.protocol === 'https:' || url?.protocol === 'wss:'
@@ -136,7 +137,7 @@ export function requestTarget(address: string): RequestTarget | undefined {
   return hostTarget(url.hostname, Number(url.port) || (secure ? 443 : 80), secure)
 }
 
-/** Nothing for a name, which must be looked up first. */
+/** Returns the target's zone. Undefined for a name, which must be resolved first. */
 export function targetZone({ kind, host }: RequestTarget, own: OwnAddresses): Zone | undefined {
   if (kind === 'localhost') return 'local'
   return kind === 'ip' ? addressZone(host, own) : undefined
@@ -144,12 +145,12 @@ export function targetZone({ kind, host }: RequestTarget, own: OwnAddresses): Zo
 
 const bracketed = (host: string) => (host.includes(':') ? `[${host}]` : host)
 
-/** The name under which a service of a private network is allowed. */
+/** Returns the key under which a service of a private network is allowed. */
 function privateKey({ secure, host, port }: RequestTarget): string {
   return `${secure ? 'https' : 'http'}://${bracketed(host)}:${port}`
 }
 
-/** On this computer a port is open whatever name it is called by; elsewhere only the very service is. */
+/** Decides about a request. A local port may be reached by any name, a private service only by the exact address. */
 export function requestVerdict(
   target: RequestTarget,
   zone: Zone | 'unresolved' | undefined,
@@ -168,7 +169,7 @@ export function requestVerdict(
   return 'unresolved'
 }
 
-/** Frames may show what previews of the folder showed, never what was only allowed for requests. Names are judged later. */
+/** Whether a frame must not load the address. Names are checked later, when they are resolved. */
 export function subframeRefused(address: string, opened: readonly string[], own: OwnAddresses): boolean {
   const target = requestTarget(address)
   const zone = target && targetZone(target, own)
@@ -177,15 +178,15 @@ export function subframeRefused(address: string, opened: readonly string[], own:
 
 interface ServiceQuestion {
   readonly kind: 'local' | 'private'
-  /** As the person reads it. */
+  /** The address as the person reads it. */
   readonly address: string
-  /** What a yes opens. */
+  /** The key that is allowed after a yes. */
   readonly grant: string
-  /** What a no is remembered by. */
+  /** The key that is stored after a no. */
   readonly key: string
 }
 
-/** What to ask the person about a service that was not open; nothing when it cannot be opened at all. */
+/** Returns the question for a service that is not open, or undefined if it can't be allowed. */
 export function serviceQuestion(target: RequestTarget, kind: 'local' | 'private'): ServiceQuestion | undefined {
   const { secure, host, port } = target
   if (!Number.isInteger(port) || port < 1 || port > 65_535) return undefined
@@ -203,7 +204,7 @@ export function latestInput(times: readonly (number | null | undefined)[]): numb
   return known.length > 0 ? Math.max(...known) : undefined
 }
 
-/** A question that a page caused must not appear under a hand that types or clicks. */
+/** Whether the person has paused. A question that a page causes must not appear while they click or type. */
 export function quietForQuestion(lastInput: number | undefined, now: number): boolean {
   return lastInput === undefined || now - lastInput >= PORT_QUESTION_QUIET_MS
 }
@@ -228,12 +229,12 @@ const DOWNLOAD_NOTICE = {
   en: 'Preview: download blocked. Open the page in the browser to get the file.',
 }
 
-/** What the Code page's console says of a refused download. */
+/** Returns the message for the Code page's console about a blocked download. */
 export function blockedDownloadNotice(lang: Lang): string {
   return lang === 'fr' ? frenchSpaces(DOWNLOAD_NOTICE.fr) : DOWNLOAD_NOTICE.en
 }
 
-/** What the Code page's console says of a refused request. */
+/** Returns the message for the Code page's console about a blocked request. */
 export function blockedRequestNotice(origin: string, why: Exclude<Verdict, 'allow'>, lang: Lang): string {
   const text = NOTICES[why][lang]
   return (lang === 'fr' ? frenchSpaces(text) : text).replace('{origin}', () => origin)

@@ -1,19 +1,19 @@
 import type { ViewInput, ViewKey } from '../core/gestures.ts'
 
-/** What the mouse does over a page, before the page has it. */
+/** A mouse event, before the page gets it. */
 export interface MouseInput extends ViewInput {
   readonly x: number
   readonly y: number
 }
 
-/** What a preview's page does and meets. */
+/** The events of a preview's page. */
 export interface PageListeners {
-  /** False keeps it where it is. */
+  /** Whether the page may navigate to the address. */
   mayNavigate(address: string): boolean
   mayNavigateFrame(address: string): boolean
-  /** It wants another window, and never gets one. */
+  /** Called when the page tries to open a new window. It never gets one. */
   onOpen(address: string): void
-  /** It begins to go to another document, which may still be refused. */
+  /** Called when the page starts to load another document, which may still be blocked. */
   onLeaving(): void
   onNavigated(): void
   onLoaded(): void
@@ -21,7 +21,7 @@ export interface PageListeners {
   onConsole(level: string, message: string, source: string, line: number): void
   onCrash(): void
   onInput(input: ViewInput): void
-  /** True keeps it from the page. */
+  /** Returns true to keep the event from the page. */
   onMouse(mouse: MouseInput): boolean
   onKey(press: ViewKey): boolean
 }

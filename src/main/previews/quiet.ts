@@ -5,7 +5,7 @@ import { quietForQuestion } from './previewGuard.ts'
 const LOOK_MS = 250
 const LONGEST_MS = 60_000
 
-/** Waits until the person's hands rest; false when they don't within a minute, or the page has gone. */
+/** Waits until the person stops clicking and typing. Resolves to false after a minute, or when the page is closed. */
 export async function quietPage(lastInput: () => number | undefined, isThere: () => boolean): Promise<boolean> {
   const end = steadyNow() + LONGEST_MS
   while (!quietForQuestion(lastInput(), steadyNow())) {

@@ -18,7 +18,7 @@ async function ask(relay: number, host: string, port: number): Promise<string> {
   const socket = connect(relay, '127.0.0.1')
   const name = Buffer.from(host)
   const target = Buffer.from([5, 1, 0, 3, name.length, ...name, port >> 8, port & 255])
-  // A request may come in any pieces.
+  // TCP may split a request anywhere.
   for (const piece of [Buffer.from([5]), Buffer.from([1, 0, ...target.subarray(0, 7)]), target.subarray(7)]) {
     socket.write(piece)
     await wait(5)
@@ -36,7 +36,7 @@ test('a connection goes to the address that was judged, or nowhere', async () =>
   const judged: string[] = []
   const relay = await startRelay(async (host, port) => {
     judged.push(`${host}:${port}`)
-    // The server listens at the second one alone.
+    // The server only listens on the second address.
     return host === 'good.test' ? { addresses: ['::1', '127.0.0.1'], proxies: 'DIRECT' } : undefined
   })
   assert.equal(await ask(relay, 'good.test', open), '0 hello')
@@ -44,7 +44,7 @@ test('a connection goes to the address that was judged, or nowhere', async () =>
   assert.equal(await ask(relay, 'good.test', 1), '4 ')
   assert.deepEqual(judged, [`good.test:${open}`, `bad.test:${open}`, 'good.test:1'])
 
-  // A page elsewhere could send it a request of another kind.
+  // A web page could send the relay an HTTP request.
   const web = connect(relay, '127.0.0.1')
   web.write('GET / HTTP/1.1\r\n\r\n')
   await once(web, 'close')

@@ -3,10 +3,10 @@ import { type AddressInfo, createServer, type Socket } from 'node:net'
 
 import { connectTo, type Route } from './route.ts'
 
-/** Tells how a host may be reached, or nothing when it may not. */
+/** Returns the route to a host, or undefined if it must not be reached. */
 type Judge = (host: string, port: number) => Promise<Route | undefined>
 
-/** The few words of SOCKS 5 (RFC 1928) that a browser says, and their answers. */
+/** The part of SOCKS 5 (RFC 1928) that Chromium uses. */
 const VERSION = 5
 const WITHOUT_PASSWORD = 0
 const CONNECT = 1
@@ -20,7 +20,7 @@ function answer(code: number): Buffer {
   return Buffer.from([VERSION, code, 0, IPV4, 0, 0, 0, 0, 0, 0])
 }
 
-/** Takes one whole message and leaves what follows it. */
+/** Reads one complete message. Bytes after it stay in the stream. */
 async function hear(client: Socket, lengthOf: (bytes: Buffer) => number): Promise<Buffer> {
   let bytes = Buffer.alloc(0)
   while (bytes.length < lengthOf(bytes)) {
@@ -40,7 +40,7 @@ async function readTarget(client: Socket): Promise<{ host: string; port: number 
   client.write(Buffer.from([VERSION, WITHOUT_PASSWORD]))
   const request = await hear(client, ([, , , , name = 1]) => 7 + name)
   const [, command, , kind] = request
-  // A browser sends addresses as names too.
+  // Chromium sends IP addresses as names too.
   if (command !== CONNECT || kind !== NAME) throw new Error('No request of a browser')
   return { host: request.toString('latin1', 5, request.length - 2), port: request.readUInt16BE(request.length - 2) }
 }
@@ -70,8 +70,9 @@ async function relay(client: Socket, judge: Judge): Promise<void> {
 }
 
 /**
- * Every connection of a session passes here. The request filter does not hear of the sockets that shared and service
- * workers open, of calls between pages, nor of connections that the browser opens in advance. Resolves with the port.
+ * Starts the proxy for all connections of the previews' session, and resolves to its port. It is needed because the
+ * request filter doesn't see sockets of shared and service workers, WebRTC, or connections that Chromium opens in
+ * advance.
  */
 export async function startRelay(judge: Judge): Promise<number> {
   const server = createServer((client) => {
@@ -82,7 +83,7 @@ export async function startRelay(judge: Judge): Promise<number> {
     server.once('error', reject)
     server.listen(0, '127.0.0.1', resolve)
   })
-  // It never keeps the application alive.
+  // The server must not keep the process running.
   server.unref()
   return (server.address() as AddressInfo).port
 }

@@ -3,28 +3,28 @@ import { type IncomingMessage, request as requestPlainly } from 'node:http'
 import { request as requestSecurely } from 'node:https'
 import { connect, isIPv6, type LookupFunction, type Socket } from 'node:net'
 
-/** Where a connection may go. */
+/** The allowed way to a host. */
 export interface Route {
-  /** It is made to these addresses and no others. */
+  /** The only addresses to which the connection may be made. */
   readonly addresses: readonly string[]
-  /** The system's proxies for it, as in `PROXY proxy.example:8080; DIRECT`. */
+  /** The system's proxies for the host, in the format `PROXY proxy.example:8080; DIRECT`. */
   readonly proxies: string
 }
 
 const DIRECT = 'DIRECT'
 const SCHEMES: Readonly<Record<string, string>> = { PROXY: 'http', HTTPS: 'https' }
 const OK = 200
-/** A proxy that has not answered by then is passed over. */
+/** How long a proxy may take to answer before the next one is tried. */
 const PROXY_MS = 20_000
 
-/** Connects by the first of the system's ways that works. */
+/** Connects through the first of the system's proxies that works. */
 export function connectTo({ addresses, proxies }: Route, port: number, signal: AbortSignal): Promise<Socket> {
   const ways = proxies.split(';').map((way) => way.trim())
   const known = ways.filter((way) => way === DIRECT || SCHEMES[way.split(/\s/)[0] ?? ''])
   return firstOf(known.length > 0 ? known : [DIRECT], signal, (way) => {
     if (way === DIRECT) return connectDirectly(addresses, port, signal)
     const [kind = '', place] = way.split(/\s+/)
-    // Many proxies have no way to addresses of the newer kind.
+    // Many proxies don't support IPv6, so IPv4 addresses are tried first.
     const inOrder = [...addresses].sort((one, other) => Number(isIPv6(one)) - Number(isIPv6(other)))
     return firstOf(inOrder, signal, (address) =>
       openTunnel(`${SCHEMES[kind]}://${place}`, `${isIPv6(address) ? `[${address}]` : address}:${port}`, signal),
@@ -32,7 +32,7 @@ export function connectTo({ addresses, proxies }: Route, port: number, signal: A
   })
 }
 
-/** Tries one after the other, as long as the connection is still wanted. */
+/** Tries the choices in order until one succeeds. Stops when the connection is cancelled. */
 async function firstOf(
   choices: readonly string[],
   signal: AbortSignal,
@@ -52,7 +52,7 @@ async function firstOf(
 
 async function connectDirectly(addresses: readonly string[], port: number, signal: AbortSignal): Promise<Socket> {
   const found = addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 }))
-  // Nobody looks the name up again: what was judged is where it goes. A server may listen at one of its addresses alone.
+  // The name isn't resolved again: connections only go to checked addresses. A server may listen on just one.
   const lookup: LookupFunction = (_name, _options, tell) => tell(null, found)
   const server = connect({ host: 'judged', port, lookup, autoSelectFamily: true })
   server.on('error', () => {})
@@ -65,7 +65,7 @@ async function connectDirectly(addresses: readonly string[], port: number, signa
   }
 }
 
-/** The proxy is told the address that was judged, never a name that it would look up again. */
+/** Opens a tunnel through a proxy. The proxy gets the checked address, never a name that it would resolve again. */
 async function openTunnel(proxy: string, target: string, signal: AbortSignal): Promise<Socket> {
   const send = proxy.startsWith('https:') ? requestSecurely : requestPlainly
   const request = send(proxy, { method: 'CONNECT', path: target, headers: { Host: target }, agent: false })

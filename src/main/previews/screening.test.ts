@@ -62,7 +62,7 @@ test('names are judged by all the addresses that they have now', async (t) => {
   screening.open('/work/shop', 'http://localhost:5173')
   assert.equal(await refuses('http://mine.test:5173/'), false)
 
-  // What the filter saw may have changed before the connection is made.
+  // The name may resolve to another address between the filter's check and the connection.
   assert.deepEqual(await screening.reach('web.test', 443), {
     addresses: ['8.8.8.8'],
     proxies: 'PROXY for https://web.test:443/',
@@ -95,7 +95,7 @@ test('the person is asked seldom, and not again after a no', async (t) => {
   assert.deepEqual(await ports(1, 2), ['1'])
   pass(3000)
   assert.deepEqual(await ports(1, 2), ['2'])
-  // A question that could not be asked costs nothing.
+  // A question that was not shown doesn't count.
   state.answer = undefined
   pass(3000)
   assert.deepEqual(await ports(3, 4, 3), ['3', '4', '3'])

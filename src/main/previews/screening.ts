@@ -40,29 +40,29 @@ export interface PortQuestion {
   readonly folder: string
   readonly address: string
   readonly kind: 'local' | 'private'
-  /** Whether the person still sees all of the preview that the question is about. */
+  /** Whether the preview that the question is about is still completely visible. */
   isSeen(): boolean
 }
 
 export interface ScreenedRequest {
   readonly url: string
-  /** The page that sent it; workers that pages share belong to none. */
+  /** The page that sent the request. Undefined for shared workers. */
   readonly page: number | undefined
   readonly isFrame: boolean
 }
 
 export interface ScreeningDeps {
   readonly lang: Lang
-  /** The addresses of a name, as the previews' own session finds them. */
+  /** Resolves a name in the previews' session. */
   resolve(name: string): Promise<readonly string[]>
-  /** The system's proxies for an address of the internet. */
+  /** Returns the system's proxies for an address on the internet. */
   resolveProxy(url: string): Promise<string>
-  /** The addresses of this computer. */
+  /** Returns the addresses of this computer. */
   localAddresses?(): readonly string[]
-  /** True or false as the person answered; nothing when they were not asked. */
+  /** Returns the person's answer, or undefined if the question was not shown. */
   askPort(question: PortQuestion): Promise<boolean | undefined>
   previewWith(page: number): Preview | undefined
-  /** Still open, and seen whole. */
+  /** Whether the preview is open and completely visible. */
   isSeen(preview: Preview): boolean
   tell(preview: Preview, event: PreviewEvent): void
   reload(preview: Preview): void
@@ -77,14 +77,15 @@ const systemAddresses = () =>
   Object.values(networkInterfaces()).flatMap((addresses) => (addresses ?? []).map(({ address }) => address))
 
 /**
- * Decides what the previews' pages reach beside the internet: servers that the person opened in a preview of the same
- * folder, and services that they allowed when a page wanted them. All of it is forgotten with the application.
+ * Decides what the previews' pages may reach besides the internet: servers that the person opened in a preview of the
+ * same folder, and services that they allowed when a page requested them. The decisions are kept until the application
+ * quits.
  */
 export class Screening {
   readonly #deps: ScreeningDeps
-  /** Origins that a preview of the folder may show. */
+  /** The origins that previews of the folder may show. */
   readonly #opened = new FolderMap<string[]>()
-  /** Origins, and services of private networks, that its pages may ask but never show. */
+  /** The local origins and private services that the folder's pages may only send requests to, not show. */
   readonly #requests = new FolderMap<string[]>()
   readonly #services = new FolderMap<string[]>()
   readonly #asked = new FolderMap<Asked>()
@@ -102,7 +103,7 @@ export class Screening {
     return this.#opened.get(folder) ?? []
   }
 
-  /** The person wants to see that server in a preview of the folder. */
+  /** Allows previews of the folder to show the origin. Must only be called after the person agreed. */
   open(folder: string, origin: string): void {
     this.#opened.set(folder, withOrigin(this.opened(folder), origin))
   }
@@ -118,18 +119,18 @@ export class Screening {
     return this.#own
   }
 
-  /** Where a request would go: what it would be connected to, and how near that is. */
+  /** Returns the addresses to which a request would connect, and their zone. */
   async #locate(target: RequestTarget): Promise<{ addresses: readonly string[]; zone: Zone | 'unresolved' }> {
     const own = this.#ownAddresses()
     const zone = targetZone(target, own)
-    // In the order in which the person's browser tries them: two servers may share a port.
+    // In the order in which browsers try them, because two servers may share a port.
     if (target.kind === 'localhost') return { addresses: ['::1', '127.0.0.1'], zone: 'local' }
     if (target.kind === 'ip') return { addresses: [target.host], zone: zone ?? 'unresolved' }
     const addresses = await this.#deps.resolve(target.host).catch(() => [])
     return { addresses, zone: addressesZone(addresses, own) }
   }
 
-  /** Whether a request must not leave. Questions to the person are asked afterwards: nobody waits for them. */
+  /** Whether a request must be blocked. The person may be asked afterwards, but the request doesn't wait for that. */
   async refuses({ url, page, isFrame }: ScreenedRequest): Promise<boolean> {
     const target = requestTarget(url)
     if (!target) return false
@@ -144,7 +145,7 @@ export class Screening {
     return true
   }
 
-  /** What is open to a folder's previews, or to some preview at all when nobody knows which one asks. */
+  /** Returns what is open to the previews of a folder, or to any preview if the folder is unknown. */
   #open(folder: string | undefined, isFrame: boolean): [origins: readonly string[], services: readonly string[]] {
     const listed = (map: FolderMap<string[]>) => (folder === undefined ? map.all().flat() : (map.get(folder) ?? []))
     const opened = listed(this.#opened)
@@ -152,8 +153,9 @@ export class Screening {
   }
 
   /**
-   * How a connection may be made, whoever makes it. The relay knows neither the page nor the scheme: it
-   * lets pass what the request filter could let pass, and connects to nothing but what was judged here.
+   * Returns the route for a connection, or undefined if it is not allowed. The relay knows neither the page nor the
+   * scheme. It allows what the request filter could allow for any page, and connects only to the addresses that were
+   * checked here.
    */
   async reach(host: string, port: number): Promise<Route | undefined> {
     const plain = hostTarget(host, port, false)
@@ -187,7 +189,7 @@ export class Screening {
     this.#deps.tell(preview, { type: 'console', level: 'warning', message })
   }
 
-  /** Asks the person whether the folder's previews may reach that service; seldom, and never twice after a no. */
+  /** Asks the person whether the folder's previews may reach the service. Not too often, and never again after a no. */
   async #ask(preview: Preview, target: RequestTarget, kind: 'local' | 'private'): Promise<void> {
     const question = serviceQuestion(target, kind)
     if (!question || this.#asking || !this.#deps.isSeen(preview)) return

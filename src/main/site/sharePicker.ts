@@ -30,7 +30,7 @@ export interface SharePickerDeps {
   /** Returns the media source ids of all windows of this application. */
   ownMediaSourceIds(): readonly string[]
   getSources(): Promise<readonly PlatformSource[]>
-  /** Whether the system lets this application record the screen. If not, the person is told how to allow it. */
+  /** Whether the system lets the application record the screen. If not, the person is told how to allow it. */
   mayRecordScreen(parent: BaseWindow | undefined): Promise<boolean>
   window(content: { parent(): BaseWindow | undefined; state(): ShareState; onClosed(): void }): PickerWindow
 }
