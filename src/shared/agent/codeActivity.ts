@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { isRpcId, type RpcId } from './codeBridge.ts'
 
-/** Reads what the agent works on from single protocol messages, and decides what keeps the computer awake. */
+/** Reads the agent's activity from single protocol messages, and decides what keeps the computer awake. */
 
 const BACKGROUND_UPDATE = '_kivo/background/update'
 const COMMAND_ID = /^[A-Za-z0-9_-]{1,128}$/
@@ -24,7 +24,7 @@ function readBackgroundUpdate(message: JsonRecord): { commandId: string; running
   return { commandId, running: status === 'running' }
 }
 
-/** Follows the background commands of a connection. True when the set changed. */
+/** Updates the ids of a connection's running background commands. Returns true when they changed. */
 export function trackBackground(running: Set<string>, message: JsonRecord): boolean {
   const update = readBackgroundUpdate(message)
   if (!update) return false

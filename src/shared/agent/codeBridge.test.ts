@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { MAX_SEND_BYTES, readId, readOutgoing, utf8Length } from './codeBridge.ts'
 
-/** The outcome of reading a page's message, without the message itself. */
+/** Returns the result of `readOutgoing` without the message itself. */
 function read(message: unknown): Record<string, unknown> {
   const { message: _, ...rest } = { message: null, ...readOutgoing(JSON.stringify(message)) }
   return rest

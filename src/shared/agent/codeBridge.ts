@@ -20,14 +20,14 @@ export const CONN_ID = /^c_[a-f0-9]{24}$/
 export const WORKSPACE_ID = /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,127}$/
 const METHOD = /^[A-Za-z_$][A-Za-z0-9_$./-]{0,127}$/
 
-/** The error codes that the application sends to a page when it answers in place of the agent. */
+/** The error codes that the application uses when it replies in place of the agent or of a page. */
 export const RPC = {
   invalidRequest: -32600,
   methodNotFound: -32601,
   invalidParams: -32602,
-  /** The sender cancelled its request. */
+  /** Sent to the agent when it cancels a request that the page has not answered. */
   requestCancelled: -32800,
-  /** The person refused, did not answer in time, or had refused the same shortly before. */
+  /** The question was refused, withdrawn or not answered in time, or the person had refused the same shortly before. */
   cancelled: -32001,
   /** The folder is not trusted, so no agent runs in it. */
   untrusted: -32002,

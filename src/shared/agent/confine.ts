@@ -16,7 +16,10 @@ export function opensSession(method: string): boolean {
 
 type Confined = { ok: true; message: JsonRecord } | { ok: false; code: number; error: RefusalText }
 
-/** Returns a copy of the page's message, confined to the folder of its connection, or the reason to refuse it. */
+/**
+ * Returns the page's message, confined to the folder of its connection, or the reason to refuse it. The page's own
+ * object is not changed.
+ */
 export function confineToFolder(message: JsonRecord, folder: string): Confined {
   const { method } = message
   if (typeof method !== 'string') return { ok: true, message }

@@ -6,7 +6,7 @@ import { type JsonRecord, recordOf } from '../core/json.ts'
 /** The help page about installing and using Kivo CLI. */
 export const KIVO_INSTALL_URL = new URL('/kivo-cli', HELP_URL).href
 
-/** The oldest agent that accepts `--workspace` in protocol mode. Older agents switch workspace before they start. */
+/** The oldest agent that accepts `--workspace` in protocol mode. Older ones need an extra command before the start. */
 export const MIN_ACP_WORKSPACE_VERSION = '0.4.1'
 /** The oldest agent that supports the unrestricted mode and can lock it again. */
 export const MIN_UNRESTRICTED_VERSION = '0.6.7'

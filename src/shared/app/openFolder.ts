@@ -7,7 +7,7 @@ import { switchValues } from '../core/launchSwitch.ts'
 
 export const OPEN_FOLDER_SWITCH = '--open-folder'
 const MAX_OPEN_FOLDER_LENGTH = 2048
-/** How long a page may start an agent in a folder that was opened for it, without asking the person again. */
+/** How long a page may start an agent once in a folder that was opened for it, without asking the person again. */
 export const OPEN_FOLDER_GRANT_MS = 180_000
 export const OPEN_FOLDER_RATE = { max: 5, windowMs: 10_000 } as const
 

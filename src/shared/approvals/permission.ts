@@ -398,7 +398,8 @@ export function readPermissionRequest(
     ...(deletion && { deletion }),
     ...(publish.length > 0 && { publish: { kinds: publish, unrestricted: opts.unrestricted } }),
   }
-  // A request with hidden characters, outside paths or a command that isn't shown can only be allowed once.
+  // A request with hidden characters, outside paths or a command that isn't shown loses its "always" options, unless
+  // the agent offers no others.
   const isBlind = !tool && step === 'execute' && command === undefined
   const once = options.filter(({ tone }) => tone !== 'always')
   if ((details.hidden || outside.size > 0 || isBlind) && once.length > 0) details.options = once

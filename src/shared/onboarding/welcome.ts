@@ -152,7 +152,7 @@ export function readWelcomeRequest(payload: unknown): WelcomeRequest | undefined
   }
 }
 
-/** The one object of the welcome page. */
+/** The object that connects the welcome page with the assistant. */
 export interface KivoaiWelcome {
   onState(listener: (state: WelcomeState) => void): void
   ready(): void

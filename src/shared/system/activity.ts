@@ -72,7 +72,7 @@ export class ActivityBoard {
     return this.#merge(now)
   }
 
-  /** Removes a page that was closed. It did not report its tasks as finished, so no notification follows. */
+  /** Removes a page that was closed or left. Its tasks were not reported as finished, so no notification follows. */
   forget(owner: number, now: number): void {
     if (this.#byOwner.delete(owner)) this.#merge(now)
   }

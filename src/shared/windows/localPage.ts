@@ -157,7 +157,7 @@ interface AboutState
       'title' | 'version' | 'rights' | 'help' | 'whatsNew' | 'contact' | 'licenses' | 'copy' | 'copied' | 'close'
     >,
     Coloured {
-  /** How many times the person has copied the information. The page confirms each increase. */
+  /** How many times the person has copied the information. The page shows a confirmation when it increases. */
   readonly copies: number
 }
 
