@@ -110,7 +110,8 @@ async function main(): Promise<number> {
   }
   await build()
   const site: DevSite = await (picture ? startSite() : startSite({ port: SITE_PORT }).catch(() => startSite()))
-  const env = devEnvironment(site)
+  // Where the environment names no language the application has that of the browser that showed it last.
+  const env = { ...devEnvironment(site), KIVO_DEV_LANGUAGE: systemLanguages()[0] ?? '' }
   try {
     if (picture) return await takeScreenshot(resolve(picture), args, env)
     const electron = hasDisplay() ? await electronProgram(join(root, 'node_modules', 'electron')) : undefined

@@ -1,9 +1,10 @@
-const { LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env
-const language = [LANGUAGE, LC_ALL, LC_MESSAGES, LANG].find((name) => /^[a-z]{2}/.test(name ?? ''))
+const { KIVO_DEV_LANGUAGE, LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env
+const names = [KIVO_DEV_LANGUAGE, LANGUAGE, LC_ALL, LC_MESSAGES, LANG]
+const language = names.find((name) => /^[a-z]{2}/.test(name ?? '')) ?? 'fr'
 
-/** What the agent says, in French to those whose system speaks it. */
+/** What the agent says, in the language that the application has. */
 export function words(french: string, english: string): string {
-  return language?.startsWith('fr') ? french : english
+  return language.startsWith('fr') ? french : english
 }
 
 /** A number with its noun. French takes the singular up to one, English for one alone. */

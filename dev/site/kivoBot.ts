@@ -39,6 +39,7 @@ export function kivoBotPage(site: Site): HTMLElement {
     const confirm = button(site.t('confirmCode'), async () => {
       if (!(await post('confirm', { code: code.value }))) throw new Error(site.t('wrongCode'))
       code.value = ''
+      sayBeside(link)
     })
     const link = button(site.t('linkComputer'), async () => {
       const { started, error } = await bot.pcPair()
