@@ -17,7 +17,7 @@ function kivo(...words: string[]): LauncherCommand {
   return { file: AGENT, args: ['signed-out', ...words].map((word) => `--with=${word}`) }
 }
 
-/** The processes that run with this test's data folder. */
+/** Returns the processes that run with this test's data folder. */
 function running(): string[] {
   return readdirSync('/proc').filter((pid) => {
     try {
@@ -28,12 +28,12 @@ function running(): string[] {
   })
 }
 
-/** Runs a sign-in whose page is "shown" by `open`, as the application does it. */
+/** Runs a sign-in in which `open` replaces the window that shows the page. */
 function signIn(login: KivoLogin, cmd: LauncherCommand, open: (address: URL) => void): Promise<KivoLoginOutcome> {
   return new Promise((done) => login.start(cmd, { onAuthorizeUrl: (address) => open(new URL(address)) }, done))
 }
 
-/** What the site's sign-in page does at its end: it comes back to the agent. */
+/** Redirects to the agent, as the site's sign-in page does at its end. */
 function comeBack(address: URL, answer: Record<string, string>): Promise<Response> {
   const state = address.searchParams.get('state') ?? ''
   return fetch(`${address.searchParams.get('redirect_uri')}?${new URLSearchParams({ state, ...answer })}`)

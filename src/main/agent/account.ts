@@ -5,12 +5,12 @@ import { kivoLogout, type LauncherCommand, readKivoStatus } from './kivoLauncher
 
 export interface AgentAccountDeps {
   findKivo(): LauncherCommand | null
-  /** The agent's version, and whether it can be held to one folder; read once for each agent file. */
+  /** Returns the agent's version, and whether it can be confined to one folder. */
   launcherInfo(cmd: LauncherCommand): Promise<{ version: string | null; pinFolder: boolean }>
   readonly agentSignIn: Pick<AgentSignIn, 'run'>
 }
 
-/** The account that the agent works for. The agent keeps it: every question asks the agent again. */
+/** The account that the agent works for. The agent stores it, so the application asks the agent every time. */
 export class AgentAccount {
   readonly #deps: AgentAccountDeps
   #status: Promise<CodeStatus> | undefined
@@ -21,7 +21,7 @@ export class AgentAccount {
     this.#deps = deps
   }
 
-  /** Callers that come while the agent is being asked share its answer. */
+  /** Reads the account from the agent. Concurrent callers share the result. */
   status(): Promise<CodeStatus> {
     if (this.#status) return this.#status
     const status = this.#readStatus().finally(() => {
@@ -48,7 +48,7 @@ export class AgentAccount {
     }
   }
 
-  /** One sign-in at a time: callers that come while it runs share its outcome. */
+  /** Runs the agent's sign-in. Concurrent callers share it and its result. */
   async signIn(): Promise<{ signedIn: boolean }> {
     const cmd = this.#deps.findKivo()
     if (!cmd) return { signedIn: false }
@@ -66,7 +66,7 @@ export class AgentAccount {
     const cmd = this.#deps.findKivo()
     if (!cmd) return { signedIn: false }
     if (this.#signingIn) throw new CodeBridgeError('busy', 'Une connexion de Kivo CLI est en cours.')
-    // Whether it took effect is what the agent says of its account, not how the command ended.
+    // The agent's account status gives the result, because the command's exit code doesn't prove the sign-out.
     this.#signingOut ??= kivoLogout(cmd).finally(() => {
       this.#signingOut = undefined
       this.#accountChanged()
@@ -75,7 +75,7 @@ export class AgentAccount {
     return this.#signedIn()
   }
 
-  /** An answer that is still on its way may tell of the account before: nobody joins it any more. */
+  /** Drops the status request in flight, because it may report the previous account. */
   #accountChanged(): void {
     this.#status = undefined
   }

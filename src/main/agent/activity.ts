@@ -22,12 +22,12 @@ function isBusy(conn: AgentConnection): boolean {
   return conn.prompts.size > 0 || waitingIn(conn) > 0
 }
 
-/** The sessions in which something waits for the person, as the agent named them. */
+/** Returns the ids of the sessions in which a permission request or a question waits for the person. */
 function askingSessions({ permissions, questions }: AgentConnection): string[] {
   return [...[...permissions.values()].map(({ sessionId }) => sessionId), ...questions.values()]
 }
 
-/** Which agents work and which wait for the person. Nothing is remembered here but since when a connection only waits. */
+/** Reports which agents work and which wait for the person. */
 export class Activity {
   readonly #bridge: CodeBridge
 
@@ -44,7 +44,7 @@ export class Activity {
     return conn !== undefined && isLive(conn) && isBusy(conn)
   }
 
-  /** How many connections of the page have a turn, a permission or a question open. */
+  /** Returns how many connections of the page have an open turn, permission request or question. */
   workingFor(owner: number): number {
     return this.#live().filter((conn) => conn.owner === owner && isBusy(conn)).length
   }
@@ -53,7 +53,7 @@ export class Activity {
     return this.#bridge.connections.all.reduce((sum, conn) => (conn.owner === owner ? sum + count(conn) : sum), 0)
   }
 
-  /** How many permission requests of the page's agents wait for the person. */
+  /** Returns how many permission requests of the page's agents wait for the person. */
   pendingFor(owner: number): number {
     return this.#sumFor(owner, ({ permissions }) => permissions.size)
   }
@@ -62,7 +62,7 @@ export class Activity {
     return this.#sumFor(owner, ({ questions }) => questions.size)
   }
 
-  /** Where the page's agents work, those that wait for the person first. */
+  /** Returns where the page's agents work. Places that wait for the person come first. */
   placesFor(owner: number): CodePlace[] {
     const places = this.#live()
       .filter((conn) => conn.owner === owner && isBusy(conn))
@@ -81,8 +81,8 @@ export class Activity {
   }
 
   /**
-   * How many connections keep the computer awake. To be called regularly: the time of a connection that only waits for the
-   * person counts from the first call that found it waiting.
+   * Returns how many connections keep the computer awake. Must be called regularly: the waiting time of a connection
+   * starts at the first call that finds it waiting.
    */
   awakeFor(): number {
     const now = steadyNow()

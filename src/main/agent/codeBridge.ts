@@ -24,16 +24,17 @@ import { ToAgent } from './toAgent.ts'
 import { UnrestrictedMode } from './unrestricted.ts'
 import { WaitingConnections } from './waiting.ts'
 
-/** What the shutdown keeps of its time for the last kill. */
+/** The part of the shutdown time that is reserved for the last kill. */
 const KILL_RESERVE_MS = 300
 const MIN_GRACE_MS = 200
 
 /**
- * Stands between the Code pages of the site and the local agents. A page names folders and connections by ids that mean
- * nothing elsewhere; what it sends, and what an agent answers, passes through here. Each part below keeps its own state, and
- * reaches the others through this record.
+ * Connects the Code pages of the site with the local agents. Pages know folders and connections only by ids that mean
+ * nothing elsewhere, and every message between a page and its agent passes through here. The parts below reach each
+ * other through this object. `AgentConnection` names the parts that may change each of its members.
  *
- * What pages give is `unknown`: each operation reads it. Refusals that a page is told are `CodeBridgeError`s.
+ * Arguments from pages are `unknown`, and each operation validates them. A `CodeBridgeError` is a refusal whose text
+ * the page gets.
  */
 export class CodeBridge {
   readonly deps: CodeBridgeDeps
@@ -66,14 +67,14 @@ export class CodeBridge {
     this.account = new AgentAccount({ ...deps, launcherInfo: (cmd) => this.program.launcherInfo(cmd) })
   }
 
-  /** Whether any agent process is left to end. */
+  /** True while an agent process runs or shuts down. */
   get busy(): boolean {
     return this.connections.all.length > 0
   }
 
   /**
-   * The folders that belong to a page: those of its connections, also of connections that wait or are being started, and
-   * those that were opened for it from outside and that it has not come to start in yet.
+   * Returns the folders that belong to a page: those of its running, waiting and starting connections, and those that
+   * were opened for it from outside and in which it has not started an agent yet.
    */
   ownerFolderIds(owner: number): string[] {
     const open = [
@@ -85,7 +86,7 @@ export class CodeBridge {
     return [...new Set([...held, ...this.grants.grantedTo(owner)])]
   }
 
-  /** Starts an agent for a page in one of the recent folders, as far as the person agrees. */
+  /** Starts an agent for a page in one of the recent folders, if the person agrees. */
   async start(
     owner: number,
     folderId: unknown,
@@ -130,14 +131,14 @@ export class CodeBridge {
     return this.launches.launch({ owner, dir, workspace, ...agent, wanted: () => !presence.aborted })
   }
 
-  /** Stops a page's connection. Settles when nothing of it is left. */
+  /** Stops a page's connection. Resolves when its agent and everything that the agent started have ended. */
   async stop(owner: number, connId: unknown): Promise<void> {
     if (typeof connId !== 'string' || this.waiting.dropWaiting(owner, connId, true)) return
     const conn = this.connections.get(connId)
     if (conn?.owner === owner) await this.connections.end(conn, 'stopped')
   }
 
-  /** The page was reloaded or is gone: what it started, chose and asked for ends with it. */
+  /** Ends everything that a page started, chose and requested, because it was reloaded, closed or has crashed. */
   stopOwner(owner: number, hasCrashed = false): void {
     this.pages.leave(owner)
     this.grants.forgetPage(owner)
@@ -149,7 +150,7 @@ export class CodeBridge {
     }
   }
 
-  /** Ends everything because the application quits; takes `waitMs` at most. */
+  /** Stops all agents because the application quits. Takes at most `waitMs`. */
   async shutdown(waitMs: number): Promise<void> {
     this.pages.close()
     this.waiting.close()
@@ -159,7 +160,9 @@ export class CodeBridge {
     this.killNow()
   }
 
-  /** Kills every agent with all that it started. Nothing can follow up after this. */
+  /**
+   * Ends every agent and all processes that it started, without a timer: the application exits right after this call.
+   */
   killNow(): void {
     for (const conn of this.connections.all) {
       conn.reason ??= 'app_quit'

@@ -17,10 +17,10 @@ import type { FolderTrust } from '../trust/folderTrust.ts'
 import type { LauncherCommand, readKivoVersion, spawnAgent } from './kivoLauncher.ts'
 import type { AgentNotices } from './notices.ts'
 
-/** The page that something belongs to: the id of its contents. */
+/** The id of the site's page that a connection or a question belongs to. */
 type Owner = number
 
-/** The agent waits for the person; the session only where its id can stand in an address. */
+/** The place of an agent event that the person may want to know. `sessionId` is null when it isn't safe in a URL. */
 export interface WaitEvent {
   folder: string
   folderId: string
@@ -40,11 +40,13 @@ export interface CodeBridgeDeps {
   readonly agentSignIn: Pick<AgentSignIn, 'run'>
 
   unrestrictedUnlocked(): boolean
-  /** The reset still to be done: no agent could do it when the mode was locked. */
+  /**
+   * The reset of the folders that kept the unrestricted mode. It is pending when it failed while the mode was locked.
+   */
   unrestrictedCleanup: { pending(): boolean; done(): void }
 
   readonly trust: Pick<FolderTrust, 'isTrusted'>
-  /** Asks the person whether they trust a folder, and says whether it is trusted then. */
+  /** Asks the person whether they trust a folder. Resolves to true when the folder is trusted afterwards. */
   askTrust(question: { owner: Owner; connId: string; folder: string }): Promise<boolean>
   readonly gestures: Pick<Gestures, 'recent' | 'take'>
 
@@ -59,7 +61,7 @@ export interface CodeBridgeDeps {
     'permission' | 'dropConn' | 'remoteAnswered' | 'mode' | 'keep' | 'blur' | 'sessionDelete' | 'share' | 'shareAttach'
   >
 
-  /** Pushes a message to a page; dropped without a word when the page is gone or shows something else. */
+  /** Sends a message to a page. Drops it silently when the page is closed or its window shows another site. */
   send(owner: Owner, channel: string, payload: unknown): void
 
   readonly notices: Pick<
@@ -71,14 +73,14 @@ export interface CodeBridgeDeps {
   onAgentMessage(connId: string, message: JsonRecord): void
   onPageMessage(connId: string, message: JsonRecord): void
   onConnStart(connId: string): void
-  /** `hasCrashed`: neither the person, the page nor the application wanted it to end. */
+  /** `hasCrashed` is true unless a stop, the end of the page or the end of the application ended the agent. */
   onConnEnd(connId: string, hasCrashed?: boolean): void
-  /** How many of the person's shells run beside the agent, and would end with it. */
+  /** Returns how many terminals of the person belong to the connection and would end with it. */
   liveTerminals(connId: string): number
-  /** A page on another device wants to steer a session of this page; the person is about to be asked. */
+  /** Called when a page on another device wants to control a session of this page, just before the person is asked. */
   onAttach(owner: Owner): void
 
-  /** Tests put another program in place of the agent, and shorten the waits. */
+  /** Only tests set the members below, to replace the agent's program and to shorten timeouts. */
   readVersion?: typeof readKivoVersion
   spawnAgent?: typeof spawnAgent
   stopGraceMs?: number
@@ -86,7 +88,7 @@ export interface CodeBridgeDeps {
   recordTimeoutMs?: number
 }
 
-/** Version and abilities of the agent's program; kept while it can be used and its file stays the same. */
+/** The version and abilities of the agent's program. `key` changes when the program's file changes. */
 export interface LauncherInfo {
   key: string
   version: string | null
@@ -104,17 +106,17 @@ export interface AgentConnection {
   readonly version: string
   readonly child: ChildProcessWithoutNullStreams
   readonly decoder: LineDecoder
-  /** The end of the agent's error output; changed by `launch.ts`. */
+  /** The last part of the agent's error output; changed by `launch.ts`. */
   stderr: string
   /**
-   * Why the agent was asked to end; from then on it takes no page messages. The first reason stays. Changed by
-   * `openConnections.ts`, and by `codeBridge.ts` when the application quits.
+   * Why the agent was asked to end, or null. Once set, it keeps its value and the connection accepts no page messages.
+   * Changed by `openConnections.ts`, and by `codeBridge.ts` when the application quits.
    */
   reason: CodeExitInfo['reason'] | null
-  /** The page's message about an end that the application brought about; changed by `unrestricted.ts`. */
+  /** The message that the page gets when the application itself ended the agent; changed by `unrestricted.ts`. */
   endMessage: RefusalText | null
   readonly exited: PromiseWithResolvers<void>
-  /** True once the process has ended; changed by `openConnections.ts`. */
+  /** True when the process has ended; changed by `openConnections.ts`. */
   done: boolean
   /**
    * Permission requests without an answer, by the id as the agent sent it. `fromAgent.ts` adds them; it and `permissions.ts`
@@ -130,26 +132,26 @@ export interface AgentConnection {
   readonly pageRequests: Map<string, RpcId>
   /**
    * Agent questions that wait for the person, with their session, empty when unknown. `fromAgent.ts` adds them; only
-   * `settleQuestions` in `permissions.ts` removes them, because their notice may have to go, too.
+   * `settleQuestions` in `permissions.ts` removes them, because it also removes their notice.
    */
   readonly questions: Map<string, string>
   /** Sessions that the agent itself returned for this folder, with their titles; changed by `sessions.ts`. */
   readonly sessions: Map<string, string | null>
-  /** Page requests whose answers tell which sessions exist; changed by `sessions.ts`. */
+  /** Page requests whose responses say which sessions exist; changed by `sessions.ts`. */
   readonly sessionCalls: Map<string, { method: string; ids?: readonly string[] }>
-  /** A session deletion waits for the person; changed by `sessions.ts`. */
+  /** True while a session deletion waits for the person; changed by `sessions.ts`. */
   deleting: boolean
   /** The application's own requests to the agent; changed by `sessions.ts`. */
   readonly own: Map<string, (reply: JsonRecord | null) => void>
   /** Open turns, with their session where it is known. `toAgent.ts` adds them, `fromAgent.ts` removes them. */
   readonly prompts: Map<string, string | null>
-  /** Proves to the agent that the application confirmed a request. No page ever learns it. */
+  /** The key that proves to the agent that the application confirmed a request. It is never sent to a page. */
   readonly appKey: string
-  /** The agent announced its code settings; changed by `fromAgent.ts`. */
+  /** True when the agent announced that it supports the code settings; changed by `fromAgent.ts`. */
   codeSettings: boolean
   /**
-   * A mode, keep, blur or share question of this connection is open in the approval view; changed by `modes.ts` and
-   * `remote.ts`.
+   * True while a mode, keep, blur or share question of this connection is open in the approval view; changed by
+   * `modes.ts` and `remote.ts`.
    */
   asking: boolean
   /** The last permission mode passed to the agent for each session; changed by `modes.ts`. */
@@ -158,27 +160,27 @@ export interface AgentConnection {
   readonly modeInFlight: Set<string>
   /** Called when no mode change is in flight. `modes.ts` adds them, `fromAgent.ts` removes them. */
   modeWaiters: (() => void)[]
-  /** Whether the agent may use its autonomous modes, as it last said; changed by `fromAgent.ts`. */
+  /** Whether the agent may use its autonomous modes, as it last reported; changed by `fromAgent.ts`. */
   autonomy: 'allowed' | 'denied' | null
-  /** Since when the agent only waits for the person; changed by `activity.ts`. */
+  /** When the agent began to only wait for the person, or null while it works or is idle; changed by `activity.ts`. */
   awaitingSince: number | null
-  /** Launched with the unrestricted mode allowed. */
+  /** True when the agent was started with the unrestricted mode allowed. */
   readonly unrestricted: boolean
   /**
-   * How far a session of the agent is steered from another device; null when none can be. Changed by `remote.ts`;
-   * `fromAgent.ts` counts the answers from there.
+   * The state of remote control, or null when no session can be controlled from another device. Changed by `remote.ts`;
+   * `fromAgent.ts` counts the answers given on that device.
    */
   remote: RemoteView | null
   /**
-   * The last page that wanted to steer, by its number, as long as the agent waits for the person to decide; changed by
-   * `remote.ts`.
+   * The last remote page that asked to connect, by its number, and how to withdraw the question about it. Null when the
+   * agent reports no such page. Changed by `remote.ts`.
    */
   attachAsk: { readonly attach: number; withdraw(): void } | null
   /** Commands that the agent runs in the background; changed by `fromAgent.ts`. */
   readonly background: Set<string>
 }
 
-/** A folder that is shown while the person decides whether to trust it. Runs no agent. */
+/** A connection without an agent: its folder is shown while the person decides whether to trust it. */
 export interface DormantConnection {
   readonly id: string
   readonly owner: Owner
@@ -186,7 +188,7 @@ export interface DormantConnection {
   readonly workspace?: string
 }
 
-/** A dormant connection whose folder was trusted, until its agent runs. */
+/** A formerly dormant connection. Its folder is trusted, and its agent is about to start. */
 export interface UpgradingConnection {
   readonly owner: Owner
   readonly folder: string
@@ -198,7 +200,7 @@ export interface WaitingConnection extends Readonly<UpgradingConnection> {
   readonly id: string
 }
 
-/** A start that a page waits for: the agent may be slow to answer, and the person to decide. */
+/** A start in flight: the page waits while the agent reports its version or the person decides. */
 export interface StartingConnection {
   readonly owner: Owner
   readonly folder: string
@@ -206,7 +208,7 @@ export interface StartingConnection {
   readonly presence: AbortSignal
 }
 
-/** The listener, whose failure is logged and stops nothing here. */
+/** Wraps a listener: its exceptions are logged and never reach the code that calls it. */
 function told<Event extends unknown[]>(listener: (...event: Event) => void): (...event: Event) => void {
   return (...event) => {
     try {
@@ -217,7 +219,7 @@ function told<Event extends unknown[]>(listener: (...event: Event) => void): (..
   }
 }
 
-/** The same record, but a notice or a listener that fails stops nothing here. */
+/** Returns the same dependencies, but their notices and listeners never throw. */
 export function toldSafely(deps: CodeBridgeDeps): CodeBridgeDeps {
   const { notices } = deps
   return {
@@ -240,17 +242,19 @@ export function toldSafely(deps: CodeBridgeDeps): CodeBridgeDeps {
   }
 }
 
-/** Takes page messages: its process runs, and nobody asked it to end. */
+/** True while the agent's process runs and no stop was requested, so it accepts page messages. */
 export function isLive(conn: AgentConnection): boolean {
   return !conn.done && conn.reason === null
 }
 
-/** The text form of a request id, by which both sides' ids are compared: 7 and "7" are one. */
+/**
+ * Returns the text form of a request id, by which the ids of both sides are compared: 7 and "7" are the same request.
+ */
 export function rpcIdKey(id: RpcId): string {
   return String(id)
 }
 
-/** Every message of the application to an agent goes through here. */
+/** Writes a message to the agent, unless its input is closed. All messages to agents go through this function. */
 export function write(conn: AgentConnection, message: object): void {
   const { stdin } = conn.child
   if (!stdin || stdin.destroyed || stdin.writableEnded) return

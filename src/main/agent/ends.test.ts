@@ -6,10 +6,10 @@ import { test } from 'node:test'
 import { CHILD_OPTIONS } from '../core/killTree.ts'
 import { type Conn, Desk, devAgent, puppet } from './fixture.ts'
 
-/** An agent that hangs does not tell its version either. */
+/** A version for agents that hang, because these don't report theirs. */
 const known = { readVersion: async () => '0.7.0' }
 
-/** The processes that are left of an agent and of all that it started. */
+/** Returns the processes that are left of an agent and of everything that it started. */
 function left(pid: number | undefined): string[] {
   const lines = execFileSync('ps', ['-A', '-o', 'pgid=,stat=,args='], { encoding: 'utf8' }).split('\n')
   return lines.filter((line) => new RegExp(`^\\s*${pid}\\s+[^Z]`).test(line))
@@ -50,7 +50,7 @@ test('an agent that cannot start is told as an end, and one that does not answer
   const message = 'Kivo CLI n’a pas pu démarrer.'
   assert.deepEqual(await page.exit(), { code: null, reason: 'spawn_failed', message })
 
-  // Where too many files are open already, the child comes without its streams.
+  // When too many files are open, `spawn` returns a child without streams.
   const streamless = () => spawn('/nowhere/kivo', { stdio: 'ignore' }) as unknown as ChildProcessWithoutNullStreams
   const crowded = new Desk({ ...known, spawnAgent: streamless })
   t.after(() => crowded.close())

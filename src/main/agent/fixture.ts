@@ -12,19 +12,19 @@ import { CodeBridge } from './codeBridge.ts'
 import type { CodeBridgeDeps } from './connections.ts'
 import { type LauncherCommand, spawnAgent } from './kivoLauncher.ts'
 
-/** An agent bridge at work with the development agent, for tests: its pages, its person, and what it was told. */
+/** Runs the bridge with the development agent for a test, plays the pages and the person, and records the calls. */
 
 // biome-ignore lint/suspicious/noExplicitAny: every message has another form, and each assertion names what it expects.
 type Message = any
 
 const AGENT = join(import.meta.dirname, '../../../dev/agent/kivo')
 
-/** The development agent, with what it shall do wrong. */
+/** Returns the development agent, with the faults that it must show. */
 export function devAgent(...words: string[]): LauncherCommand {
   return { file: AGENT, args: ['quick', ...words].map((word) => `--with=${word}`) }
 }
 
-/** An agent that does what the page says: `puppet` has it print lines, everything else it sends back as `echo`. */
+/** A program in place of the agent: `puppet` makes it print lines, and it returns any other message as `echo`. */
 const PUPPET = `
   const say = (text) => process.stdout.write(text + '\\n')
   require('readline').createInterface(process.stdin).on('line', (line) => {
@@ -33,13 +33,13 @@ const PUPPET = `
     else say(JSON.stringify({ jsonrpc: '2.0', method: 'echo', params: { message } }))
   })`
 
-/** What a test puts in place of the desk's own; of the approvals and notices only some methods. */
+/** The dependencies that a test replaces. Approvals and notices can be replaced in part. */
 export type DeskDeps = Partial<Omit<CodeBridgeDeps, 'approvals' | 'notices'>> & {
   approvals?: Partial<CodeBridgeDeps['approvals']>
   notices?: Partial<CodeBridgeDeps['notices']>
 }
 
-/** A permission question that waits in the approval view, and how the view answers it. */
+/** A permission question that waits in the approval view, and the callback for its answer. */
 type Asked = PermissionQuestion & { answer: Parameters<ApprovalQueue['permission']>[1] }
 
 export const puppet: DeskDeps = {
@@ -55,9 +55,9 @@ export class Desk {
   readonly calls: string[] = []
   readonly bridge: CodeBridge
   agent: LauncherCommand | null = devAgent()
-  /** Every pushed message: to whom, on which channel, what. */
+  /** Every message to a page, with its channel. */
   readonly pushed: { owner: number; channel: string; payload: Message }[] = []
-  /** In the order of their starts. */
+  /** The ids of the connections, in the order of their starts. */
   readonly #started: string[] = []
   readonly #pids: (number | undefined)[] = []
   #folders: readonly CodeFolder[] = []
@@ -100,7 +100,7 @@ export class Desk {
         openTerminal: async () => null,
       },
       send: (owner, channel, payload) => {
-        // Refusals come with French spaces, which look like any other in a test.
+        // Refusals contain no-break spaces, which a test's expected text can't show.
         const text = JSON.stringify(payload).replaceAll('\u00A0', ' ')
         this.pushed.push({ owner, channel, payload: JSON.parse(text) })
         this.#stir()
@@ -152,7 +152,7 @@ export class Desk {
     for (const wake of this.#wake.splice(0)) wake()
   }
 
-  /** What `find` gives, as soon as it gives something. */
+  /** Waits until `find` returns a value, and returns it. */
   async until<T>(find: () => T | undefined | false, what = String(find)): Promise<T> {
     const deadline = performance.now() + 10_000
     for (;;) {
@@ -166,7 +166,7 @@ export class Desk {
     }
   }
 
-  /** The process of a connection. */
+  /** Returns the process id of the connection's agent. */
   pid(conn: Conn): number | undefined {
     return this.#pids.at(this.#started.indexOf(conn.id))
   }
@@ -177,7 +177,7 @@ export class Desk {
     this.bridge.waiting.trustChanged()
   }
 
-  /** A project folder that the person has opened before. */
+  /** Creates a project folder that the person has opened before. */
   folder(name: string, trusted = true): { dir: string; folderId: string } {
     const dir = join(this.home, name)
     mkdirSync(dir, { recursive: true })
@@ -185,13 +185,13 @@ export class Desk {
     return { dir, folderId: this.bridge.folders.adoptFolder(dir) }
   }
 
-  /** A page that has an agent at work in a folder. */
+  /** Opens a folder for a page, which starts an agent there. */
   async open(owner: number, folderId: string, options?: { allowUntrusted?: boolean }): Promise<Conn> {
     const { connId } = await this.bridge.start(owner, folderId, 'w1', options)
     return new Conn(this, owner, connId)
   }
 
-  /** Lets everything that is ready happen. */
+  /** Waits a moment, so that pending callbacks run. */
   turn(): Promise<void> {
     return new Promise((resolve) => setTimeout(resolve, 20))
   }
@@ -241,7 +241,7 @@ export class Conn {
     return this.desk.bridge.toAgent.send(this.owner, this.id, JSON.stringify({ jsonrpc: '2.0', ...message }))
   }
 
-  /** The answer to a request of the page, from the agent or in its place. */
+  /** Sends a request of the page and returns the response, from the agent or in its place. */
   ask(method: string, params: JsonRecord = {}): Promise<Message> {
     const id = `page-${this.#asked++}`
     this.send({ id, method, params })
@@ -255,7 +255,7 @@ export class Conn {
     )
   }
 
-  /** Has the puppet say these messages, and gives what reached the page of them. */
+  /** Makes the puppet send these messages, and returns those that reached the page. */
   async hear(...say: JsonRecord[]): Promise<Message[]> {
     const from = this.messages.length
     const mark = `mark-${this.#asked++}`
@@ -265,7 +265,7 @@ export class Conn {
     return this.messages.slice(from, marked())
   }
 
-  /** What reaches the agent of a message of the page; nothing when it does not. */
+  /** Returns what reaches the agent when the page sends a message, or undefined when nothing does. */
   async passes(message: JsonRecord): Promise<Message> {
     const from = this.messages.length
     this.send(message)
@@ -273,7 +273,7 @@ export class Conn {
     return this.messages.slice(from).find(({ method }) => method === 'echo')?.params.message
   }
 
-  /** Opens a session, as a page does first. */
+  /** Opens a session in the same way as a page. */
   async session(): Promise<string> {
     await this.ask('initialize', { protocolVersion: 1 })
     const opened = await this.ask('session/new')

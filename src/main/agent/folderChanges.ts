@@ -14,17 +14,19 @@ function gestureRequired(message: RefusalText): CodeBridgeError {
   return new CodeBridgeError('gesture_required', message)
 }
 
-/** What the person does with the list of recent folders. Nothing is ever deleted on the disk, and trust stays as it is. */
+/**
+ * Changes the list of recent folders for the person. It never deletes files and never changes the trust in a folder.
+ */
 export class FolderChanges {
   readonly #bridge: CodeBridge
-  /** The folder dialog that is open over a page, and what for: a folder to find again, or none in particular. */
+  /** The open folder dialog of each page. `lost` is the listed folder that the person locates, if any. */
   readonly #dialogs = new Map<number, { lost: string | undefined; chosen: Promise<FolderView | null> }>()
 
   constructor(bridge: CodeBridge) {
     this.#bridge = bridge
   }
 
-  /** Takes in a folder that the person made or chose in a page. */
+  /** Adds a folder that the person created or chose in a page, and allows that page to start agents there. */
   addFolder(path: string, owner: number): FolderView {
     const dir = resolve(path)
     this.#bridge.folders.remember(dir)
@@ -40,8 +42,8 @@ export class FolderChanges {
   }
 
   /**
-   * One dialog a page. Who asks for the same meanwhile shares its outcome; any other wish ends as if the person had chosen
-   * nothing, for what they choose was not meant for it.
+   * Opens at most one dialog per page. A concurrent call for the same purpose shares its result. Any other call gets
+   * null, because the person's choice was not meant for it.
    */
   #inDialog(
     owner: number,
@@ -55,7 +57,7 @@ export class FolderChanges {
     return chosen
   }
 
-  /** Has the person choose a folder in the system's dialog. Null when they chose none, or their page is gone. */
+  /** Lets the person choose a folder. Returns null when they chose none, or when their page was reloaded or closed. */
   async #chooseFolder(owner: number): Promise<string | null> {
     const { deps } = this.#bridge
     const presence = this.#bridge.pages.presence(owner)
@@ -70,7 +72,7 @@ export class FolderChanges {
     return dir
   }
 
-  /** Nothing that would end with the folder's agents may run there. */
+  /** Throws while the agent works in the folder or a terminal runs there, because both would end. */
   #refuseBusy(dir: string): void {
     if (this.folderBusy(dir)) {
       const why = 'Kivo travaille dans ce dossier. Attendez la fin ou arrêtez-le, puis retirez-le de la liste.'
@@ -81,7 +83,7 @@ export class FolderChanges {
     }
   }
 
-  /** Has the person say where a listed folder is now. */
+  /** Lets the person choose the new location of a listed folder. */
   async relocateFolder(owner: number, id: unknown, gesture: boolean): Promise<FolderView | null> {
     const old = this.#bridge.folders.resolveFolder(id)
     if (old === null) throw unknownFolder()
@@ -94,7 +96,7 @@ export class FolderChanges {
     const dir = await this.#chooseFolder(owner)
     if (dir === null) return null
 
-    // The dialog may have been open for long.
+    // The dialog may have been open for a long time, so the agent may work there now.
     this.#refuseBusy(old)
     const { deps } = this.#bridge
     const list = replaceFolder(deps.folders.list(), old, dir, Date.now(), same)
@@ -110,7 +112,7 @@ export class FolderChanges {
     return this.#bridge.folders.viewOf(dir)
   }
 
-  /** A page's wish to remove a folder from the list. One that is not listed is no fault: another page may have removed it. */
+  /** Removes a folder from the list for a page. An unknown id is no error: another page may have removed the folder. */
   async forgetFolder(id: unknown, gesture: boolean): Promise<void> {
     const dir = this.#bridge.folders.resolveFolder(id)
     if (dir === null) return
@@ -118,19 +120,19 @@ export class FolderChanges {
     this.forgetEverywhere(dir)
   }
 
-  /** Removes a folder from the list and stops what waits or idles in it, unless the agent works there. */
+  /** Removes a folder from the list and closes its connections. Throws while the agent works there. */
   forgetEverywhere(dir: string): boolean {
     this.#refuseBusy(dir)
     this.stopFolder(dir)
     return this.forgetPath(dir)
   }
 
-  /** Removes a folder from the list and stops nothing. True when it was listed. */
+  /** Removes a folder from the list without closing its connections. Returns true when the folder was listed. */
   forgetPath(dir: string): boolean {
     return this.#saveWithout((list) => forgetFolderIn(list, dir, same)) > 0
   }
 
-  /** Empties the list but for the folders that are open. Gives the number of those that went. */
+  /** Removes all folders from the list except the open ones. Returns the number of removed folders. */
   clearFolders(): number {
     return this.#saveWithout((list) => keepOpenFolders(list, (path) => this.folderOpenAnywhere(path)))
   }
@@ -166,7 +168,7 @@ export class FolderChanges {
     )
   }
 
-  /** Whether an agent works in the folder, for whatever page, or waits there for the person. */
+  /** Returns true while an agent of any page works in the folder or waits there for the person. */
   folderBusy(dir: string): boolean {
     return this.#connsIn(dir).some((conn) => {
       const { prompts, permissions, questions, background } = conn

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { Desk, puppet } from './fixture.ts'
 
-/** A person who chooses these folders in the dialog, one after the other. */
+/** Returns a person who chooses these folders in the dialog, one after the other. */
 function choosing(...paths: (string | null)[]) {
   return { paths, pickFolder: async () => paths.shift() ?? null }
 }

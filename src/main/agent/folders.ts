@@ -25,7 +25,7 @@ export function unknownFolder(): CodeBridgeError {
   return new CodeBridgeError('unknown_folder', 'Dossier inconnu : choisissez-le à nouveau.')
 }
 
-/** The person's recent project folders. Pages know them by ids that say nothing of their paths. */
+/** The person's recent project folders. Pages know them by ids that reveal nothing about the paths. */
 export class RecentFolders {
   readonly #bridge: CodeBridge
   #check: FolderCheck | undefined
@@ -35,20 +35,20 @@ export class RecentFolders {
     this.#bridge = bridge
   }
 
-  /** The id of a folder for the pages of this installation. */
+  /** Returns the id by which pages know a folder. It depends on the salt of this installation. */
   folderId(dir: string): string {
     const { deps } = this.#bridge
     const code = createHmac('sha256', deps.salt()).update(folderKey(dir, platform)).digest('hex')
     return `f_${code.slice(0, 24)}`
   }
 
-  /** The path of a recent folder. A page may hold ids of folders that have left the list since. */
+  /** Returns the path of a recent folder, or null: a page may hold the id of a folder that left the list. */
   resolveFolder(id: unknown): string | null {
     if (typeof id !== 'string' || !FOLDER_ID.test(id)) return null
     return this.#bridge.deps.folders.list().find(({ path }) => this.folderId(path) === id)?.path ?? null
   }
 
-  /** Notes that a folder was just opened. */
+  /** Adds a folder that was just opened to the list, or updates its time. */
   remember(dir: string): void {
     const { folders, onFoldersChanged } = this.#bridge.deps
     const before = folders.list()
@@ -57,7 +57,7 @@ export class RecentFolders {
     if (after.length !== before.length || after.some(({ path }, at) => path !== before[at]?.path)) onFoldersChanged()
   }
 
-  /** Takes in a folder that was handed over by the system, already checked. */
+  /** Adds a folder that the operating system passed to the application. The caller has already validated it. */
   adoptFolder(dir: string): string {
     this.remember(dir)
     return this.folderId(dir)
@@ -89,7 +89,7 @@ export class RecentFolders {
     return this.#check
   }
 
-  /** The list for pages, with a mark on folders that are certainly gone. Callers that come meanwhile share the answer. */
+  /** Returns the list for pages, with a mark on missing folders. Concurrent callers share the result. */
   recentFoldersChecked(): Promise<FolderView[]> {
     this.#listing ??= this.#listChecked().finally(() => {
       this.#listing = undefined
@@ -101,7 +101,7 @@ export class RecentFolders {
     const paths = this.#listed().map(({ path }) => path)
     const states = await checkFolders(this.folderCheck(), paths)
     const missing = new Set(paths.filter((_, at) => states[at] === 'missing').map((path) => this.folderId(path)))
-    // The list of now: who shares the answer may have come because a folder was chosen meanwhile.
+    // The list is read again here, because a concurrent caller may have come after the person added a folder.
     return this.folderViews().map((view) => (missing.has(view.folderId) ? { ...view, missing: true } : view))
   }
 }

@@ -12,7 +12,7 @@ const permission = (id: string | number, sessionId: string, toolCall: object = {
 const CANCELLED = { outcome: { outcome: 'cancelled' } }
 const selected = (optionId: string) => ({ outcome: { outcome: 'selected', optionId } })
 
-/** A page with a puppet, and what its agent was answered. */
+/** Opens a page with a puppet. `answers` returns the responses that its agent got. */
 async function start(deps: ConstructorParameters<typeof Desk>[0] = {}) {
   const desk = new Desk({ ...puppet, ...deps })
   const page = await desk.open(1, desk.folder('shop').folderId)
@@ -190,7 +190,7 @@ test('thousands of messages arrive in order and whole both ways while the proces
   const { desk, page } = await start()
   t.after(() => desk.close())
   const COUNT = 20_000
-  // Processor time, not time on the clock, and by its share: neither other programs nor a slow machine count.
+  // Measures processor time and compares shares of it, so that neither other programs nor a slow machine matter.
   const spent = () => {
     const { user, system } = process.cpuUsage()
     return user + system

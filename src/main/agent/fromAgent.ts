@@ -33,7 +33,7 @@ function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
   return settle !== undefined
 }
 
-/** The agents' messages: some are for the application, the rest goes to their page. */
+/** Receives the agents' messages. Some are for the application, all others go to the page. */
 export class FromAgent {
   readonly #bridge: CodeBridge
 
@@ -41,7 +41,10 @@ export class FromAgent {
     this.#bridge = bridge
   }
 
-  /** Takes one message of the agent, in the order in which it wrote them, and hands the page what is meant for it. */
+  /**
+   * Handles one message of the agent, and forwards it when it is meant for the page. Must be called in the order in
+   * which the agent wrote the messages.
+   */
   fromAgent(conn: AgentConnection, message: JsonRecord): void {
     if (conn.done || settlesOwn(conn, message) || this.#bridge.remote.takeRemoteNews(conn, message)) return
     this.#noteRemoteAnswer(conn, message)
@@ -58,7 +61,10 @@ export class FromAgent {
     deps.send(conn.owner, CODE_IPC.message, { connId: conn.id, message })
   }
 
-  /** Takes the beginning of a message that was too long. The side that waits for an answer gets an error in its place. */
+  /**
+   * Handles the start of a message that was dropped because of its length. The agent gets an error for a lost request,
+   * and the page gets an error for a lost response.
+   */
   lostFromAgent(conn: AgentConnection, start: string): void {
     const message = parseStart(start) ?? {}
     const request = readRequest(message)
@@ -70,7 +76,7 @@ export class FromAgent {
       this.fromAgent(conn, rpcError(answered, RPC.invalidRequest, localizeMessage(this.#bridge.deps.lang, why)))
   }
 
-  /** The person answered a permission request on another device: the agent has the answer already. */
+  /** Closes a permission request that the person answered on another device. The agent already has the answer. */
   #noteRemoteAnswer(conn: AgentConnection, message: JsonRecord): void {
     const { deps } = this.#bridge
     const answer = readRemoteAnswer(message)
@@ -84,7 +90,7 @@ export class FromAgent {
     log.info('onglet Code : autorisation donnée à distance', outcome)
   }
 
-  /** An answer to the page: it may end a turn or a change of mode, and tells what the agent can do. */
+  /** Reads an agent's response to the page: it may end a turn or a mode change, or announce what the agent supports. */
   #noteResponse(conn: AgentConnection, message: JsonRecord): void {
     const id = responseId(message)
     if (id === null) return
@@ -101,10 +107,10 @@ export class FromAgent {
     this.#bridge.deps.notices.turnEnded(conn.owner, { connId: conn.id, ...this.#waitEvent(conn, sessionId), cancelled })
   }
 
-  /** False when the request goes no further than the application. */
+  /** Returns false when the application handles the request itself and the page must not get it. */
   #takeRequest(conn: AgentConnection, request: AgentRequest): boolean {
     const { id, method } = request
-    // An agent reads files and runs commands itself, under its own rules: never through the page.
+    // The agent reads files and runs commands itself, under its own rules, so no page may do it for the agent.
     if (method.startsWith('fs/') || method.startsWith('terminal/')) {
       write(conn, rpcError(id, RPC.methodNotFound, 'Méthode inconnue.'))
       return false
@@ -118,7 +124,7 @@ export class FromAgent {
   }
 
   #askPermission(conn: AgentConnection, { id: requestId, params }: AgentRequest): boolean {
-    // The person would allow what they see, and the service would hear of what came later.
+    // With two requests under one id, the person could approve one while the service records the other.
     if (conn.permissions.has(requestId)) {
       log.warn('onglet Code : autorisation demandée deux fois sous le même numéro, jetée', conn.id.slice(0, 8))
       return false
@@ -143,7 +149,10 @@ export class FromAgent {
     return { folder, folderId: this.#bridge.folders.folderId(folder), sessionId: safeSessionId(sessionId) }
   }
 
-  /** The approval view's mark for the unrestricted mode; none where this connection can't have it. */
+  /**
+   * Returns how the approval view marks the unrestricted mode. There is no mark when the agent forbids the mode, or
+   * when it was started before the person unlocked it.
+   */
   #unrestrictedMark(conn: AgentConnection): 'locked' | 'unlocked' | undefined {
     const { deps } = this.#bridge
     if (conn.autonomy === 'denied') return undefined
@@ -151,7 +160,7 @@ export class FromAgent {
     return conn.unrestricted ? 'unlocked' : undefined
   }
 
-  /** A form that the person shall fill in, on the page. */
+  /** Registers a form that the agent asks the person to fill in on the page. */
   #noteQuestion(conn: AgentConnection, { id, method, params }: AgentRequest): void {
     const key = rpcIdKey(id)
     if (method !== 'elicitation/create' || !isRecord(params) || params.mode !== 'form') return
@@ -161,7 +170,9 @@ export class FromAgent {
     this.#bridge.deps.notices.question(conn.owner, this.#waitEvent(conn, sessionId))
   }
 
-  /** The agent does not wait for the person any more: what it asked must neither stay before them nor take up room. */
+  /**
+   * Closes a request that the agent withdrew, so that the person isn't asked and its place in the limited maps is free.
+   */
   #noteTakenBack(conn: AgentConnection, message: JsonRecord): void {
     if (Object.hasOwn(message, 'id')) return
     const cancelled = cancelledRequest(message)
@@ -170,7 +181,7 @@ export class FromAgent {
     const key = rpcIdKey(id)
     this.#bridge.permissions.cancelPermissions(conn, (each) => rpcIdKey(each) === key)
     const asked = conn.pageRequests.get(key)
-    // The protocol has every cancelled request answered all the same, and the page may not know that.
+    // The protocol requires a response even to a cancelled request, and the page may not send one.
     if (cancelled !== undefined && asked !== undefined) {
       write(conn, rpcError(asked, RPC.requestCancelled, 'Demande annulée.'))
     }

@@ -5,8 +5,8 @@ import type { CodeBridge } from './codeBridge.ts'
 import { joinRun } from './joinRun.ts'
 
 /**
- * One question about a folder at a time: whoever asks meanwhile waits for the same answer. A failure is a no; a question that
- * was refused before anybody saw it was not answered at all.
+ * Asks one question at a time about each folder. Concurrent callers share the answer. A failure counts as a no, except
+ * for a `CodedError`: the approval queue refused the question before the person saw it.
  */
 function askOnce(open: Map<string, Promise<boolean>>, id: string, ask: () => Promise<boolean>): Promise<boolean> {
   return joinRun(open, id, () =>
@@ -18,24 +18,30 @@ function askOnce(open: Map<string, Promise<boolean>>, id: string, ask: () => Pro
 }
 
 /**
- * A page may know every recent folder, yet an agent starts only where the person sent that page: they chose the folder
- * there, opened it for that page from outside, or say yes when asked. Nothing of this outlives the application.
+ * Decides in which folders a page may start agents. A page may know every recent folder, but an agent starts only where
+ * the person chose the folder in that page, opened it for that page from outside, or confirmed it. All grants are lost
+ * when the application quits.
  */
 export class Grants {
   readonly #bridge: CodeBridge
-  /** Folders by their ids: chosen in a page, opened from outside for a page (until when), confirmed for all. */
+  /** The folders that the person chose in each page. All members below know folders by their ids. */
   readonly #picked = new Map<number, Set<string>>()
+  /**
+   * The folders that were opened from outside for each page, with the time when the permission to start there expires.
+   */
   readonly #granted = new Map<number, Map<string, number>>()
+  /** The trusted folders whose opening the person confirmed. This applies to all pages. */
   readonly #confirmed = new Set<string>()
-  /** The one open question about each folder, shared by all that wait for its answer. */
+  /** The open question about opening each folder, shared by concurrent callers. */
   readonly #confirming = new Map<string, Promise<boolean>>()
+  /** The open question about trusting each folder, shared by concurrent callers. */
   readonly #trusting = new Map<string, Promise<boolean>>()
 
   constructor(bridge: CodeBridge) {
     this.#bridge = bridge
   }
 
-  /** Lets a page start once in a folder that the person opened for it from outside. */
+  /** Lets a page start an agent once in a folder that the person opened for it from outside. */
   grantStart(owner: number, id: string, ttlMs = OPEN_FOLDER_GRANT_MS): void {
     this.#granted.set(owner, this.#validGrants(owner).set(id, steadyNow() + ttlMs))
   }
@@ -45,7 +51,7 @@ export class Grants {
     return new Map([...(this.#granted.get(owner) ?? [])].filter(([, until]) => until >= now))
   }
 
-  /** Uses up a page's grant. True when it still held. */
+  /** Removes a page's permission to start once in a folder. Returns true when it was still valid. */
   #takeGrant(owner: number, id: string): boolean {
     const grants = this.#granted.get(owner)
     const until = grants?.get(id)
@@ -54,12 +60,12 @@ export class Grants {
     return until !== undefined && until >= steadyNow()
   }
 
-  /** The folders in which the page may still start once. */
+  /** Returns the folders that were opened from outside for the page and in which it may still start an agent once. */
   grantedTo(owner: number): string[] {
     return [...this.#validGrants(owner).keys()]
   }
 
-  /** The page was reloaded or is gone, and what the person chose in it with it. */
+  /** Forgets what the person chose in a page that was reloaded or closed. */
   forgetPage(owner: number): void {
     this.#picked.delete(owner)
   }
@@ -75,14 +81,17 @@ export class Grants {
     this.#picked.set(owner, picked.add(id))
   }
 
-  /** A folder has left the list: whoever opens it again must say so again. */
+  /** Revokes every permission for a folder that left the list, so that the person must choose or confirm it again. */
   dropGrants(id: string): void {
     for (const picked of this.#picked.values()) picked.delete(id)
     this.#confirmed.delete(id)
     for (const owner of [...this.#granted.keys()]) this.#takeGrant(owner, id)
   }
 
-  /** Asks the person whether to trust a folder, unless nothing shows that they want it opened here. */
+  /**
+   * Asks the person whether to trust a folder. With `needGesture`, it asks only when the person chose the folder for
+   * this page or has just clicked or typed there.
+   */
   async trustQuestion(
     owner: number,
     folder: string,
@@ -94,12 +103,15 @@ export class Grants {
     if (needGesture && !this.#designated(owner, id) && !deps.gestures.recent(owner)) return 'not_asked'
     const presence = this.#bridge.pages.presence(owner)
     const yes = await askOnce(this.#trusting, id, () => deps.askTrust({ owner, connId, folder }))
-    // After a reload the answer was given to another document, which designated nothing.
+    // After a reload, the answer belongs to the previous document, so the new one gets no permission.
     if (!presence.aborted) this.markPicked(owner, id)
     return yes && deps.trust.isTrusted(folder) ? 'trusted' : 'later'
   }
 
-  /** Whether an agent may start for the page in a trusted folder. Asks the person when they did not choose it there. */
+  /**
+   * Returns true when an agent may start for the page in a trusted folder. Asks the person when they did not choose the
+   * folder for this page.
+   */
   async allowedToStart(owner: number, dir: string): Promise<boolean> {
     const { deps } = this.#bridge
     const id = this.#bridge.folders.folderId(dir)

@@ -1,4 +1,4 @@
-/** Has something done once at a time for each key: whoever asks meanwhile gets the outcome of what already runs. */
+/** Calls `run`, unless a call for the same key is in flight. In that case it returns the result of that call. */
 export function joinRun<Key, Outcome>(
   running: Map<Key, Promise<Outcome>>,
   key: Key,

@@ -30,17 +30,17 @@ process.env.TMPDIR = join(home, 'tmp')
 mkdirSync(process.env.TMPDIR)
 after(() => rmSync(home, { recursive: true, force: true }))
 
-/** The development agent, with what it shall do wrong. */
+/** Returns the development agent, with the faults that it must show. */
 function kivo(...words: string[]): LauncherCommand {
   return { file: AGENT, args: words.map((word) => `--with=${word}`) }
 }
 
-/** A program of a few words in place of the agent. */
+/** Returns a short script in place of the agent. */
 function program(script: string): LauncherCommand {
   return { file: process.execPath, args: ['--eval', script, '--'] }
 }
 
-/** The processes that run with this test's data folder, whoever started them. */
+/** Returns the processes that run with this test's data folder, whichever process started them. */
 function running(): string[] {
   return readdirSync('/proc').filter((pid) => {
     try {

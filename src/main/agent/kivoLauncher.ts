@@ -21,20 +21,20 @@ import { CHILD_OPTIONS, killTreeNow } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
 import { runProgram } from '../core/runProgram.ts'
 
-/** The program to run, and what stands before the arguments of every command. */
+/** The agent's program, and the arguments that precede those of every command. */
 export interface LauncherCommand {
   file: string
   args: readonly string[]
-  /** A developer works on it: its version number may be older than what it can do. */
+  /** Set for a developer's build, which may support more than its version number says. */
   inDevelopment?: true
 }
 
 export interface KivoRunResult {
-  /** Null when the program could not start, was killed, or ended by a signal. */
+  /** Null when the program could not start, was killed, or was ended by a signal. */
   code: number | null
   stdout: string
   stderr: string
-  /** Why there is no code, when this process knows. */
+  /** Why there is no exit code, if the reason is known. */
   error?: string
 }
 
@@ -47,13 +47,13 @@ const LOCKED_LINE = /^KIVO_UNRESTRICTED_LOCKED[ \t]+\d+[ \t]*\r?$/m
 
 // Finding the agent
 
-/** The agent installed on this computer, looked up on the disk at every call. */
+/** Finds the agent that is installed on this computer. Every call searches the disk. */
 export function findKivo(env: Environment = process.env): LauncherCommand | null {
   const file = kivoPlaces(env, process.platform, homedir()).find(isFile)
   return file === undefined ? null : { file, args: [] }
 }
 
-/** Where an installed agent may lie, the likeliest place first. */
+/** Returns where an installed agent may be, the most likely place first. */
 export function kivoPlaces(env: Environment, platform: NodeJS.Platform, home: string): string[] {
   const onWindows = platform === 'win32'
   const path = onWindows ? win32 : posix
@@ -64,12 +64,12 @@ export function kivoPlaces(env: Environment, platform: NodeJS.Platform, home: st
   return [...usual, ...alongPath(name, env, platform)]
 }
 
-/** The agent that a test names: undefined when none is named, null when there shall be no agent at all. */
+/** Returns the agent that a test names: undefined when the test names none, null when there must be no agent. */
 export function testKivoCommand(env: Environment, locked: boolean): LauncherCommand | null | undefined {
   const value = env.KIVOAI_KIVO_COMMAND
   if (locked || env.KIVOAI_DESKTOP_TEST !== '1' || !value) return undefined
   const [file, ...args] = readTexts(value)
-  // A broken setting means no agent: the installed one must not stand in for it.
+  // An invalid value means that there is no agent, so that a test never runs the installed one by mistake.
   return file === undefined ? null : { file, args }
 }
 
@@ -82,13 +82,15 @@ function readTexts(json: string): string[] {
   }
 }
 
-/** The agent that a developer works with. */
+/** Returns the agent that a developer has built, or undefined. An installed application ignores it. */
 export function devKivoBin(env: Environment, packaged: boolean): LauncherCommand | undefined {
   const file = env.KIVOAI_KIVO_BIN
   return !packaged && file && isAbsolute(file) && isFile(file) ? { file, args: [], inDevelopment: true } : undefined
 }
 
-/** The agent to run; looked up at every call, since the person may install one meanwhile. */
+/**
+ * Finds the agent to run. Every call searches for it, because the person may install one while the application runs.
+ */
 export function kivoCommand(installed: boolean, env: Environment = process.env): LauncherCommand | null {
   const named = testKivoCommand(env, installed)
   return named !== undefined ? named : (devKivoBin(env, installed) ?? findKivo(env))
@@ -96,7 +98,7 @@ export function kivoCommand(installed: boolean, env: Environment = process.env):
 
 // What the agent inherits
 
-/** These point an agent at other services and folders: an installed application never passes them on. */
+/** The variables that point an agent to other services and folders. An installed application never passes them on. */
 const TEST_VARIABLES = new Set([
   'KIVO_BASE_URL',
   'KIVO_DATA_DIR',
@@ -108,12 +110,12 @@ const TEST_VARIABLES = new Set([
   'XDG_CACHE_HOME',
 ])
 
-/** The environment of an agent child: the application's own, without what is meant for the application alone. */
+/** Returns the environment of an agent process: the application's own, without the variables that are private to it. */
 export function kivoEnvFor(source: Environment, installed: boolean, extra: Environment = {}): NodeJS.ProcessEnv {
   const passed = Object.entries(childEnv(source)).filter(
     ([name]) => !installed || !TEST_VARIABLES.has(name.toUpperCase()),
   )
-  // The agent signs in where the site is.
+  // The agent must sign in to the same site as the application.
   const { KIVOAI_SITE } = source
   const site = KIVOAI_SITE === undefined ? {} : { KIVOAI_SITE }
   return { ...Object.fromEntries(passed), ...site, NO_COLOR: '1', FORCE_COLOR: '0', ...extra }
@@ -121,20 +123,20 @@ export function kivoEnvFor(source: Environment, installed: boolean, extra: Envir
 
 let installedBuild = false
 
-/** Called once, before any agent starts. */
+/** Stores whether this is an installed application. Must be called once, before any agent starts. */
 export function setKivoPackaged(locked: boolean): void {
   installedBuild = locked
 }
 
 export function kivoEnv(extra: Environment = {}): NodeJS.ProcessEnv {
-  // In the application's own environment, which an agent inherits.
+  // This changes the application's own environment, which the agent inherits.
   ensureGitOnPath()
   return kivoEnvFor(process.env, installedBuild, extra)
 }
 
 // Running it
 
-/** Runs one short command of the agent to its end. Never rejects. */
+/** Runs a short command of the agent and waits until it ends. Never rejects. */
 export async function runKivo(
   cmd: LauncherCommand,
   args: readonly string[],
@@ -142,7 +144,7 @@ export async function runKivo(
   extra: Environment = {},
 ): Promise<KivoRunResult> {
   const { stdout, stderr, ...end } = await runProgram(cmd.file, [...cmd.args, ...args], {
-    // Never the current folder: the agent would read the configuration of a folder that nobody trusted.
+    // In the current folder, the agent would read the configuration of a folder that the person may not trust.
     cwd: tmpdir(),
     env: kivoEnv(extra),
     timeoutMs,
@@ -159,7 +161,7 @@ export async function readKivoVersion(cmd: LauncherCommand): Promise<string | nu
   return version
 }
 
-/** Whose account the agent works for. A known version spares reading it again. */
+/** Reads which account the agent works for. A caller that passes the agent's version saves one run of the agent. */
 export async function readKivoStatus(cmd: LauncherCommand, knownVersion?: string): Promise<KivoAccountStatus> {
   const version = knownVersion ?? (await readKivoVersion(cmd))
   if (version === null) return { state: 'error' }
@@ -170,8 +172,8 @@ export async function readKivoStatus(cmd: LauncherCommand, knownVersion?: string
 }
 
 /**
- * Whether the agent can be held to one folder. One in development is judged by what it answers, in an empty profile that
- * touches no real account.
+ * Returns true when the agent can be confined to one folder. A developer's build is tested by a command, in an empty
+ * profile so that it touches no real account.
  */
 export async function canPinFolder(cmd: LauncherCommand, version: string): Promise<boolean> {
   if (versionAtLeast(version, MIN_PIN_FOLDER_VERSION)) return true
@@ -195,7 +197,7 @@ export async function kivoLogout(cmd: LauncherCommand): Promise<boolean> {
   return code === 0
 }
 
-/** Has the agent turn back every folder that kept the unrestricted mode. */
+/** Makes the agent reset every folder that kept the unrestricted mode. Returns true when the agent confirms it. */
 export async function kivoLockUnrestricted(cmd: LauncherCommand): Promise<boolean> {
   const { code, stdout } = await runKivo(cmd, ['--lock-unrestricted'], COMMAND_TIMEOUT_MS)
   const locked = code === 0 && LOCKED_LINE.test(plainText(stdout))
@@ -203,7 +205,7 @@ export async function kivoLockUnrestricted(cmd: LauncherCommand): Promise<boolea
   return locked
 }
 
-/** Switches an agent that knows no `--workspace` to the workspace that the site has open. */
+/** Switches an agent that doesn't support `--workspace` to the workspace that is open on the site. */
 export async function kivoUseWorkspace(
   cmd: LauncherCommand,
   workspaceId: string,
@@ -222,8 +224,8 @@ export function kivoUpdate(cmd: LauncherCommand, timeoutMs: number): Promise<Kiv
 }
 
 /**
- * Starts the agent in protocol mode in a project folder. Whoever starts it ends it, with `killTree`; a program that
- * cannot run is reported by the child's error event. The confirmation key is known to its owner and this agent alone.
+ * Starts the agent in protocol mode in a project folder. The caller must end it with `killTree`. When the program can't
+ * run, the child emits an `error` event. Only the caller and this agent know `confirmKey`.
  */
 export function spawnAgent(
   cmd: LauncherCommand,

@@ -9,11 +9,11 @@ const LOGIN_TIMEOUT_MS = 10 * 60_000
 const MAX_OUTPUT = 16_000
 const MAX_ERRORS = 4_000
 
-/** A whole line, its line feed included: an address that is still being written must not be opened. */
+/** Matches a complete line with its line feed, because an address that is only partly written must not be opened. */
 const LOGIN_URL_LINE = /^KIVO_LOGIN_URL[ \t]+(\S+)[ \t]*\r?\n/m
 
 interface KivoLoginHandlers {
-  /** The address of the sign-in page; called once at most. */
+  /** Receives the address of the sign-in page. Called at most once. */
   onAuthorizeUrl(address: string): void
 }
 
@@ -22,7 +22,7 @@ export interface KivoLoginOutcome {
   cancelled: boolean
 }
 
-/** The agent's own sign-in, with its page shown by the application. One at a time. */
+/** Runs the agent's own sign-in, one at a time. The application shows the sign-in page. */
 export class KivoLogin {
   #child: ChildProcess | undefined
   #cancelled = false
@@ -44,7 +44,7 @@ export class KivoLogin {
 
     let output = ''
     let shown = false
-    // Where too many files are open there are no streams, only the error.
+    // When too many files are open, `spawn` returns a child without streams that only emits an error.
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
       if (shown) return
       output = (output + text).slice(-MAX_OUTPUT)
@@ -61,7 +61,7 @@ export class KivoLogin {
 
     const limit = setTimeout(() => this.cancel(), LOGIN_TIMEOUT_MS)
     const end = (code: number | null) => {
-      // A program that cannot start may report both an error and its end.
+      // A program that can't start may emit both `error` and `exit`.
       if (this.#child !== child) return
       this.#child = undefined
       clearTimeout(limit)
@@ -75,7 +75,7 @@ export class KivoLogin {
     child.on('exit', end)
   }
 
-  /** Ends the running sign-in; its outcome follows when the agent has ended. `sync` as in `killTree`. */
+  /** Cancels the running sign-in. `done` is called when the agent has ended. `sync` means the same as in `killTree`. */
   cancel(sync = false): void {
     if (!this.#child) return
     this.#cancelled = true
@@ -83,7 +83,7 @@ export class KivoLogin {
   }
 }
 
-/** The address of a sign-in carries what proves it. */
+/** Removes the queries from all URLs in a text, because those of a sign-in contain secrets. */
 function withoutQueries(text: string): string {
   return text.replace(/https?:\/\/\S+/g, safeUrl)
 }

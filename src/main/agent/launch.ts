@@ -27,13 +27,13 @@ interface LaunchOrder {
   workspace: string | undefined
   cmd: LauncherCommand
   version: string
-  /** The id of the waiting connection that becomes live. */
+  /** The id of the waiting connection whose agent starts. */
   id?: string
-  /** Whether somebody still wants the agent. */
+  /** Returns true while a page still waits for the agent. */
   wanted(): boolean
 }
 
-/** Starts agents in folders that were found trusted. */
+/** Starts agents in trusted folders, within the limits for connections. */
 export class Launches {
   readonly #bridge: CodeBridge
 
@@ -41,7 +41,7 @@ export class Launches {
     this.#bridge = bridge
   }
 
-  /** Refuses one connection too many. `except` is a waiting connection whose place the new one takes. */
+  /** Throws when the limits allow no further connection. `except` is a waiting connection that the new one replaces. */
   checkRoom(owner: number, dir: string, except?: string): void {
     const conns = this.#bridge.connections.all
     const waiting = this.#bridge.waiting.all.filter(({ id }) => id !== except)
@@ -58,7 +58,7 @@ export class Launches {
     }
   }
 
-  /** Starts the agent in a folder that was found trusted. */
+  /** Starts the agent, if the page still waits for it and the folder is still trusted. */
   async launch(order: LaunchOrder): Promise<{ connId: string }> {
     const { deps } = this.#bridge
     const { owner, dir, workspace, cmd, version, wanted } = order
@@ -70,7 +70,7 @@ export class Launches {
     }
     await this.#bridge.unrestricted.payCleanup(version)
 
-    // From here until the connection is added nothing may wait: what is checked must still hold when the agent runs.
+    // There must be no `await` from here until the connection is added: the checks must still hold when the agent runs.
     if (!wanted()) throw cancelledStart()
     this.checkRoom(owner, dir, order.id)
     if (!deps.trust.isTrusted(dir)) throw new CodeBridgeError('untrusted', UNTRUSTED_MESSAGE)
@@ -125,10 +125,10 @@ export class Launches {
     return { connId: conn.id }
   }
 
-  /** Reads what the agent writes, until its process has ended. */
+  /** Reads the agent's output until its process has ended. */
   #follow(conn: AgentConnection): void {
     const { child, decoder } = conn
-    /** A message that fails costs none of those that came in one piece with it. */
+    /** Handles a message so that its failure doesn't lose the other messages of the same chunk. */
     const alone = (take: () => void) => {
       try {
         take()
@@ -136,7 +136,7 @@ export class Launches {
         log.error('onglet Code : message de Kivo CLI en échec', conn.id.slice(0, 8), error)
       }
     }
-    // Where too many files are open there are no streams, only the error.
+    // When too many files are open, `spawn` returns a child without streams that only emits an error.
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
       for (const message of decoder.push(text)) alone(() => this.#bridge.fromAgent.fromAgent(conn, message))
       const lost = decoder.takeLostStart()
@@ -145,10 +145,10 @@ export class Launches {
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       conn.stderr = (conn.stderr + text).slice(-MAX_STDERR)
     })
-    // An agent may end while it is written to; its end tells what happened.
+    // The agent may end while the application writes to it. Its exit event reports the reason.
     child.stdin?.on('error', () => {})
     child.on('error', (error: NodeJS.ErrnoException) => {
-      // A process that runs reports here what could not be done to it.
+      // A running process also emits `error`, for example when a signal can't be sent to it.
       if (child.pid !== undefined) return
       log.warn('onglet Code : Kivo CLI ne démarre pas', error.code)
       this.#bridge.connections.ended(conn, { error })

@@ -6,7 +6,7 @@ import type { LauncherInfo } from './connections.ts'
 import { joinRun } from './joinRun.ts'
 import { canPinFolder, type LauncherCommand, readKivoVersion } from './kivoLauncher.ts'
 
-/** A launcher is known by its file as it is now: an update makes its facts be read again. */
+/** Identifies an agent by its command and the state of its file, so that its version is read again after an update. */
 function commandKey({ file, args }: LauncherCommand): string {
   let state: unknown = 'absent'
   try {
@@ -16,7 +16,7 @@ function commandKey({ file, args }: LauncherCommand): string {
   return JSON.stringify([file, args, state])
 }
 
-/** The agent that is installed on this computer, and what it can do. */
+/** The agent that is installed on this computer, and what it supports. */
 export class AgentProgram {
   readonly #bridge: CodeBridge
   #known: LauncherInfo | undefined
@@ -34,13 +34,13 @@ export class AgentProgram {
       const version = await (deps.readVersion ?? readKivoVersion)(cmd)
       const pinFolder = version !== null && (await canPinFolder(cmd, version).catch(() => false))
       const info = { key, version, pinFolder }
-      // Only a good answer is kept: an agent that was too slow once must not be shut out until it is replaced.
+      // Only a usable agent is cached: one that was too slow once must not be refused until its file changes.
       if (pinFolder) this.#known = info
       return info
     })
   }
 
-  /** The installed agent, if it can be held to one folder. */
+  /** Returns the installed agent. Throws when there is none, or when it can't be confined to one folder. */
   async usableAgent(): Promise<{ cmd: LauncherCommand; version: string }> {
     const cmd = this.#bridge.deps.findKivo()
     if (!cmd) throw new CodeBridgeError('not_installed', 'Kivo CLI n’est pas installé sur cet ordinateur.')

@@ -4,10 +4,10 @@ import { type Conn, Desk, type DeskDeps, puppet } from './fixture.ts'
 
 const OPTION = 'permission_mode'
 
-/** What every question says. */
+/** The members that every question has. */
 const ALWAYS = ['owner', 'connId', 'folder', 'timeoutMs']
 
-/** A person who answers questions about settings; each question is noted with all that it says. */
+/** Returns a person who answers questions about settings, and records every question with its members. */
 function person(answers: (boolean | (() => boolean))[] = []) {
   const asked: string[] = []
   const answer = (kind: string) => async (question: object) => {
@@ -23,7 +23,7 @@ function person(answers: (boolean | (() => boolean))[] = []) {
 const setMode = (page: Conn, sessionId: string, value: string) =>
   page.ask('session/set_config_option', { sessionId, configId: OPTION, value })
 
-/** The mode that the agent has after its answer, or why it was not changed. */
+/** Returns the mode that the agent has after its response, or why the mode was not changed. */
 const outcome = ({ result, error }: Awaited<ReturnType<Conn['ask']>>) =>
   result ? result.configOptions[0].currentValue : (error.data?.reason ?? error.code)
 

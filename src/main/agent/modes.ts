@@ -25,19 +25,19 @@ import type { CodeBridge } from './codeBridge.ts'
 import { type AgentConnection, isLive, rpcIdKey, write } from './connections.ts'
 import { askAgent } from './sessions.ts'
 
-/** For a whole decision: the questions to the agent and the one to the person. */
+/** The time limit for a whole decision: the requests to the agent and the question to the person. */
 const MODE_DECISION_MS = 150_000
 const MODE_STATUS_MS = 5000
 const MODE_SETTLE_MS = 10_000
-/** A timer may fire a little before its time. */
+/** How much earlier than its deadline a timer may fire. */
 const TIMER_SLACK_MS = 20
-/** After a refusal the same is not asked again for so long, wherever in the folder it comes from. */
+/** How long a refused question is not shown again for the same folder. */
 const REFUSAL_COOLDOWN_MS = 30_000
 
 const MAX_MODES = 5000
 const MAX_IN_FLIGHT = 100
 
-/** Writes a page's message to the agent, and notes the mode that it sets. */
+/** Writes a page's message to the agent, and records the mode that it sets. */
 export function sendMode(conn: AgentConnection, message: JsonRecord): void {
   const { sentModes, modeInFlight } = conn
   const change = readModeChange(message)
@@ -49,12 +49,12 @@ export function sendMode(conn: AgentConnection, message: JsonRecord): void {
   write(conn, message)
 }
 
-/** The modes that need a yes, from the most careful one on. */
+/** The modes that need the person's consent, from the most careful to the freest. */
 const ASKED_MODES: readonly AgentMode[] = ['edits', 'auto', 'unrestricted']
 
 type Cooling = AgentMode | 'keep' | 'blur'
 
-/** The purpose for which a click in the page is used up. */
+/** The purpose for which a click in the page is used up, so that it counts only once. */
 const MODE_CLICK = 'permission-mode'
 
 const ALREADY_ASKING = 'Une confirmation attend déjà votre réponse.'
@@ -62,9 +62,9 @@ const ALREADY_ASKING = 'Une confirmation attend déjà votre réponse.'
 type Outcome = 'confirmed' | 'refused' | 'cooling' | 'busy' | 'timeout'
 
 interface Decision {
-  /** `plain`: nothing to confirm. */
+  /** `plain` means that the request needs no confirmation. */
   outcome: Outcome | 'plain'
-  /** The mode that the question named. */
+  /** The mode that the question showed to the person. */
   shown?: PermissionMode
 }
 
@@ -87,19 +87,19 @@ const REFUSALS: Record<
 }
 
 /**
- * How far the agent may go on its own is the person's decision: a page's request to let it do more, or hide less, waits
- * here until they agreed in the approval view. Whatever makes the agent more careful passes at once.
+ * Asks the person before the agent may do more on its own or hide less from the models. A page's request for that waits
+ * here until the person agrees in the approval view. A mode that makes the agent more careful needs no question.
  */
 export class ModeChanges {
   readonly #bridge: CodeBridge
-  /** When the person last refused, by the kind of question and the folder's id, joined by a colon. */
+  /** When the person last refused. The key is the kind of question and the folder's id, joined by a colon. */
   readonly #refusedAt = new Map<string, number>()
 
   constructor(bridge: CodeBridge) {
     this.#bridge = bridge
   }
 
-  /** Waits until the agent has answered every change of mode. False when it does not, or ends. */
+  /** Waits until the agent has answered every mode change. Resolves to false when it ends or doesn't answer in time. */
   #modeSettled(conn: AgentConnection): Promise<boolean> {
     const { deps } = this.#bridge
     if (conn.modeInFlight.size === 0) return Promise.resolve(true)
@@ -118,8 +118,9 @@ export class ModeChanges {
   }
 
   /**
-   * Whether a page must wait before it asks for a mode: after a refusal of this mode or a more careful one, for whoever
-   * refused much may well want less. A click of the person there ends the wait, unless they refused the widest.
+   * Returns true when a page must not ask for a mode yet, because the person has just refused this mode or a more
+   * careful one. A new click in the page ends the wait, except after a refusal of the unrestricted mode. A refusal
+   * doesn't block more careful modes, because the person may still want one of them.
    */
   #mustWait(conn: AgentConnection, mode: AgentMode): boolean {
     const isResting = (refused: AgentMode) => this.#isCooling(this.#coolingKey(refused, conn))
@@ -130,7 +131,7 @@ export class ModeChanges {
 
   #noteRefusal(conn: AgentConnection, mode: AgentMode): void {
     this.#refusedAt.set(this.#coolingKey(mode, conn), steadyNow())
-    // Clicks from before the refusal do not ask again.
+    // Uses up earlier clicks, so that they don't end the wait.
     this.#bridge.deps.gestures.take(conn.owner, MODE_CLICK)
   }
 
@@ -138,7 +139,7 @@ export class ModeChanges {
     return steadyNow() >= deadline - TIMER_SLACK_MS
   }
 
-  /** Takes a page's request for another mode than the most careful one. False when it was refused at once. */
+  /** Handles a page's request for any mode except the most careful one. Returns false when it is refused at once. */
   modeChange(conn: AgentConnection, message: JsonRecord, mode: AgentMode, id: RpcId): boolean {
     if (mode === 'unrestricted' && this.#isLocked(conn)) {
       log.warn('onglet Code : passage en Sans limite refusé (pas débloqué pour cette session)')
@@ -177,7 +178,9 @@ export class ModeChanges {
     this.#bridge.connections.refuse(conn, id, RPC.invalidParams, why, 'unrestricted_locked')
   }
 
-  /** Whether another device may steer the session: it would command an agent that asks nobody. */
+  /**
+   * Returns true when another device may control the session. It must not get an agent that never asks for permission.
+   */
   #isSteered({ remote }: AgentConnection, { params }: JsonRecord): boolean {
     return remote !== null && (remote.sessionId === null || remote.sessionId === recordOf(params).sessionId)
   }
@@ -194,7 +197,7 @@ export class ModeChanges {
     conn.asking = false
     const late = this.#hasPassed(deadline)
     const refused = asked && !ok && !late
-    // Also when the connection has ended meanwhile: the refusal was meant for the folder.
+    // Recorded even if the connection has ended, because the refusal applies to the folder.
     if (refused) this.#noteRefusal(conn, mode)
     if (!isLive(conn)) return
 
@@ -221,7 +224,7 @@ export class ModeChanges {
       )
       return
     }
-    // It may have been locked while the question was open.
+    // The person may have locked the mode while the question was open.
     if (mode === 'unrestricted' && this.#isLocked(conn)) {
       this.#refuseLocked(conn, id)
       return
@@ -234,7 +237,7 @@ export class ModeChanges {
     sendMode(conn, value === 'unrestricted' ? withAppConfirm(message, conn.appKey) : message)
   }
 
-  /** Whether the change may go to the agent, and whether the person was asked for it. */
+  /** Decides whether the agent may get the mode change. `asked` is true when the person was asked about it. */
   async #modeQuestion(
     conn: AgentConnection,
     message: JsonRecord,
@@ -266,13 +269,14 @@ export class ModeChanges {
     const kept = status?.keep === true
     if (!(await ask(kept))) return { ok: false, asked: true }
     if (kept || !conn.codeSettings) return { ok: true, asked: true }
-    // Another connection of the folder may have kept the mode meanwhile: then more was decided than the person was told.
+    // While the question was open, another connection may have made the folder keep its mode. The change would then
+    // also apply to the folder's next sessions, so the person must be asked about that, too.
     const after = await readStatus()
     if (!isLive(conn)) return { ok: false, asked: true }
     return { ok: after?.keep !== true || (await ask(true)), asked: true }
   }
 
-  /** Takes a page's request to keep the session's mode for the folder, or to set the folder's blur level. */
+  /** Handles a page's request to keep the session's mode for the folder, or to set the folder's blur level. */
   folderSetting(conn: AgentConnection, message: JsonRecord, id: RpcId): true {
     if (conn.asking) {
       this.#bridge.connections.refuse(conn, id, RPC.invalidRequest, ALREADY_ASKING)
@@ -313,7 +317,7 @@ export class ModeChanges {
 
   async #decideKeep(conn: AgentConnection, sessionId: string, cooling: string): Promise<Decision> {
     const deadline = steadyNow() + MODE_DECISION_MS
-    // The question must show the mode that will be kept.
+    // The question must show the mode that the folder will keep, so pending mode changes come first.
     if (!(await this.#modeSettled(conn))) return { outcome: isLive(conn) ? 'busy' : 'refused' }
     const status = readPermissionStatus(await askAgent(conn, PERMISSION_STATUS, { sessionId }))
     if (!status) return { outcome: 'plain' }

@@ -13,7 +13,7 @@ function desk(t: TestContext, deps: Partial<AgentNoticesDeps> = {}) {
     lang: 'en',
     wants: () => true,
     notice: ({ title, body, onClick }) => {
-      // Names stay on one line.
+      // The text contains no-break spaces, which keep names on one line.
       const text = `${title}: ${body}`.replaceAll('\u00A0', ' ')
       desk.shown.push(text)
       desk.clicks.push(onClick)

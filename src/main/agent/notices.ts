@@ -8,9 +8,9 @@ import { steadyNow } from '../core/steadyClock.ts'
 import type { NotificationCenter } from '../site/notifications.ts'
 import type { TurnEnd, WaitEvent } from './connections.ts'
 
-/** A page whose agent keeps asking is announced this often at most. */
+/** The shortest time between two notices of the same kind about the agents of one page. */
 const NOTICE_GAP_MS = 20_000
-/** The end of a turn is no news when the next turn follows at once. */
+/** How long the notice about the end of a turn is delayed. It is dropped when the agent works again by then. */
 const DONE_DELAY_MS = 2000
 const SITE_SAID_MS = 10_000
 const SITE_HELD_MS = 30_000
@@ -19,18 +19,18 @@ const MAX_BODY = 120
 
 export interface AgentNoticesDeps {
   readonly lang: Lang
-  /** Whether the person wants a notice of the event of this page now. */
+  /** Returns true when the person wants a notice about this event of the page at this moment. */
   wants(event: CodeEvent, owner: number): boolean
-  /** Shows a notice of the system; gives a function that removes it. */
+  /** Shows a system notification and returns a function that removes it. */
   notice(notice: { title: string; body: string; onClick: () => void }): () => void
-  /** Brings the page's window to the person's attention, unless they have it before them. */
+  /** Makes the page's window ask for attention, unless it is focused. */
   flash(owner: number): void
   readonly folderOpening: Pick<FolderOpening, 'openPlace'>
   isBusy(connId: string): boolean
   readonly notifications: Pick<NotificationCenter, 'siteShowedRecently' | 'suppressSite'>
 }
 
-/** Tells the person that an agent waits for them, or is done, when they look elsewhere. */
+/** Notifies the person that an agent waits for them, has finished or has failed, when they look elsewhere. */
 export class AgentNotices {
   readonly #deps: AgentNoticesDeps
   readonly #lastPermission = new Map<number, number>()
@@ -68,7 +68,7 @@ export class AgentNotices {
     this.#show(owner, event, 'code.permissionTitle', t(lang, 'code.permissionBody', { step: what }))
   }
 
-  /** The next request of the page's agent is news again, however soon it comes. */
+  /** Ends the pause between notices, because the person has answered: the next permission request is news again. */
   permissionAnswered(owner: number): void {
     this.#lastPermission.delete(owner)
   }
@@ -85,13 +85,13 @@ export class AgentNotices {
     this.#questions.set(owner, { at: now, remove })
   }
 
-  /** The page has no question left: the next one is news again. */
+  /** Removes the notice about questions, because the page has none left. The next question gets a notice at once. */
   questionsSettled(owner: number): void {
     this.#questions.get(owner)?.remove()
     this.#questions.delete(owner)
   }
 
-  /** The agent failed in the middle of its work. */
+  /** Notifies the person that the agent failed during a turn. */
   lost(owner: number, event: WaitEvent): void {
     const { lang, wants } = this.#deps
     if (wants('done', owner)) this.#show(owner, event, 'code.lostTitle', t(lang, 'code.lostBody'))

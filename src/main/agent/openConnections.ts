@@ -9,13 +9,13 @@ import { type AgentConnection, isLive } from './connections.ts'
 
 export const NOT_STARTED = 'Kivo CLI n’a pas pu démarrer.' satisfies RefusalText
 
-/** The time an agent has to save the conversation after its input closed. */
+/** How long an agent may take to save the conversation after its input was closed. Then it is killed. */
 const STOP_GRACE_MS = 3000
 
-/** An agent that ends for any other reason has failed. */
+/** The requested ends. An agent that ends for any other reason counts as crashed. */
 const WANTED_ENDS: readonly CodeExitInfo['reason'][] = ['stopped', 'page_closed', 'app_quit']
 
-/** What became of the process: an exit code, null for a signal, or the error that kept it from starting. */
+/** How a process ended: its exit code, null for a signal, or the error that kept it from starting. */
 type ProcessEnd = { code: number | null } | { error: Error }
 
 function exitInfo({ reason, endMessage, stderr }: AgentConnection, how: ProcessEnd): CodeExitInfo {
@@ -28,7 +28,7 @@ function exitInfo({ reason, endMessage, stderr }: AgentConnection, how: ProcessE
   return { code, reason: because, ...(message && { message }) }
 }
 
-/** The connections whose agent has not ended yet. */
+/** The connections whose agent process has not ended yet. */
 export class OpenConnections {
   readonly #bridge: CodeBridge
   readonly #conns = new Map<string, AgentConnection>()
@@ -49,30 +49,30 @@ export class OpenConnections {
     this.#conns.set(conn.id, conn)
   }
 
-  /** The page's own live connection. Ids come from pages as they like. */
+  /** Returns a running connection that belongs to the page. `connId` comes from the page and can be any value. */
   liveConn(owner: number, connId: unknown): AgentConnection | undefined {
     const conn = typeof connId === 'string' ? this.#conns.get(connId) : undefined
     return conn && conn.owner === owner && isLive(conn) ? conn : undefined
   }
 
-  /** The folder that a page's connection works in. */
+  /** Returns the folder in which a page's connection works. */
   connFolder(owner: number, connId: unknown): string | null {
     return this.liveConn(owner, connId)?.folder ?? null
   }
 
-  /** The folder that a page's connection shows, also while it waits for trust. */
+  /** Returns the folder that a page's connection shows, even while the folder waits for trust. */
   viewFolder(owner: number, connId: unknown): string | null {
     const waiting = this.#bridge.waiting.all.find(({ id, cancelled }) => id === connId && !cancelled)
     return this.connFolder(owner, connId) ?? (waiting?.owner === owner ? waiting.folder : null)
   }
 
-  /** The version of the agent that runs. */
+  /** Returns the version of the connection's running agent. */
   cliOf(owner: number, connId: unknown): { live: true; version: string } | { live: false; version: null } {
     const conn = this.liveConn(owner, connId)
     return conn ? { live: true, version: conn.version } : { live: false, version: null }
   }
 
-  /** Answers a page's request in place of the agent. */
+  /** Answers a page's request with an error in place of the agent. */
   refuse(
     { owner, id: connId }: Pick<AgentConnection, 'owner' | 'id'>,
     id: RpcId | undefined,
@@ -87,7 +87,9 @@ export class OpenConnections {
     deps.send(owner, CODE_IPC.message, { connId, message: { ...message, error } })
   }
 
-  /** Asks an agent to end, and kills it when it does not. Settles when its process has ended and the page was told. */
+  /**
+   * Asks an agent to end, and kills it after the grace period. Resolves when it has ended and the page was notified.
+   */
   end(
     conn: AgentConnection,
     reason: CodeExitInfo['reason'],
@@ -101,7 +103,7 @@ export class OpenConnections {
     return exited.promise.finally(() => clearTimeout(limit))
   }
 
-  /** Tells the person of a turn that ends unfinished, unless the agent was asked to end. */
+  /** Notifies the person of an unfinished turn, unless the agent was asked to end. */
   tellLost({ folder, owner, prompts, reason }: AgentConnection): void {
     const { deps, folders } = this.#bridge
     const [sessionId] = prompts.values()
@@ -109,7 +111,7 @@ export class OpenConnections {
     deps.notices.lost(owner, { folder, folderId: folders.folderId(folder), sessionId })
   }
 
-  /** Puts away a connection whose process has ended, once, and tells the page. */
+  /** Cleans up a connection whose process has ended, and notifies the page. A second call does nothing. */
   ended(conn: AgentConnection, how: ProcessEnd): void {
     if (conn.done) return
     conn.done = true

@@ -5,7 +5,7 @@ import type { CodeBridge } from './codeBridge.ts'
 import { CodeBridgeError } from './codeBridgeError.ts'
 import { unknownFolder } from './folders.ts'
 
-/** Opening the agent's folder in the person's other programs. */
+/** Opens project folders in other programs of the person: the file manager, an editor or a terminal. */
 export class OutsidePrograms {
   readonly #bridge: CodeBridge
 
@@ -21,7 +21,7 @@ export class OutsidePrograms {
     return dir
   }
 
-  /** An editor may run what the folder declares as soon as it opens it, and so may a shell. */
+  /** Throws when the folder is not trusted, because an editor or a shell may run code from it at once. */
   #requireTrust(dir: string): void {
     const { deps } = this.#bridge
     if (!deps.trust.isTrusted(dir)) throw new CodeBridgeError('untrusted', UNTRUSTED_MESSAGE)

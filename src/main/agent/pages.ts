@@ -1,11 +1,12 @@
-/** The pages that asked for something, each until it is reloaded or gone. */
+/** The pages that have requested something, each until it is reloaded or closed. */
 export class AskingPages {
   readonly #pages = new Map<number, AbortController>()
   #closing = false
 
   /**
-   * Aborted once the page is reloaded or gone, or the application quits. Whoever waits on behalf of a page takes it before
-   * and reads it after: an answer that comes later was given to nobody, and must neither start nor designate anything.
+   * Returns a signal that is aborted when the page is reloaded or closed, or when the application quits. Code that
+   * waits on behalf of a page must get the signal before it waits and check it afterwards. If it is aborted, the page
+   * that asked no longer exists, so the answer must neither start an agent nor allow a folder.
    */
   presence(owner: number): AbortSignal {
     if (this.#closing) return AbortSignal.abort()
@@ -14,13 +15,13 @@ export class AskingPages {
     return page.signal
   }
 
-  /** The page was reloaded or is gone. */
+  /** Aborts the signal of a page that was reloaded or closed. */
   leave(owner: number): void {
     this.#pages.get(owner)?.abort()
     this.#pages.delete(owner)
   }
 
-  /** The application quits: nobody waits for anything any more. */
+  /** Aborts all signals because the application quits. */
   close(): void {
     this.#closing = true
     for (const page of this.#pages.values()) page.abort()

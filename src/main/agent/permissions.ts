@@ -17,8 +17,8 @@ interface ConnectorCall {
 }
 
 /**
- * The call of one of the service's connectors that this option would allow: the service must know of the consent before
- * the agent does. Nothing for other tools and for refusals.
+ * Returns the call of one of the service's connectors that this option would allow, because the service must record the
+ * consent before the agent gets it. Returns undefined for other tools and for refusals.
  */
 function connectorCall(params: unknown, optionId: string): ConnectorCall | 'invalid' | undefined {
   if (!isRecord(params) || !isRecord(params.toolCall)) return undefined
@@ -59,19 +59,19 @@ export class Permissions {
     deps.send(owner, CODE_IPC.approval, { connId, event })
   }
 
-  /** The person's answer: an option among those that were shown, or the empty text. */
+  /** Sends the person's answer to the agent: one of the offered options, or a refusal when `optionId` is empty. */
   async answerPermission(
     connId: string,
     requestId: RpcId,
     optionId: string,
     offered: readonly string[],
   ): Promise<'gone' | 'answered' | 'record_failed'> {
-    // The queue refuses some requests at once: the page must see the request before its answer.
+    // The queue refuses some requests at once, but the page must get the request before its answer.
     await Promise.resolve()
     const conn = this.#bridge.connections.get(connId)
     const request = conn?.permissions.get(requestId)
     if (!conn || !request || conn.recording.has(requestId)) return 'gone'
-    // What the queue refused by itself offered nothing.
+    // When the queue refuses a request by itself, it offers no options.
     if (offered.length > 0) this.#bridge.deps.notices.permissionAnswered(conn.owner)
 
     let outcome: Outcome = optionId !== '' && offered.includes(optionId) ? { outcome: 'selected', optionId } : CANCELLED
@@ -91,7 +91,7 @@ export class Permissions {
     return failed ? 'record_failed' : 'answered'
   }
 
-  /** Has the page record the consent with the service. True when it did so in time. */
+  /** Asks the page to record the consent with the service. Resolves to true when the page did so in time. */
   #recordConnector(conn: AgentConnection, requestId: RpcId, call: ConnectorCall): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     const finish = (recorded: boolean) => {
@@ -105,7 +105,7 @@ export class Permissions {
     return promise
   }
 
-  /** The page says whether it recorded a consent. The id counts with its type: 7 is not "7". */
+  /** Receives from the page whether it recorded a consent. The type of the id counts: 7 is not "7". */
   connectorRecorded(owner: number, connId: unknown, requestId: unknown, ok: unknown): boolean {
     if (typeof connId !== 'string' || !CONN_ID.test(connId) || !isRpcId(requestId)) return false
     const conn = this.#bridge.connections.get(connId)
@@ -114,14 +114,14 @@ export class Permissions {
     return finish !== undefined
   }
 
-  /** Ends permission requests without the person: the agent has its answer, and the question goes. */
+  /** Cancels permission requests without the person: notifies the agent and removes the questions. */
   cancelPermissions(conn: AgentConnection, ends: (requestId: RpcId, sessionId: string) => boolean): void {
     const ids = [...conn.permissions].filter(([id, { sessionId }]) => ends(id, sessionId)).map(([id]) => id)
     for (const id of ids) this.#settle(conn, id, CANCELLED)
     if (ids.length > 0) this.#bridge.deps.approvals.dropConn(conn.id, ids)
   }
 
-  /** Ends all that waits for the person in one session. */
+  /** Cancels all permission requests and questions of one session. */
   cancelSession(conn: AgentConnection, params: unknown): void {
     const sessionId = recordOf(params).sessionId
     if (typeof sessionId !== 'string') return

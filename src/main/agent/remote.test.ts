@@ -105,7 +105,7 @@ test('the newest page that wants to steer is asked about, and only an open quest
   const confirming = (attach: number) => {
     return { method: '_kivo/remote/state', params: { sessionId: 's', state: 'confirming', attach } }
   }
-  /** What the agent was told of each page. */
+  /** Returns the answers that the agent got about each remote page. */
   const accepted = async () => {
     await page.hear()
     return page.messages.flatMap(({ method, params }) => {

@@ -32,19 +32,19 @@ import { askAgent } from './sessions.ts'
 
 const MAX_REFUSAL = 300
 
-/** Asks the agent with the proof that no page does. */
+/** Sends the agent a request with the key that proves that it comes from the application and not from a page. */
 function command(conn: AgentConnection, method: string, params: JsonRecord): Promise<JsonRecord | null> {
   return askAgent(conn, method, recordOf(withAppConfirm({ params }, conn.appKey).params))
 }
 
-/** The part that all steering questions share: the connection, and the session's title if it has one. */
+/** Returns what all questions about remote control share: the connection, and the session's title if it has one. */
 function questionOf({ owner, id: connId, folder, sessions }: AgentConnection, sessionId: string | null) {
   return { owner, connId, folder, session: (sessionId !== null && sessions.get(sessionId)) || null }
 }
 
 /**
- * Steering a session from another device. The agent does it, and tells how it goes; the application asks the person
- * before it begins and before each page that wants to steer, and shows it as long as it lasts.
+ * Remote control of a session from another device. The agent does the work and reports its state. The application asks
+ * the person before it starts and before each remote page connects, and shows the state as long as it lasts.
  */
 export class RemoteSteering {
   readonly #bridge: CodeBridge
@@ -53,7 +53,7 @@ export class RemoteSteering {
     this.#bridge = bridge
   }
 
-  /** Takes the agent's messages about steering, which no page gets. */
+  /** Handles the agent's messages about remote control, which pages never get. Returns false for all other messages. */
   takeRemoteNews(conn: AgentConnection, message: JsonRecord): boolean {
     const { method } = message
     if (method === REMOTE_STATE) this.#remoteState(conn, message)
@@ -72,7 +72,7 @@ export class RemoteSteering {
     conn.remote = read.state === 'stopped' ? null : view
     log.info('onglet Code : pilotage à distance', read.state, read.reason ?? '')
 
-    // A state that is told again is no new page: who was answered for it is not asked a second time.
+    // The agent may report the same state again. The person must not be asked twice about the same remote page.
     if (attachAsk?.attach !== attach) {
       conn.attachAsk = null
       attachAsk?.withdraw()
@@ -141,13 +141,13 @@ export class RemoteSteering {
 
     const reply = await command(conn, REMOTE_START, { sessionId, blurConsent: blur !== 'off' })
     if (reply && !isRecord(reply.error)) return
-    // The page is told that nothing is shared: an agent that was only slow must not share all the same.
+    // The page gets an error, so an agent that was only slow must not share the session after all.
     if (!reply) void command(conn, REMOTE_STOP, {})
     const why = visible(recordOf(reply?.error).message).text.slice(0, MAX_REFUSAL)
     throw new CodeBridgeError('refused', why ? asWritten(why) : t(lang, 'remote.noReply'))
   }
 
-  /** Settles when the agent has answered, or does not. */
+  /** Ends remote control. Resolves when the agent has answered or the request has timed out. */
   async stopRemote(owner: number, connId: unknown): Promise<void> {
     const conn = this.#bridge.connections.liveConn(owner, connId)
     if (conn?.remote) await command(conn, REMOTE_STOP, {})
@@ -157,7 +157,7 @@ export class RemoteSteering {
     for (const { connId } of this.remotesFor(owner)) void this.stopRemote(owner, connId)
   }
 
-  /** The sign of steering for the window of a page. */
+  /** Returns the state of remote control that the page's window shows. */
   remoteIndicatorFor(owner: number): RemoteIndicator {
     return remoteIndicator(this.remotesFor(owner), steadyNow())
   }

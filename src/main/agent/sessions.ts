@@ -17,7 +17,9 @@ const MAX_LISTINGS = 20
 
 const LISTING_METHODS = ['session/list', 'session/new', 'session/fork', SESSION_DELETE]
 
-/** Asks the agent something of the application's own. Null when it does not answer in time, or ends. */
+/**
+ * Sends the agent a request of the application itself. Resolves to null when the agent ends or doesn't answer in time.
+ */
 export function askAgent(
   conn: AgentConnection,
   method: string,
@@ -52,14 +54,16 @@ function rememberListed(conn: AgentConnection, sessions: unknown): void {
   }
 }
 
-/** Notes a page request whose answer will tell which sessions exist. What a page itself says of them counts for nothing. */
+/**
+ * Records a page request whose response will say which sessions exist. What a page says about sessions never counts.
+ */
 export function watchSessions({ sessionCalls }: AgentConnection, { id, method }: JsonRecord, ids?: string[]): void {
   if (typeof method !== 'string' || !LISTING_METHODS.includes(method) || !isRpcId(id)) return
   if (sessionCalls.size >= MAX_CALLS) sessionCalls.clear()
   sessionCalls.set(rpcIdKey(id), { method, ...(ids && { ids }) })
 }
 
-/** Learns from a notification or a response of the agent which sessions there are. */
+/** Reads from the agent's notifications and responses which sessions exist. */
 export function noteSessions(conn: AgentConnection, message: JsonRecord): void {
   const { method, params, id, result } = message
   if (method === 'session/update') {
@@ -82,7 +86,7 @@ export function noteSessions(conn: AgentConnection, message: JsonRecord): void {
   } else rememberSession(conn, result.sessionId, undefined)
 }
 
-/** Has the agent list the sessions of the folder until it named all the wanted ones. */
+/** Asks the agent for the folder's sessions, list by list, until it has named all wanted ones. */
 async function listForDelete(conn: AgentConnection, wanted: readonly string[]): Promise<void> {
   let cursor: unknown
   for (let asked = 0; asked < MAX_LISTINGS; asked++) {
@@ -99,7 +103,7 @@ async function listForDelete(conn: AgentConnection, wanted: readonly string[]): 
   }
 }
 
-/** The conversations that the agent keeps for the folder, as far as it told of them on this connection. */
+/** Deletes sessions of a folder when the person agrees. The agent must have named them on this connection. */
 export class SessionDeletions {
   readonly #bridge: CodeBridge
 
@@ -107,7 +111,10 @@ export class SessionDeletions {
     this.#bridge = bridge
   }
 
-  /** Takes a page's request to delete sessions; it reaches the agent only after the person's yes. False when refused at once. */
+  /**
+   * Handles a page's request to delete sessions. The agent gets it only after the person has agreed. Returns false when
+   * the request is refused at once.
+   */
   deleteSessions(conn: AgentConnection, message: JsonRecord, id: RpcId | undefined): boolean {
     if (id === undefined) return false
     const ids = readSessionDelete(message)

@@ -104,7 +104,7 @@ test('a page answers each request of the agent once, under its own id, but never
   await page.hear({ method: '_kivo/permission/withdrawn', params: { requestId: 8 } })
   assert.deepEqual(desk.calls.splice(0), ['questionsSettled'])
 
-  // However many the agent has taken back, the next one can be answered.
+  // Withdrawn requests must free their places, so that the page can answer the next one.
   const ids = Array.from({ length: 1000 }, (_, at) => `old-${at}`)
   await page.hear(
     ...ids.flatMap((id) => [

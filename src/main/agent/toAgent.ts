@@ -26,35 +26,37 @@ import { sendMode } from './modes.ts'
 import { watchSessions } from './sessions.ts'
 
 const MAX_PROMPTS = 100
-/** What waits in this process for an agent that does not read, in bytes. */
+/** How many bytes may be buffered for an agent that doesn't read its input. */
 const MAX_UNREAD = 64 * 1024 * 1024
 
-/** These would delete a session and change its mode without a word to the person, whom the application asks for both. */
+/**
+ * The methods that would delete a session or change its mode without the question that the application asks the person.
+ */
 const UNASKED_METHODS = ['session/delete', 'session/set_mode']
 
 type Read<Kind> = Extract<OutgoingRead, { kind: Kind }>
 
-/** Notifications have no id, and nobody waits for an answer to a response. */
+/** Returns the id of a request. Notifications have no id, and a response needs no reply. */
 function requestId(read: OutgoingRead & { ok: true }): RpcId | undefined {
   return read.kind === 'request' ? read.id : undefined
 }
 
-/** A request that may let the agent do more in this folder from now on. */
+/** Returns true for a request that may allow the agent to do more in this folder from now on. */
 function weakensFolder(message: JsonRecord): boolean {
   return readKeepRequest(message)?.keep === true || readBlurFolderRequest(message) !== undefined
 }
 
-/** The pages' messages to their agents. */
+/** Validates the pages' messages and passes them to their agents. */
 export class ToAgent {
   readonly #bridge: CodeBridge
-  /** The connections whose agent was logged as no longer reading. */
+  /** The connections whose agent has stopped reading and for which the log already says so. */
   readonly #stuck = new WeakSet<AgentConnection>()
 
   constructor(bridge: CodeBridge) {
     this.#bridge = bridge
   }
 
-  /** Takes a message of a page for its agent. False when it was refused or dropped. */
+  /** Handles a page's message to its agent. Returns false when the message was refused or dropped. */
   send(owner: number, connId: unknown, text: unknown): boolean {
     if (typeof connId !== 'string' || !CONN_ID.test(connId)) return false
     const waiting = this.#bridge.waiting.get(connId)
@@ -77,7 +79,7 @@ export class ToAgent {
     return read.kind === 'response' ? this.#sendResponse(conn, read) : this.#sendCall(conn, read)
   }
 
-  /** A page answers what the agent asked it, once. Permission requests are not for it to answer. */
+  /** Passes a page's response to a request of the agent, once. No page may answer permission requests. */
   #sendResponse(conn: AgentConnection, { id, message }: Read<'response'>): boolean {
     const key = id === undefined ? undefined : rpcIdKey(id)
     const asked = key === undefined ? undefined : conn.pageRequests.get(key)
@@ -114,7 +116,7 @@ export class ToAgent {
       this.#bridge.connections.refuse(conn, id, RPC.methodNotFound, 'Méthode inconnue.')
       return false
     }
-    // The agent goes where the path leads now, which may be elsewhere than when it was started.
+    // The agent follows the path, which may lead to another folder than at its start, so the trust is checked again.
     if (opensSession(method) && !this.#bridge.deps.trust.isTrusted(conn.folder)) {
       log.warn('onglet Code : session refusée, son dossier n’est plus de confiance', conn.id.slice(0, 8))
       this.#bridge.connections.refuse(conn, id, RPC.untrusted, UNTRUSTED_MESSAGE)
@@ -125,7 +127,7 @@ export class ToAgent {
       this.#bridge.connections.refuse(conn, id, confined.code, confined.error)
       return false
     }
-    // Before anything is decided: these marks are the application's word that the person agreed.
+    // This must come before all decisions below, because these marks tell the agent that the person agreed.
     const message = withoutAppConfirm(confined.message)
 
     if (method === '_kivo/trash/restore' && !this.#bridge.deps.gestures.take(conn.owner, 'trash-restore')) {

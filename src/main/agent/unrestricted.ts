@@ -5,10 +5,12 @@ import type { CodeBridge } from './codeBridge.ts'
 import { isLive, write } from './connections.ts'
 import { kivoLockUnrestricted, type LauncherCommand } from './kivoLauncher.ts'
 
-/** The mode in which the agent asks for nothing is open only to agents that start while the person has it unlocked. */
+/**
+ * Controls the mode in which the agent never asks for permission. Only agents that start while it is unlocked have it.
+ */
 export class UnrestrictedMode {
   readonly #bridge: CodeBridge
-  /** The clean-up that launches wait for. */
+  /** The reset of kept modes that is in flight. Launches wait for it. */
   #cleaning: Promise<void> | undefined
 
   constructor(bridge: CodeBridge) {
@@ -35,7 +37,9 @@ export class UnrestrictedMode {
     return done ? 'done' : 'failed'
   }
 
-  /** Has what a lock could not do done before the next agent starts. Its failure keeps no agent from starting. */
+  /**
+   * Retries a reset that failed when the mode was locked, before the next agent starts. The start never fails with it.
+   */
   async payCleanup(version: string): Promise<void> {
     const { unrestrictedCleanup } = this.#bridge.deps
     if (!unrestrictedCleanup.pending() || !versionAtLeast(version, MIN_UNRESTRICTED_VERSION)) return
@@ -50,7 +54,7 @@ export class UnrestrictedMode {
     await this.#cleaning
   }
 
-  /** Ends every agent that may use the mode, what it is doing first. Gives their number. */
+  /** Cancels the work of every agent that may use the mode, and ends these agents. Returns their number. */
   lockUnrestricted(): number {
     const open = this.#bridge.connections.all.filter((conn) => conn.unrestricted && isLive(conn))
     for (const conn of open) {

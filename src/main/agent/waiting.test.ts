@@ -70,7 +70,7 @@ test('a connection that waits ends once, with its reason, however far its agent 
   const cancelled = await waits()
   const next = Promise.withResolvers<string>()
   version.now = next.promise
-  // Another file: its version is read again.
+  // Another file makes the bridge read the version again.
   desk.agent = { file: process.execPath, args: ['other'] }
   desk.trust(dir)
   await desk.bridge.stop(1, cancelled.id)
@@ -101,7 +101,7 @@ test('a page has two connections in a folder, six in all, and all pages together
     for (const id of [a, a, b, b, c]) await desk.open(owner, id)
     await assert.rejects(desk.open(owner, a), { ...full, message: /deux sessions/ })
   }
-  // The one whose folder becomes trusted takes its own place, not another.
+  // A connection whose folder becomes trusted keeps its place and takes no second one.
   const waiting = desk.folder('w', false)
   const last = await desk.open(1, waiting.folderId, { allowUntrusted: true })
   await assert.rejects(desk.open(1, d), { ...full, message: /^Trop/ })

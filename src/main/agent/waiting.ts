@@ -9,7 +9,9 @@ import { same } from './folders.ts'
 import { cancelledStart, newConnId } from './launch.ts'
 import { NOT_STARTED } from './openConnections.ts'
 
-/** Connections to folders that are not trusted yet. Their agents start, under the same ids, once they are. */
+/**
+ * The connections to folders that are not trusted yet. A folder's agent starts under the same id when trust is given.
+ */
 export class WaitingConnections {
   readonly #bridge: CodeBridge
   readonly #dormant = new Map<string, DormantConnection>()
@@ -43,7 +45,7 @@ export class WaitingConnections {
     return { trusted }
   }
 
-  /** Follows the list of trusted folders: agents start and end with the trust in their folder. */
+  /** Applies a change of the trusted folders: starts the agents that waited for it, and stops agents without trust. */
   trustChanged(): void {
     const { trust } = this.#bridge.deps
     for (const dormant of [...this.#dormant.values()]) {
@@ -56,7 +58,7 @@ export class WaitingConnections {
     }
   }
 
-  /** Starts the agent of a connection that waited for trust. What comes of it reaches the page by message. */
+  /** Starts the agent of a connection that waited for trust. The page gets the result as a message. */
   async #upgrade(dormant: DormantConnection): Promise<void> {
     const { id, owner, folder, workspace } = dormant
     if (this.#dormant.get(id) !== dormant) return
@@ -87,11 +89,11 @@ export class WaitingConnections {
     }
   }
 
-  /** Closes a waiting connection of the page. False when the id names none. */
+  /** Closes a waiting connection of the page. Returns false when the id names none. */
   dropWaiting(owner: number, connId: string, notify: boolean): boolean {
     const upgrading = this.#upgrading.get(connId)
     if (upgrading?.owner === owner) {
-      // Whoever starts its agent finds this mark and tells the page.
+      // `#upgrade` checks this mark and notifies the page.
       upgrading.cancelled = true
       return true
     }
@@ -112,7 +114,7 @@ export class WaitingConnections {
     return [...dormant, ...[...this.#upgrading].map(([id, conn]) => ({ ...conn, id }))]
   }
 
-  /** The page was reloaded or is gone. */
+  /** Closes the waiting connections of a page that was reloaded or closed. */
   dropPage(owner: number): void {
     for (const { id } of this.all) this.dropWaiting(owner, id, false)
   }
@@ -121,7 +123,7 @@ export class WaitingConnections {
     for (const { id, owner, folder } of this.all) if (same(folder, dir)) this.dropWaiting(owner, id, true)
   }
 
-  /** The application quits. */
+  /** Drops all waiting connections because the application quits. */
   close(): void {
     this.#dormant.clear()
     for (const upgrading of this.#upgrading.values()) upgrading.cancelled = true
