@@ -1,6 +1,6 @@
 import { applySystemTheme } from './common/page.ts'
 
-/** Runs in the head of a page, before its first paint: the colours and the language that its address asks for. */
+/** Runs in the head of a page, before its first paint. Applies the colours and the language of the page's address. */
 
 const query = new URLSearchParams(location.search)
 const dark = query.get('dark')

@@ -171,7 +171,7 @@ export function minScale([a, b, c, d]: Linear): number {
   return largest === 0 ? 0 : area / largest
 }
 
-/** True when lines of text are parallel to the edges of the screen. */
+/** Returns true when lines of text are parallel to the edges of the screen. */
 export function aligned(linear: Linear | null): boolean {
   if (!linear) return false
   const [a, b, c, d] = linear
@@ -211,7 +211,7 @@ function matrix(text: string, perspective: boolean): Linear | null {
   return perspective && !isFlat ? null : [at(1), at(2), at(5), at(6)]
 }
 
-/** True when a translation leaves the text's shape as it is. Along the z axis, a perspective changes its size. */
+/** Returns true when a translation leaves the text's shape as it is. In a perspective, moves along z change it. */
 function staysFlat(translate: string, perspective: boolean): boolean {
   const values = translate.trim().split(/\s+/)
   return values.length < 3 || (values.length === 3 && (!perspective || pixelsOf(values[2]) === 0))

@@ -419,7 +419,7 @@ function readText(looks: Looks, host: Element, element: Element): string {
 
 const FRAME = /^(?:iframe|frame|embed|object)$/
 
-/** True when the element's picture may contain a frame whose content can't be inspected. */
+/** Returns true when the element's picture may contain a frame whose content can't be inspected. */
 function foreignNear(box: DOMRect): boolean {
   const isNear = (frame: DOMRect) => {
     const isAcross = frame.right > box.left - NEAR && frame.left < box.right + NEAR
@@ -516,7 +516,7 @@ function mask(masked: Masked[]): boolean {
   })
 }
 
-/** True when all fields are masked, including new ones. The style of a field that isn't rendered is empty. */
+/** Returns true when all fields are masked, including new ones. The style of a field that isn't rendered is empty. */
 function staysMasked(): boolean {
   return everyField((field) => {
     const look = getComputedStyle(field)

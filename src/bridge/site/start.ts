@@ -14,7 +14,7 @@ import { openPage, type PushToPage } from './world.ts'
 const BACK_BUTTON = 3
 const FORWARD_BUTTON = 4
 
-/** True for the site's own page in the main frame. A sandboxed file of the site has no origin, and gets nothing. */
+/** Returns true for the site's own page in the main frame. A sandboxed file of the site gets nothing. */
 function isSitePage(allowed: readonly string[]): boolean {
   return process.isMainFrame === true && self.origin === location.origin && allowed.includes(location.origin)
 }

@@ -65,7 +65,7 @@ export function openPage(plan: string, callBridge: CallBridge): PushToPage {
   const each = (listeners: Set<Listener>, act: (listener: Listener) => void) => apply(forEach, listeners, [act])
   const heard: Record<number, { listeners: Set<Listener>; silent: boolean }> = create(null)
 
-  /** True when JSON can represent the whole value. */
+  /** Returns true when JSON can represent the whole value. */
   function isPlain(value: unknown, depth: number): boolean {
     if (depth > MAX_DEPTH) return false
     if (value === null || typeof value === 'string' || typeof value === 'boolean') return true

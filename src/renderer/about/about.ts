@@ -1,6 +1,6 @@
 import { applyColors, byId, setText, shellApi } from '../common/page.ts'
 
-/** The version, and where to learn more. */
+/** Shows the application's version, and links to more information. */
 
 const COPIED_MS = 1600
 const LINKS = ['help', 'whatsNew', 'contact', 'licenses', 'copy'] as const
@@ -9,7 +9,7 @@ const shell = shellApi()
 const version = byId('version', HTMLElement)
 const rights = byId('rights', HTMLElement)
 const close = byId('close', HTMLButtonElement)
-/** How often the information had been copied when the page was drawn last. */
+/** How often the information had been copied when the previous state arrived. */
 let copies: number | undefined
 
 const buttons = new Map(

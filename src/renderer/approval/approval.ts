@@ -10,8 +10,8 @@ import { make } from './parts.ts'
 import { questionOf } from './questions.ts'
 
 /**
- * Asks the person, over the site and out of its reach. The main process tests every answer once more, on its own clock
- * and by what it saw of the person's input.
+ * Shows the questions to the person, above the site's page and out of its reach. The main process checks every answer
+ * again, with its own clock and with the input that it has seen itself.
  */
 
 const shell = shellApi()
@@ -30,15 +30,15 @@ const entryHint = byId('entry-hint', HTMLElement)
 const actions = byId('actions', HTMLElement)
 const trust = byId('trust', HTMLElement)
 
-/** The content is at its end when no more than this is left. */
+/** How many pixels may be left below when the content counts as read to its end. */
 const SCROLL_SLACK_PX = 4
-/** A body that needs no more is as high as its content. */
+/** The height up to which a body is only as high as its content. */
 const SHORT_PX = 112
 
 const guard = new Guard(() => performance.now())
-/** The question that waits for an answer; none once it was given. */
+/** The question that waits for an answer; undefined after it was answered. */
 let state: ApprovalState | undefined
-/** The question that is drawn. */
+/** The question on the screen. It stays there after it was answered. */
 let drawn: ApprovalState | undefined
 let buttons: { button: HTMLButtonElement; option: ApprovalOption }[] = []
 let armTimer: number | undefined
@@ -56,7 +56,7 @@ function checkScroll(): void {
   const atEnd = scrollTop + clientHeight >= scrollHeight - SCROLL_SLACK_PX
   if (state && (!overflows || atEnd)) guard.seenAll = true
   scrollHint.hidden = !overflows || guard.seenAll
-  // A stop on the way to the buttons only where keys have something to scroll.
+  // The body gets the focus with Tab only when there is something to scroll.
   body.tabIndex = overflows ? 0 : -1
   root.classList.toggle('overflow', overflows && !atEnd)
   root.classList.toggle('short', !overflows && content.offsetHeight <= SHORT_PX)
@@ -99,14 +99,14 @@ function answer(optionId: string): void {
 
 function onPress(option: ApprovalOption, { isTrusted, detail, pointerType }: PointerEvent): void {
   if (!isTrusted || !state) return
-  // The second half of a double click, whose first half was for what stood here before.
+  // The first click of a double click was meant for what was here before the question.
   if (!accepts(option) && detail > 1) return
   const verdict = guard.press(accepts(option), detail === 0 && pointerType === '')
   if (verdict === 'answer') answer(option.optionId)
   if (verdict !== 'come first') return
   entryHint.hidden = false
   setText(entryHint, state.labels.portEnter)
-  // The keyboard goes to the stop before the button, so that Tab leads there.
+  // Moves the focus to the control before the button, so that Tab leads to the button.
   const stops = tabStops()
   const button = acceptingButton()
   if (button) stops.at(stops.indexOf(button) - 1)?.focus({ preventScroll: true })
@@ -125,10 +125,10 @@ function drawFolder({ folder: path, details, labels }: ApprovalState): void {
 }
 
 function drawActions({ details, labels }: ApprovalState): void {
-  // An agent may offer nothing but yes. The person can always say no: an empty answer refuses.
+  // An agent may offer only accepting options. The person must always be able to refuse, which an empty answer does.
   const close: ApprovalOption = { optionId: '', label: labels.close, tone: 'reject' }
   const options = details.options.every(accepts) ? [...details.options, close] : details.options
-  // One button stands out: the cautious one, where the question has one.
+  // One button is highlighted: the cautious one, if the question has one.
   const main = options.find((option) => option.primary) ?? options.find(({ tone, quiet }) => tone === 'allow' && !quiet)
   buttons = options.map((option) => {
     const button = make('button', `button ${option.tone}${option === main ? ' primary' : ''}`, option.label)
@@ -155,13 +155,13 @@ function drawQuestion(next: ApprovalState): void {
   help.hidden = !question.help
   help.classList.toggle('warning', question.help?.warns === true)
   setText(help, question.help?.text ?? '')
-  // The card gives each two lines: one that goes on is read below, before anything is accepted.
+  // The card shows two lines of each. Longer texts are repeated in the body, which must be read before accepting.
   const cut = [step, folder].filter((line) => line.scrollHeight > line.clientHeight)
   content.prepend(...cut.map((line) => make('p', 'note', ...line.cloneNode(true).childNodes)))
   checkScrollSoon()
 }
 
-/** From now on the person can judge the question. */
+/** Makes the question answerable after its delay. */
 function begin(next: ApprovalState): void {
   state = next
   drawn = next
@@ -189,16 +189,16 @@ function draw(next: ApprovalState): void {
   begin(next)
 }
 
-/** The same question once more: what the person is reading or pressing stays as it is. */
+/** Updates the question that is already shown. What the person is reading or pressing stays as it is. */
 function update(next: ApprovalState): void {
-  // The newest refusal takes the place of the one before.
+  // A new refusal replaces the previous one.
   if (next.details.kind === 'refused') drawQuestion(next)
   if (next.showing !== drawn?.showing) begin(next)
 }
 
 const tabStops = () => [...card.querySelectorAll<HTMLElement>('[tabindex="0"], summary, button:enabled')]
 
-/** Beyond the last control lies the site, which must not get the keyboard while a question is open. */
+/** Keeps the focus inside the card. Tab would otherwise move it to the site's page while a question is open. */
 function keepTabInside(event: KeyboardEvent): void {
   const stops = tabStops()
   const [first, last] = [stops.at(0), stops.at(-1)]
@@ -211,7 +211,7 @@ function keepTabInside(event: KeyboardEvent): void {
 
 function onKey(event: KeyboardEvent): void {
   guard.keyDown(event)
-  // The calm before an answer begins anew.
+  // The delay before an answer counts starts again.
   if (event.isTrusted && !guard.armed && (event.key === 'Enter' || event.key === ' ')) arm()
   if (event.key === 'Tab') keepTabInside(event)
   if (event.key !== 'Escape' || !event.isTrusted || !state) return
@@ -221,7 +221,7 @@ function onKey(event: KeyboardEvent): void {
 
 function onPointerDown({ isTrusted, pointerType }: PointerEvent): void {
   guard.pointerDown(isTrusted, pointerType === 'touch')
-  // Whoever still clicks in the site begins the calm before an answer anew.
+  // The click may have been meant for the site, so the delay before an answer counts starts again.
   if (isTrusted && !guard.armed) arm()
 }
 
@@ -232,7 +232,7 @@ function onMove(event: PointerEvent): void {
   if (guard.pointerMove(places.length > 0 ? places : [event], button.getBoundingClientRect())) hideHint()
 }
 
-// Before any element has them: no element can keep an input from being noticed.
+// These listeners run before those of any element, so no element can hide an input from them.
 addEventListener('pointerdown', onPointerDown, true)
 addEventListener('keydown', onKey, true)
 addEventListener('pointermove', onMove, true)

@@ -1,10 +1,10 @@
-/** More empty lines in a row are drawn as one: between hundreds of them nobody finds the line that matters. */
+/** How many empty lines in a row are shown. Longer runs are folded, because they could hide the line that matters. */
 const MAX_EMPTY_LINES = 3
 
-/** Also the one letter that has a width but nothing to see. */
+/** Matches an empty line. U+2800 looks like a space, but doesn't count as one in patterns. */
 const EMPTY = /^[\s\u2800]*$/
 
-/** The lines of a text, with `mark` in place of each long run of empty ones. */
+/** Returns the lines, with `mark` in place of each long run of empty ones. */
 export function foldEmptyLines(lines: readonly string[], mark: (count: number) => string): string[] {
   const folded: string[] = []
   let empty: string[] = []

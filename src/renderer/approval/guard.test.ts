@@ -12,7 +12,7 @@ const BUTTON = { left: 100, right: 200, top: 50, bottom: 80 }
 const ON = { x: 100, y: 80 }
 const BESIDE = { x: 99, y: 60 }
 
-/** A question in view, and what the person does, each thing a moment after the other. */
+/** Shows a question and returns what the person can do. Each action comes a moment after the previous one. */
 function shown(details: ApprovalDetails, { wroteMsAgo = -1 } = {}) {
   let time = 100_000
   const guard = new Guard(() => ++time)

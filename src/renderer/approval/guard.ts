@@ -14,13 +14,13 @@ interface Box {
   readonly bottom: number
 }
 
-/** `come first`: the person must first come to the button, and is told how. */
+/** `come first`: the press is ignored, because the person must first move to the button. The page then says how. */
 export type Verdict = 'answer' | 'ignore' | 'come first'
 
 /**
- * Knows what the person did since the question appeared. It may appear under a hand that clicks or types in the site: only
- * a press that began after a time of calm accepts, and only once all of the question was in sight. It is told only of what
- * the platform says comes from the person.
+ * Decides which presses answer a question. The question may appear while the person clicks or types in the site's page.
+ * A press therefore accepts only if it began after a calm moment, and after the whole question had been visible. Events
+ * that scripts created never count.
  */
 export class Guard {
   readonly #now: () => number
@@ -30,16 +30,16 @@ export class Guard {
   #pointerAt = NEVER
   #byFinger = false
   #keyAt = NEVER
-  /** The key that was last pressed was ignored, though the person may have meant it. */
+  /** True when the last Enter or Space was ignored, although the person may have meant it for the question. */
   #keyInVain = false
   #tabAt = NEVER
   #wasTab = false
-  /** The pointer was beside the accepting button; then, that it came in from there. */
+  /** True after the pointer was outside the accepting button, and `#hasEntered` after it came in from there. */
   #wasOutside = false
   #hasEntered = false
-  /** When Tab brought the keyboard to the accepting button. */
+  /** When the person moved the focus to the accepting button with Tab. */
   #reachedAt = NEVER
-  /** All of the question has been in sight. */
+  /** True after the whole question has been visible. */
   seenAll = false
 
   constructor(now: () => number) {
@@ -54,7 +54,7 @@ export class Guard {
     return this.armed && this.seenAll
   }
 
-  /** Another question appears. */
+  /** Starts again for another question. */
   show(details: ApprovalDetails): void {
     this.disarm()
     this.#details = details
@@ -73,7 +73,7 @@ export class Guard {
     this.#reachedAt = NEVER
   }
 
-  /** The person was writing elsewhere, so long ago. */
+  /** Records that the person typed outside the question, `msAgo` milliseconds ago. */
   wrote(msAgo: number): void {
     this.#writing.elsewhere('', this.#now() - msAgo)
   }
@@ -88,7 +88,7 @@ export class Guard {
     const now = this.#now()
     const mayBeMeant = this.#wasTab || this.#writing.hasPaused(now)
     this.#wasTab = key === 'Tab'
-    // Nobody has read the question yet: Tab goes on with the text.
+    // Before the question is armed, the person can't have read it, so Tab still belongs to the text.
     if (isTrusted && !this.armed && this.#writing.goesOn) this.#writing.elsewhere(key, now)
     else if (isTrusted) this.#writing.inQuestion(key, now)
     if (key === 'Tab') this.#tabAt = isTrusted ? now : NEVER
@@ -98,7 +98,7 @@ export class Guard {
     this.#keyInVain = isTrusted && !repeat && !counts && mayBeMeant && this.armed
   }
 
-  /** Where the pointer went, and where the accepting button is. True once the person came to it. */
+  /** Records where the pointer went. Returns true after it has moved onto the accepting button from outside. */
   pointerMove(places: readonly Place[], button: Box): boolean {
     for (const { x, y } of places) {
       const inside = x >= button.left && x <= button.right && y >= button.top && y <= button.bottom
@@ -108,12 +108,12 @@ export class Guard {
     return this.#hasEntered
   }
 
-  /** The accepting button has the keyboard now. */
+  /** Records that the accepting button got the focus. */
   reached(): void {
     if (this.armed && this.#tabAt >= this.#armedAt) this.#reachedAt = this.#now()
   }
 
-  /** What a press of a button does. */
+  /** Decides what a press of a button does. */
   press(accepts: boolean, byKeyboard: boolean): Verdict {
     const beganArmed = (byKeyboard ? this.#keyAt : this.#pointerAt) >= this.#armedAt
     if (byKeyboard && !beganArmed) return this.#keyInVain ? 'come first' : 'ignore'

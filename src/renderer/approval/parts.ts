@@ -3,21 +3,21 @@ import { fillText } from '../../shared/texts/language.ts'
 import { inOrder } from '../common/page.ts'
 import { foldEmptyLines } from './emptyLines.ts'
 
-/** What questions are made of. Texts go in as text: nothing that an agent or a page wrote becomes an element. */
+/** The parts of a question. Texts are inserted as text, so nothing that an agent or a page wrote becomes an element. */
 
-/** What is laid out of a question, beside its buttons. */
+/** The content of a question, without its buttons. */
 export interface Question {
   heading: string
-  /** One line that says what it is about. */
+  /** One line that says what the question is about. */
   step?: string | readonly Node[]
   body: readonly Node[]
-  /** What helps to decide. */
+  /** A text that helps the person to decide. */
   help?: { text: string; warns?: true }
 }
 
 type Part = Node | string
 
-/** What there can be any number of comes as a list: a call does not take a hundred thousand arguments. */
+/** Creates an element. Long lists are passed as one array, because a call can't have a hundred thousand arguments. */
 export function make<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   className: string,
@@ -33,8 +33,9 @@ const MAX_WHOLE = 10_000
 const CHUNK = /[\s\S]{1,1000}(?:\n|$)|[\s\S]{500,1000}(?<=\s)|[\s\S]{1000}/gu
 
 /**
- * A text of any length. Where two writings alternate, a browser takes the square of the time for what stands in one piece:
- * a megabyte would hold the window for minutes. Each piece begins a line of its own, so only very long texts are cut.
+ * Returns a text of any length as parts of limited length. If a text alternates between two scripts, the browser's time
+ * to lay it out grows with the square of its length, and a megabyte would block the window for minutes. Each part
+ * starts on a new line, so only very long texts are split.
  */
 export function inChunks(text: string, lay: (chunk: string) => Part[] = (chunk) => [chunk]): Part[] {
   if (text.length <= MAX_WHOLE) return lay(text)
@@ -54,7 +55,7 @@ export const list = (items: readonly Part[]) =>
 export const section = (title: string, ...parts: readonly Part[]) =>
   make('section', '', make('h2', '', title), ...parts)
 
-/** Places that matter, with what is the matter. */
+/** Creates a warning with the paths that it is about. */
 export const alarm = (text: string, paths: readonly string[]) =>
   make('div', 'warning', make('strong', '', text), list(paths.map(path)))
 
@@ -64,12 +65,12 @@ export function fold(title: string, open: boolean, ...parts: readonly Part[]): H
   return element
 }
 
-/** The lines of a text as they are drawn. */
+/** Returns the lines of a text as they are shown. */
 export function shownLines(lines: readonly string[], labels: ApprovalLabels): string[] {
   return foldEmptyLines(lines, (n) => fillText(labels.emptyLines, { n }))
 }
 
-/** A record with all its texts as they are drawn. */
+/** Returns a copy of a value in which all texts are as they are shown. */
 export function withShownLines<Value>(value: Value, labels: ApprovalLabels): Value {
   const show = (each: unknown): unknown => {
     if (typeof each === 'string') return shownLines(each.split('\n'), labels).join('\n')
@@ -80,15 +81,15 @@ export function withShownLines<Value>(value: Value, labels: ApprovalLabels): Val
   return show(value) as Value
 }
 
-/** The label that belongs to a value, if that value is known. */
+/** Returns the label of a value, or undefined for an unknown value. */
 export function labelOf(labels: ApprovalLabels, group: string, value: string): string | undefined {
   return (labels as Readonly<Record<string, string>>)[`${group}.${value}`]
 }
 
-/** Goes first in every body: who reads on must know that the text may read otherwise than it acts. */
+/** Returns the warning about hidden characters, because of which a text may not do what it seems to say. */
 export const hiddenWarning = (labels: ApprovalLabels, hidden: boolean) => (hidden ? [warning(labels.hidden)] : [])
 
-/** How a shortened list ends. */
+/** Returns the last entry of a shortened list, which says how many others there are. */
 export function andMore(labels: ApprovalLabels, more: number): string[] {
   if (more <= 0) return []
   return [more === 1 ? labels.deleteMoreOne : fillText(labels.deleteMoreMany, { n: more })]

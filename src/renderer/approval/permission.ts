@@ -21,7 +21,7 @@ import {
   warning,
 } from './parts.ts'
 
-/** What the agent asks permission for: each thing that it would do, in the order in which a person judges it. */
+/** Shows what the agent asks permission for, in the order in which a person judges it. */
 
 function heading({ deletion }: PermissionDetails, labels: ApprovalLabels): string {
   if (!deletion) return labels.heading
@@ -37,7 +37,7 @@ function step({ connector, step: name, title, command }: PermissionDetails, labe
     return family === 'other' && action ? [make('span', '', does), make('span', 'aside', action)] : does
   }
   const does = labelOf(labels, 'step', name) ?? labels['step.other']
-  // The agent's words, like those below, must not pass for ours.
+  // The agent's own words must look different from those of the application.
   const claim = command === undefined ? 'claim' : 'claim small'
   return title ? [make('span', '', does), make('span', claim, inChunks(` · ${title}`))] : does
 }
@@ -77,7 +77,7 @@ function pathParts({ path: text, outside, whole }: ShownPath, labels: ApprovalLa
 
 const SIGNS = { add: '+', del: '−', same: ' ' } as const
 
-/** One element for a run of lines of the same kind: a new file of a megabyte is one run. */
+/** Creates one element for each run of lines of the same kind, so a new file of a megabyte is a single element. */
 function diffLines(lines: readonly DiffLine[], labels: ApprovalLabels): Node[] {
   const runs: { type: DiffLine['type']; texts: string[] }[] = []
   for (const { type, text } of lines) {
@@ -101,7 +101,7 @@ function diffPart({ diff, ...shown }: PermissionDetails['diffs'][number], labels
 
 const SETTING_LABELS = { args: 'commandArgs', folder: 'commandFolder', env: 'commandEnv' } as const
 
-/** What will really run: nothing that the agent says of it may be easier to read. */
+/** Shows the command that will really run. Nothing that the agent says about it may be easier to read. */
 function commandParts({ command, settings = [] }: PermissionDetails, labels: ApprovalLabels): Node[] {
   if (command === undefined) return []
   const runs = (title: string, text: string) => section(title, make('pre', 'code runs', inChunks(text, inOrder)))
@@ -141,7 +141,7 @@ export function permissionQuestion(details: PermissionDetails, labels: ApprovalL
       ...hiddenWarning(labels, hidden),
       ...(what ? [note(fillText(labels.publishWhat, { what }))] : []),
       ...(connector ? [connectorParts(connector, labels)] : []),
-      // The agent's words must not pass for ours.
+      // The agent's own words must look different from those of the application.
       ...(description ? [make('blockquote', '', inChunks(description))] : []),
       ...commandParts(details, labels),
       ...diffs.map((diff) => diffPart(diff, labels)),

@@ -3,11 +3,11 @@ import type { CaptureState, CaptureWindowItem } from '../../shared/windows/local
 import { CaptureEditor } from '../captureEdit/captureEdit.ts'
 import { byId, setText, shellApi } from '../common/page.ts'
 
-/** Covers one display with its own picture, in which the person chooses what to capture. The chosen one becomes the editor. */
+/** Covers one display with its own picture, on which the person chooses what to capture. Then it becomes the editor. */
 
-/** What is smaller was no selection but a click. */
+/** The smallest side of a selection. A smaller one counts as a click. */
 const MIN_SIDE = 4
-/** Above a selection that begins higher its size would be out of sight. */
+/** The space that the selection's size needs above it. Without that space it is shown inside the selection. */
 const ROOM_FOR_SIZE = 28
 const LATEST_SHOW_MS = 300
 const MODES: readonly CaptureMode[] = ['region', 'window', 'screen']
@@ -76,7 +76,7 @@ function setMode(next: CaptureMode, tells: boolean): void {
   for (const [at, button] of buttons.entries()) {
     button.role = 'radio'
     button.ariaChecked = String(MODES[at] === next)
-    // One stop for the Tab key; the arrows go on from there.
+    // Tab stops at one of the buttons, and the arrow keys move between them.
     button.tabIndex = MODES[at] === next ? 0 : -1
   }
   endDrag()
@@ -120,9 +120,9 @@ async function begin(next: CaptureState): Promise<void> {
   document.body.classList.toggle('passive', !active)
   screen.src = image
   screen.hidden = false
-  // A hidden window may draw no frame at all, and every other one is hidden until this one shows.
+  // The window stays hidden until the page reports that it is drawn, and a hidden window may render no frames.
   const late = new Promise((settle) => setTimeout(settle, LATEST_SHOW_MS))
-  // One that does not decode leaves the veil, through which the person can still choose or cancel.
+  // If the picture can't be decoded, the person can still choose or cancel: the veil is transparent.
   await Promise.race([screen.decode().catch(() => {}), late])
   setMode(next.mode, next.mode === 'window')
   await Promise.race([new Promise(requestAnimationFrame), late])
@@ -170,7 +170,7 @@ document.body.addEventListener('dblclick', ({ target }) => {
 addEventListener('contextmenu', (event) => event.preventDefault())
 
 addEventListener('keydown', (event) => {
-  // A key that is still held from elsewhere chooses nothing.
+  // A key that was held down before the page appeared must not choose anything.
   if (!isChoosing() || event.repeat) return
   if (event.key === 'Escape') {
     if (start) endDrag()

@@ -8,11 +8,11 @@ import type {
 } from '../../shared/windows/localPage.ts'
 import { byId, setText } from '../common/page.ts'
 
-/** What the person hides, points out and frames in a capture before it leaves. */
+/** The editor in which the person masks, marks and frames parts of a capture before it is sent. */
 
 const MIN_ARROW = 6
 const MIN_SIDE = 3
-/** Around the picture, for the bar above it and the hint below. */
+/** The space around the picture for the bar above it and the hint below. */
 const ROOM = { x: 96, y: 190 }
 const MIN_STAGE = { width: 40, height: 30 }
 const MARK = `rgb(${MARK_RGB.join()})`
@@ -20,7 +20,7 @@ const MARK = `rgb(${MARK_RGB.join()})`
 type Tool = CaptureEdit['kind']
 const TOOLS: readonly Tool[] = ['mask', 'arrow', 'box']
 
-/** `masks` names the suggestion that a mask hides; one drawn by hand has none. */
+/** `masks` is the id of the suggestion that a mask covers. Masks drawn by hand have none. */
 type Shape = CaptureEdit & { readonly masks?: string }
 
 interface Point {
@@ -34,7 +34,7 @@ function svg(tag: string, attributes: Readonly<Record<string, string | number>>)
   return element
 }
 
-/** As it will be in the picture. */
+/** Draws a shape as it will be in the picture. */
 function draw(shape: CaptureEdit, stroke: number, maskOpacity: number): SVGElement[] {
   if (shape.kind === 'arrow') {
     const { x1, y1, x2, y2 } = shape
@@ -64,7 +64,7 @@ function shapeOf(kind: Tool, from: Point, to: Point): CaptureEdit {
   }
 }
 
-/** Too small to have been meant. */
+/** Returns true for a shape that is too small to be intended. */
 function isSlip(shape: CaptureEdit): boolean {
   if (shape.kind !== 'arrow') return shape.width < MIN_SIDE || shape.height < MIN_SIDE
   return Math.hypot(shape.x2 - shape.x1, shape.y2 - shape.y1) < MIN_ARROW
@@ -75,7 +75,7 @@ const button = (id: string) => byId(id, HTMLButtonElement)
 function label(element: Element, text: string): void {
   const part = element.querySelector('span, b')
   if (part) setText(part, text)
-  // Where there is no room for the word.
+  // In a narrow window the text is hidden, and only the tooltip names the button.
   if (element instanceof HTMLElement) element.title = text
 }
 
@@ -96,7 +96,7 @@ export class CaptureEditor {
   #reading = false
   #failed = false
   #textMode = false
-  /** The text as it was read, until the person changes it. */
+  /** The recognised text; undefined after the person has changed it. */
   #read: string | undefined
   #pending: { from: Point; to: Point } | undefined
   #sent = false
@@ -146,7 +146,7 @@ export class CaptureEditor {
     byId('before-text', HTMLElement).hidden = !allowText
   }
 
-  /** At its real size, or smaller when there is no room for that. */
+  /** Shows the picture in its real size, or smaller when the window has no room for that. */
   #fit(): void {
     if (!this.#state) return
     const width = this.#state.width / this.#state.scale
@@ -183,9 +183,9 @@ export class CaptureEditor {
     button('undo').disabled = this.#shapes.length === 0
     const hasText = !this.#reading && !this.#failed && this.#text.value.trim() !== ''
     this.#attach.disabled = this.#textMode && !hasText
-    // An element that has just been hidden or disabled leaves the keyboard nowhere.
+    // An element that has just been hidden or disabled loses the focus.
     const isGone = before instanceof HTMLElement && (before.matches(':disabled') || !before.checkVisibility())
-    // Another Enter after the last "undo" must not send the capture.
+    // After the last undo, another Enter must not send the capture.
     if (isGone) (before.id === 'undo' ? button('mask') : this.#attach).focus()
   }
 
@@ -221,7 +221,7 @@ export class CaptureEditor {
       width: `${(suggestion.width / width) * 100}%`,
       height: `${(suggestion.height / height) * 100}%`,
     })
-    // Neither a drawing begins here, nor does the keyboard leave its place.
+    // A press on the button must neither start a drawing nor move the focus.
     element.addEventListener('pointerdown', (event) => event.stopPropagation())
     element.addEventListener('mousedown', (event) => event.preventDefault())
     element.addEventListener('click', () => {
@@ -284,12 +284,12 @@ export class CaptureEditor {
     if (on) this.#tellText(state)
     this.#redraw()
     if (on && canRead) this.#text.focus()
-    // What had the keyboard is no longer to be seen.
+    // The element that had the focus is hidden now.
     else if (document.activeElement === document.body) this.#attach.focus()
   }
 
   #tellText({ labels }: CaptureEditState): void {
-    // A mask that was taken back gives its text back.
+    // When a mask is removed, its text appears again.
     if (!this.#reading && !this.#failed) this.#text.value = this.#withoutMasked(this.#read ?? this.#text.value)
     const note = byId('note', HTMLElement)
     const byHand = this.#shapes.some(({ kind, masks }) => kind === 'mask' && masks === undefined)
@@ -373,7 +373,7 @@ export class CaptureEditor {
     const { altKey, key, target } = event
     const command = event.ctrlKey || event.metaKey
     const isWriting = target === this.#text
-    // A key that is still held from the choice before must not send what nobody has looked at.
+    // A key that is still held down from the previous step must not send a capture that the person hasn't looked at.
     if (event.repeat && !isWriting && key === 'Enter') return
     if (key === 'Escape') {
       if (this.#pending) this.#drop()

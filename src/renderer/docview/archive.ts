@@ -2,16 +2,16 @@ import { unzipSync } from 'fflate'
 
 import { DOC_LIMITS } from './model.ts'
 
-/** The bytes that may still be unpacked from an archive, however often it is read. */
+/** How many bytes may still be unpacked from an archive, in all calls together. */
 export interface Budget {
   left: number
 }
 
-/** The wanted parts of an office document, as text. What would unpack to too much is left out; a broken archive throws. */
+/** Returns the wanted parts of an office document as text, except those that are too large. A broken archive throws. */
 export function readParts(bytes: Uint8Array, wanted: (name: string) => boolean, budget: Budget): Map<string, string> {
   const files = unzipSync(bytes, {
     filter: ({ name, originalSize, size, compression }) => {
-      // What is stored as it is comes out as long as it went in, whatever the archive says.
+      // An entry that isn't compressed is as long as its data, whatever size the archive claims.
       const length = compression === 0 ? Math.max(originalSize, size) : originalSize
       if (!wanted(name) || length > DOC_LIMITS.part || length > budget.left) return false
       budget.left -= length

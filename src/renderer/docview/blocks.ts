@@ -8,7 +8,7 @@ function make(tag: string, text: string): HTMLElement {
   return element
 }
 
-/** The table in a box of its own, which scrolls sideways where the page is too narrow. */
+/** Draws a table in a box that scrolls sideways when the page is too narrow. */
 function drawTable(rows: Rows): HTMLElement {
   const table = document.createElement('table')
   for (const [index, cells] of rows.entries()) {
@@ -22,7 +22,7 @@ function drawTable(rows: Rows): HTMLElement {
   return box
 }
 
-/** A text document on one page, its texts put in as texts. */
+/** Draws a text document as one page. All texts are inserted as text. */
 export function drawBlocks(blocks: readonly DocBlock[]): HTMLElement {
   const page = document.createElement('article')
   let list: HTMLElement | undefined
@@ -39,7 +39,7 @@ export function drawBlocks(blocks: readonly DocBlock[]): HTMLElement {
     }
     list = undefined
     if (block.type === 'table') page.append(drawTable(block.rows))
-    // The file's name is the page's own heading.
+    // The file's name is the first heading of the page, so the document's headings begin one level lower.
     else page.append(make(block.type === 'heading' ? `h${block.level + 1}` : 'p', block.text))
   }
   return page

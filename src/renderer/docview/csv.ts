@@ -8,13 +8,13 @@ function countOf(letter: string, line: string): number {
   return count
 }
 
-/** What parts the fields of a table, judged by its first line: the one that is in it most often. */
+/** Returns the separator that occurs most often in the first line. */
 export function separatorOf(line: string): string {
   const counts = SEPARATORS.map((separator) => countOf(separator, line))
   return SEPARATORS[counts.indexOf(Math.max(...counts))] ?? ','
 }
 
-/** A table in plain text. It is read only as far as it is shown. */
+/** Reads a table in plain text, and stops at the limits of what is shown. */
 export function readCsv(content: string): DocModel {
   const text = content.replace(/^\ufeff/, '')
   const firstEnd = text.indexOf('\n')
@@ -25,8 +25,8 @@ export function readCsv(content: string): DocModel {
   let field = ''
   let quoted = false
 
-  // One more than is shown tells that there is more: a row may have as many fields as the file has letters, and a field
-  // may be as long as the file.
+  // One item more than the limit is stored, to know that something is missing. A row may have as many fields as the
+  // file has characters, and a field may be as long as the file.
   const endField = () => {
     if (row.length <= DOC_LIMITS.cols) row.push(cut(field, DOC_LIMITS.cell))
     field = ''

@@ -8,7 +8,7 @@ import { readDocument } from './readDocument.ts'
 import { drawSheet, loadGridFont } from './sheet.ts'
 import { drawText } from './text.ts'
 
-/** A document to read. Its texts are put in as texts, so nothing in it becomes a part of the page. */
+/** Shows a document for reading. All texts are inserted as text, so nothing in it becomes part of the page. */
 
 const shell = shellApi()
 const root = document.documentElement
@@ -35,10 +35,10 @@ function drawImage({ name, labels }: DocState, bytes: Uint8Array): void {
   }
   const image = document.createElement('img')
   image.alt = name
-  // Behind one that cannot be shown there is nothing to see through to.
+  // The pattern behind transparent parts appears only when the picture can be shown.
   image.addEventListener('load', () => image.classList.add('shown'))
   content.append(image)
-  // A picture can have 50 million bytes, too many for a call with each as an argument.
+  // A picture may have 50 million bytes, too many to be the arguments of one call.
   const reader = new FileReader()
   reader.addEventListener('load', () => {
     image.src = String(reader.result)
@@ -52,7 +52,7 @@ function drawModel(model: DocModel, { labels }: DocState): void {
   if (model.kind === 'text' && model.text.trim() !== '') content.append(drawText(model.text))
   if (model.kind === 'blocks' && model.blocks.length > 0) content.append(drawBlocks(model.blocks))
   if (model.kind === 'sheets' && model.sheets.some(({ rows }) => rows.length > 0)) drawSheets(model.sheets, labels)
-  // What has only been left out is not empty.
+  // A document is not empty when a note says that something was left out.
   if (content.childElementCount === 0) content.append(note(labels.empty))
 }
 
@@ -123,7 +123,7 @@ function draw(state: DocState): void {
   root.dataset.ready = ''
 }
 
-// A script can make events too; only the person's own count.
+// Scripts can create events too, so only trusted events count.
 reveal.addEventListener('click', ({ isTrusted }) => {
   if (isTrusted) shell?.docAction('reveal')
 })
@@ -136,7 +136,7 @@ addEventListener('keydown', (event) => {
   if (!event.repeat) shell?.docAction('close')
 })
 
-/** Left and right go from one sheet to the next, as in any row of tabs. */
+/** Moves from one sheet to the next with the left and right arrow keys. */
 tabs.addEventListener('keydown', ({ key, target }) => {
   if (!(target instanceof HTMLElement)) return
   const next = { ArrowRight: target.nextElementSibling, ArrowLeft: target.previousElementSibling }[key]
@@ -145,7 +145,7 @@ tabs.addEventListener('keydown', ({ key, target }) => {
   next.focus()
 })
 
-/** Most mice have one wheel, and the row of thirty sheets no other way to go on. */
+/** Scrolls the tabs sideways with the wheel, because most mice have no other way to do it. */
 tabs.addEventListener(
   'wheel',
   ({ deltaY }) => {
@@ -157,7 +157,7 @@ tabs.addEventListener(
 const font = loadGridFont()
 shell?.onState((state) => {
   if (state.kind === 'doc') font.then(() => draw(state))
-  // What the person reads stays where it is.
+  // Only the colours change, so that the person's place in the document is kept.
   if (state.kind === 'docColors') font.then(() => applyColors(state.colors))
 })
 shell?.ready()

@@ -7,14 +7,14 @@ const MAX_LEVEL = 8
 const HEADING = /^(?:heading|titre)\s*([1-9])$/i
 const TITLE = /^title$/i
 const CELL_GAP = ' · '
-/** What is not part of the text now: its second form for old programs, and what it was before a change that is kept. */
+/** Elements that are skipped: the copy of new content for old programs, and what tracked changes replaced. */
 const PASSED_OVER: ReadonlySet<string> = new Set(['mc:Fallback', 'w:del', 'w:moveFrom', 'w:pPrChange', 'w:tcPrChange'])
-/** What is not shown, but belongs to what the document says. */
+/** Elements that can't be shown, although they belong to the document's content. */
 const LEFT_OUT: ReadonlySet<string> = new Set([
   ...['pic:pic', 'c:chart', 'dgm:relIds', 'v:imagedata'],
   ...['w:footnoteReference', 'w:endnoteReference'],
 ])
-/** In the place of an equation, or of a letter that only its own font can show. */
+/** Stands for an equation, or for a letter that only a special font contains. */
 const UNKNOWN = '\ufffd'
 
 interface Paragraph {
@@ -28,11 +28,11 @@ interface Table {
   readonly rows: string[][]
   row?: string[] | undefined
   cell?: string | undefined
-  /** How many columns that cell takes. */
+  /** How many columns the current cell spans. */
   span: number
 }
 
-/** The text of a Word document, without its notes, headers and footers. */
+/** Reads the text of a Word document, without notes, headers and footers. */
 export function readDocx(bytes: Uint8Array): DocModel {
   const body = readParts(bytes, (name) => name === BODY, { left: DOC_LIMITS.unzipped }).get(BODY)
   if (body === undefined) throw new Error('The archive has no text of a Word document')
@@ -48,12 +48,12 @@ class BodyReader implements XmlHandler {
   hasMore = false
   #length = 0
   #cells = 0
-  /** A text box stands within the paragraph that it hangs on, and has paragraphs of its own. */
+  /** The open paragraphs. A text box is inside the paragraph that it is attached to, and has paragraphs of its own. */
   readonly #paragraphs: Paragraph[] = []
   readonly #tables: Table[] = []
   #textDepth = 0
   #passedOver = 0
-  /** Where the tabs of a paragraph stop has the same name as a tab in its text. */
+  /** True in the list of a paragraph's tab stops, whose elements have the same name as a tab in the text. */
   #inTabStops = false
 
   open(name: string, attributes: Attributes): void {
@@ -159,7 +159,7 @@ function numberOf(attributes: Attributes): number {
   return Math.trunc(Number(attributes.get('w:val'))) || 0
 }
 
-/** Adds empty cells, so that the next one stands in its own column. */
+/** Adds empty cells, so that the next cell gets into its own column. */
 function fill(row: string[], count: number): void {
   for (let left = count; left > 0 && row.length < DOC_LIMITS.cols; left--) row.push('')
 }

@@ -3,16 +3,16 @@ import { columnName } from './sheet.ts'
 const MAX_COLUMNS = 16_384
 const MAX_ROWS = 1_048_576
 const LOST = '#REF!'
-/** Texts, names of sheets and of tables, which only look like places; then a cell, whole columns or whole rows. */
+/** Matches references to cells, columns and rows. Quoted texts and names match too, so that they are skipped. */
 const PLACES =
   /"[^"]*"|'[^']*'|\[[^\]]*\]|(?<![\w.$])(?:\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\w.(!])/g
 
-/** The column of its letters, from 0. */
+/** Returns the index of a column from its letters. The index starts at 0. */
 export function columnAt(letters: string): number {
   return [...letters].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1
 }
 
-/** A formula as it holds so many rows further down and columns further right. What has a `$` stays. */
+/** Returns a formula as it is when copied `down` rows and `right` columns. Parts with a `$` stay the same. */
 export function moveFormula(formula: string, down: number, right: number): string {
   return formula.replace(PLACES, (place) => {
     if (/^["'[]/.test(place)) return place

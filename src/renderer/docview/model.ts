@@ -1,4 +1,4 @@
-/** What is drawn of a document, whatever program wrote it, and how much of it at most. */
+/** What is drawn of a document, in a form that doesn't depend on the program that wrote it, and the limits for it. */
 
 export const DOC_LIMITS = {
   /** Blocks of a text document, and characters of each paragraph and of all blocks together. */
@@ -10,7 +10,7 @@ export const DOC_LIMITS = {
   rows: 2000,
   cols: 60,
   cell: 1000,
-  /** Cells of all tables of a text document; empty ones have no characters, but take as much room. */
+  /** Cells in all tables of a text document. Empty cells have no characters, but take as much space as others. */
   cells: 120_000,
   /** Characters of a plain text. */
   text: 2_000_000,
@@ -29,26 +29,29 @@ export type DocBlock =
 
 export interface DocSheet {
   readonly name: string
-  /** All of one length. */
+  /** All rows have the same length. */
   readonly rows: Rows
   readonly truncated: boolean
 }
 
-/** `truncated` tells that something was left out for a limit. */
+/**
+ * What is drawn of a document. `truncated` is true when a limit left something out, and `hasMore` when there is content
+ * that a text can't show, such as pictures.
+ */
 export type DocModel = {
   readonly truncated: boolean
-} /** `hasMore` tells that there are pictures or the like, which a text cannot show. */ & (
+} & (
   | { readonly kind: 'blocks'; readonly blocks: readonly DocBlock[]; readonly hasMore: boolean }
   | { readonly kind: 'sheets'; readonly sheets: readonly DocSheet[] }
   | { readonly kind: 'text'; readonly text: string }
 )
 
-/** The text, or its beginning with a mark that it goes on. */
+/** Returns the text, or its beginning with an ellipsis when it is too long. */
 export function cut(text: string, max: number): string {
   return text.length > max ? `${text.slice(0, max - 1)}…` : text
 }
 
-/** Fills up the shorter rows, so that all have the same columns. */
+/** Fills shorter rows with empty cells, so that all rows have the same length. */
 export function padRows(rows: string[][]): Rows {
   const width = rows.reduce((most, row) => Math.max(most, row.length), 0)
   for (const row of rows) while (row.length < width) row.push('')

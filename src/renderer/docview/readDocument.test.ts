@@ -38,7 +38,7 @@ test('a Word document becomes headings, paragraphs, lists and tables', () => {
     [styled('Titre'), [paragraph('x')]],
     [p('x', '<w:numPr><w:ilvl w:val="12"/></w:numPr>'), [{ type: 'item', level: 8, text: 'x' }]],
     [p('x', '<w:numPr/>'), [{ type: 'item', level: 0, text: 'x' }]],
-    // Where tabs stop is no text; a tab in the text is.
+    // Tab stops are not text, but tabs are.
     [p('x', '<w:tabs><w:tab w:pos="9"/></w:tabs>'), [paragraph('x')]],
     [`<w:p>${run('a')}<w:r><w:tab/><w:br/></w:r>${run('b')}</w:p>`, [paragraph('a\t\nb')]],
     [`<w:p><w:delText>gone</w:delText>${run('kept')}<w:instrText>PAGE</w:instrText></w:p>`, [paragraph('kept')]],
@@ -47,7 +47,7 @@ test('a Word document becomes headings, paragraphs, lists and tables', () => {
       `<w:tbl>${row(`${p('x')}<w:tbl>${row(p('a'), p('b'))}${row(p('c'), p('d'))}</w:tbl>${p('')}`)}</w:tbl>`,
       [{ type: 'table', rows: [['xa · b\nc · d\n']] }],
     ],
-    // The text around a text box stays, and what stands in the box comes once though it is written twice.
+    // The text around a text box is kept. The box appears once, although the file contains it twice.
     [
       `<w:p>${run('before ')}<mc:AlternateContent><mc:Choice><w:txbxContent>${p('box')}</w:txbxContent></mc:Choice>` +
         `<mc:Fallback><w:txbxContent>${p('box')}</w:txbxContent></mc:Fallback></mc:AlternateContent>${run('after')}</w:p>`,
@@ -76,7 +76,7 @@ test('numbers of a Word document stay what and where they are', () => {
         ],
       },
     ],
-    // What a change that is kept has moved, taken out or formatted anew.
+    // What tracked changes moved, deleted or formatted.
     [
       `<w:p><w:moveFrom>${run('12')}</w:moveFrom><w:del>${hyphen}</w:del>${run('a')}<w:moveTo>${run('12')}</w:moveTo></w:p>`,
       paragraph('a12'),
@@ -201,14 +201,14 @@ test('a workbook shows its cells where they stand and as they are stored', () =>
     ['<c r="A1" t="b"><v>1</v></c><c r="B1" t="b"><v>0</v></c>', [['yes', 'no']], false],
     ['<c r="A1" t="inlineStr"><is><t>a</t></is></c><c r="B1" t="e"><v>#N/A</v></c>', [['a', '#N/A']], false],
     ['<c r="A1"><f>WEBSERVICE("http://x")</f><v>7</v></c>', [['7']], false],
-    // Some programs give each element a prefix.
+    // Some programs write a prefix before each element's name.
     ['<x:row r="1"><x:c r="A1"><x:v>1</x:v></x:c></x:row>', [['1']], false],
     ['<c r="A1"><v>1</v></c><c r="A9"><v> </v></c>', [['1']], false],
-    // Cells that have only a colour.
+    // These cells have only a colour.
     ['<c r="A1" s="1"><v>1</v></c><c r="B1" s="1"/><c r="XFD1" s="1"/><c r="A9000" s="1"/>', [['1']], false],
     ['<c r="BH1"><v>1</v></c>', [[...Array(59).fill(''), '1']], false],
     ['<c r="A1"><v>1</v></c><c r="BI5"><v>1</v></c><c r="A2001"><v>1</v></c>', [['1']], true],
-    // Places that are none.
+    // These positions are invalid.
     [
       '<c r="AAAA1"><v>1</v></c><c r="A0"><v>1</v></c><row r="abc"><c><v>1</v></c></row><row r="1.5"><c><v>1</v></c></row>',
       [],
@@ -249,7 +249,7 @@ test('each cell of a shared formula shows it as it holds there', () => {
   }
 })
 
-/** Gives every entry of an archive another unpacked size than its own. */
+/** Changes the unpacked size that the archive claims for each entry. */
 function lying(bytes: Uint8Array, size: number): Uint8Array {
   const copy = Buffer.from(bytes)
   for (let at = copy.indexOf('PK\x01\x02'); at >= 0; at = copy.indexOf('PK\x01\x02', at + 4)) {
@@ -270,7 +270,7 @@ test('an archive that is broken, not a document or too large is not read', () =>
   ] as const) {
     assert.throws(() => readDocument(kind, bytes, bools), why)
   }
-  // One that unpacks to more than it says ends there.
+  // Unpacking stops at the size that the archive claims.
   const bomb = archive({ 'word/document.xml': p('x') + p('y'.repeat(50_000_000)) })
   const model = readDocument('docx', lying(bomb, 1000), bools)
   assert.deepEqual(model.kind === 'blocks' && model.blocks, [paragraph('x')])

@@ -6,8 +6,8 @@ import { cut, DOC_LIMITS, type DocModel } from './model.ts'
 import { type Bools, readXlsx } from './xlsx.ts'
 
 /**
- * What there is to draw of a file. It throws when the file cannot be read. Files come from anywhere: only the sandboxed page
- * that shows one may call this.
+ * Reads a file for display. Throws when the file can't be read. Files are untrusted, so only the sandboxed page that
+ * shows them may call this function.
  */
 export function readDocument(kind: DocKind, bytes: Uint8Array, bools: Bools): DocModel {
   if (kind === 'docx') return readDocx(bytes)
@@ -16,7 +16,7 @@ export function readDocument(kind: DocKind, bytes: Uint8Array, bools: Bools): Do
   return readText(bytes)
 }
 
-/** Many programs still write in the encodings that came before UTF-8. */
+/** Decodes a text. Many programs still write encodings that are older than UTF-8. */
 function textOf(bytes: Uint8Array): string {
   const decoded = decodeText(bytes)
   if (decoded.kind === 'text' && decoded.encoding !== 'latin1') return decoded.text
@@ -24,7 +24,7 @@ function textOf(bytes: Uint8Array): string {
   return decoded.kind === 'binary' || isMostlyUtf8(utf8) ? utf8 : decoded.text
 }
 
-/** A log may be cut in the middle of a letter; that makes the others no less readable. */
+/** Returns true when most characters beyond ASCII are valid. A log may be cut in the middle of a character. */
 function isMostlyUtf8(text: string): boolean {
   let sound = 0
   let broken = 0
@@ -36,7 +36,7 @@ function isMostlyUtf8(text: string): boolean {
   return sound > broken
 }
 
-/** Markdown too is shown as it is written. */
+/** Reads a plain text. Markdown is also shown as it is written. */
 export function readText(bytes: Uint8Array): DocModel {
   const text = textOf(bytes).replace(/^\ufeff/, '')
   return { kind: 'text', text: cut(text, DOC_LIMITS.text), truncated: text.length > DOC_LIMITS.text }

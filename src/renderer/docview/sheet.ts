@@ -1,18 +1,18 @@
 import type { Rows } from './model.ts'
 
 /**
- * The grid of a sheet. A table of 2,000 rows and 60 columns takes the browser seconds to lay out, and stutters when it is
- * scrolled. So a few rows at a time are a table of their own, which is laid out only when it comes near the window; all of
- * them have the columns that were measured beforehand.
+ * Draws a sheet as a grid. The browser needs seconds to lay out a table of 2,000 rows and 60 columns, and scrolls it
+ * badly. Every few rows are therefore a table of their own, which is laid out only when it comes near the window. All
+ * tables have the same column widths, which are measured beforehand.
  */
 
 const ROWS_TOGETHER = 5
 const MAX_WIDTH_PX = 420
 const MIN_WIDTH_PX = 64
-/** To the left and right of a text, and the line beside it. */
+/** The space to the left and right of a text, and the line beside the column. */
 const AROUND_PX = 22
 const FONT = '13px Inter'
-/** Letters are narrower: a text that could not be the widest even so is not measured. */
+/** More than the width of any letter. A text that can't be the widest even with such letters isn't measured. */
 const WIDEST_LETTER_PX = 18
 const NUMBER = /^-?\d+(?:[.,]\d+)?(?:e[+-]?\d+)?$/i
 
@@ -20,13 +20,13 @@ export function isNumber(text: string): boolean {
   return NUMBER.test(text.trim())
 }
 
-/** A, B … Z, AA, AB … from 0. */
+/** Returns the name of a column: A, B … Z, AA, AB … The index starts at 0. */
 export function columnName(index: number): string {
   const letter = String.fromCharCode(65 + (index % 26))
   return index < 26 ? letter : columnName(Math.floor(index / 26) - 1) + letter
 }
 
-/** Widths can be measured once this is settled. */
+/** Loads the grid's font. Column widths can be measured only after that. */
 export function loadGridFont(): Promise<unknown> {
   return document.fonts.load(FONT).catch(() => {})
 }
@@ -34,7 +34,7 @@ export function loadGridFont(): Promise<unknown> {
 function columnWidths(rows: Rows): number[] {
   const pen = document.createElement('canvas').getContext('2d')
   if (pen) pen.font = FONT
-  // All digits have the width of the widest one in the grid.
+  // In the grid all digits are as wide as the widest one.
   const widthOf = (text: string) => pen?.measureText(text.replace(/\d/g, '0')).width ?? 0
   const widths = (rows[0] ?? []).map(() => MIN_WIDTH_PX - AROUND_PX)
   for (const row of rows) {
@@ -47,7 +47,10 @@ function columnWidths(rows: Rows): number[] {
   return [widthOf(String(rows.length)), ...widths].map((width) => Math.min(MAX_WIDTH_PX, Math.ceil(width) + AROUND_PX))
 }
 
-/** Cloned for each of up to 120,000 places. A table of its own has its roles only where they are told. */
+/**
+ * Returns a function that clones a cell, because a sheet may have 120,000 of them. The role is set explicitly, because
+ * the tables have the role `presentation`.
+ */
 function mould(tag: 'td' | 'th', role: string): (text: string) => HTMLElement {
   const empty = document.createElement(tag)
   empty.setAttribute('role', role)
@@ -94,7 +97,7 @@ export function drawSheet(rows: Rows): HTMLElement {
     rowHead(String(index + 1)),
     ...row.map((text, column) => {
       const made = cell(text)
-      // Only where a text may be too long it is cut: a box that does so costs more to draw than all the rest of it.
+      // Only long texts are clipped, because a cell that clips takes much longer to draw.
       const classes = [isNumber(text) && 'number', widths[column + 1] === MAX_WIDTH_PX && 'long'].filter(Boolean)
       if (classes.length > 0) made.className = classes.join(' ')
       return made

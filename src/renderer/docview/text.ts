@@ -1,7 +1,10 @@
-/** Of a text with some of them, each is laid out only when it comes near the window. */
+/** How many lines form one part of the text. */
 const LINES_TOGETHER = 100
 
-/** A text as it is written. A log of 80,000 lines would take the browser seconds to lay out as a whole. */
+/**
+ * Draws a plain text. The browser would need seconds to lay out a log of 80,000 lines at once, so the text has parts
+ * that are laid out only when they come near the window.
+ */
 export function drawText(text: string): HTMLElement {
   const block = document.createElement('pre')
   const lines = text.split('\n')
@@ -9,7 +12,7 @@ export function drawText(text: string): HTMLElement {
     const part = document.createElement('div')
     const some = lines.slice(at, at + LINES_TOGETHER)
     part.textContent = some.join('\n')
-    // The last line break of a part would have no line of its own.
+    // The last line break of a part would not get a line of its own.
     if (some.at(-1) === '') part.append('\n')
     part.style.containIntrinsicHeight = `auto ${some.length}lh`
     block.append(part)

@@ -9,19 +9,19 @@ const STRINGS = 'xl/sharedStrings.xml'
 const MAX_SHEET_NAME = 120
 const REFERENCE = /^([a-z]{1,3})([0-9]+)$/i
 
-/** What a cell says for false and for true. */
+/** The texts that a cell shows for false and true. */
 export type Bools = readonly [no: string, yes: string]
 
-/** Some programs give every element a prefix, others none. */
+/** Returns an element's name without the prefix that some programs write. */
 const plain = (name: string) => name.slice(name.indexOf(':') + 1)
 
-/** The column of a cell such as `B7`, from 0; −1 when it has none. */
+/** Returns the column of a cell such as `B7`, from 0, or −1 for an invalid reference. */
 export function columnOf(reference: string): number {
   const letters = REFERENCE.exec(reference)?.[1]?.toUpperCase()
   return letters ? columnAt(letters) : -1
 }
 
-/** The end of a long reference is enough: from each of a million digits the rest would be read to the end. */
+/** How many characters at the end of a reference are searched: a million digits would take very long. */
 const MAX_DIGITS = 16
 
 export function rowOf(reference: string): number {
@@ -30,8 +30,8 @@ export function rowOf(reference: string): number {
 }
 
 /**
- * The cells of a workbook as they are stored: dates are numbers, and formulas what they last came to. Those that nobody has
- * worked out yet are shown themselves.
+ * Reads the cells of a workbook as they are stored: dates are numbers, and formulas have their last result. A formula
+ * that was never calculated is shown itself.
  */
 export function readXlsx(bytes: Uint8Array, bools: Bools = ['FAUX', 'VRAI']): DocModel {
   const budget: Budget = { left: DOC_LIMITS.unzipped }
@@ -74,7 +74,7 @@ function sheetsOf(workbook: string): { name: string; id: string }[] {
   return sheets
 }
 
-/** Programs that cannot calculate say so, and many then store 0 as the result of every formula. */
+/** Returns true when the file asks to be calculated. Many programs then store 0 as the result of every formula. */
 function isUncalculated(workbook: string): boolean {
   let uncalculated = false
   eachElement(workbook, 'calcPr', (attributes) => {
@@ -83,7 +83,7 @@ function isUncalculated(workbook: string): boolean {
   return uncalculated
 }
 
-/** The parts that the workbook names, by the ids under which it does. */
+/** Returns the paths of the workbook's parts by their ids. */
 function targetsOf(relations: string): Map<string, string> {
   const targets = new Map<string, string>()
   eachElement(relations, 'Relationship', (attributes) => {
@@ -95,12 +95,12 @@ function targetsOf(relations: string): Map<string, string> {
   return targets
 }
 
-/** The texts that cells refer to by their number. */
+/** Returns the texts that cells refer to by their index. */
 function stringsOf(xml: string): string[] {
   const strings: string[] = []
   let text = ''
   let inText = 0
-  /** How a name is pronounced, which Japanese workbooks tell beside it. */
+  /** Above 0 inside a phonetic guide, which Japanese workbooks store beside a name. */
   let inPhonetic = 0
   walkXml(xml, {
     open(name) {
@@ -129,9 +129,9 @@ interface Cell {
   value: string
   inline: string
   formula: string
-  /** The formula that it shares with other cells. Only the first of them has its text. */
+  /** The id of the formula that this cell shares with others. Only the first of them contains its text. */
   shared: string | undefined
-  /** It has a format and nothing else. */
+  /** True for a cell that has only a format. */
   isBare: boolean
 }
 
@@ -142,7 +142,7 @@ class SheetReader implements XmlHandler {
   readonly #uncalculated: boolean
   readonly #grid: string[][] = []
   readonly #sharedFormulas = new Map<string, Cell>()
-  /** The last row, counted from 0, and whether its cells have a place: its number may be nonsense. */
+  /** The index of the last row, and whether its cells have a position: the number in the file may be invalid. */
   #row = -1
   #placed = true
   #cell: Cell | undefined
@@ -211,7 +211,7 @@ class SheetReader implements XmlHandler {
   #closeCell(): void {
     const cell = this.#cell
     this.#cell = undefined
-    // A line may be coloured to its very end.
+    // Cells with only a format are skipped, because a row may be coloured up to the last column.
     if (!cell || cell.isBare || cell.row < 0 || cell.column < 0) return
     this.#shareFormula(cell)
     if (cell.row >= DOC_LIMITS.rows || cell.column >= DOC_LIMITS.cols) {
@@ -240,7 +240,7 @@ class SheetReader implements XmlHandler {
     if (type === 'inlineStr') return inline
     if (type === 'b') return this.#bools[stored === '1' ? 1 : 0]
     const isOpen = stored === '' || (this.#uncalculated && stored === '0')
-    // A text that came out empty has its own type.
+    // Only type `n` is checked, because an empty text as a result has a type of its own.
     return type === 'n' && formula !== '' && isOpen ? `=${formula}` : stored
   }
 

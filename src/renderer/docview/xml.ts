@@ -1,14 +1,14 @@
 /**
- * Reads the XML that office programs write, tag by tag. It builds no tree, follows no reference and expands no entity but
- * the five that every document has, so nothing in a text can make it grow. Each character is looked at a fixed number of
- * times: these texts come from anywhere and may have 64 million of them.
+ * Parses the XML of office documents, one tag at a time. It builds no tree, loads nothing and expands only the five
+ * built-in entities, so no text can make the result grow. It looks at each character a fixed number of times, because
+ * the documents are untrusted and may have 64 million characters.
  */
 
 export type Attributes = ReadonlyMap<string, string>
 
 export interface XmlHandler {
   open(name: string, attributes: Attributes): void
-  /** Also follows the opening of an element that closes itself. */
+  /** Also called after `open` for an element that closes itself. */
   close(name: string): void
   text(text: string): void
 }
@@ -38,7 +38,7 @@ function decodeEntities(text: string): string {
   })
 }
 
-/** Goes from one equals sign to the next: a pattern for whole attributes would try each letter of a long name anew. */
+/** Goes from one equals sign to the next. A pattern for whole attributes would retry at each letter of a long name. */
 function readAttributes(tag: string): Attributes {
   const attributes = new Map<string, string>()
   let from = 0
@@ -57,7 +57,7 @@ function readAttributes(tag: string): Attributes {
   return attributes
 }
 
-/** Where a declaration ends: at the first `>` outside of brackets. */
+/** Returns the index after a declaration, which ends at the first `>` outside of brackets. */
 function endOfDeclaration(xml: string, from: number): number {
   let depth = 0
   for (let at = from; at < xml.length; at++) {

@@ -2,7 +2,7 @@ import type { OverlayMode, OverlayState } from '../../shared/windows/localPage.t
 import { applyColors, applySystemTheme, byId, setText, shellApi } from '../common/page.ts'
 import { SplashStatus } from './splashStatus.ts'
 
-/** What lies over the site: the symbol while it starts, or why it cannot be shown. */
+/** Covers the site's page: with the symbol while it loads, or with the reason why it can't be shown. */
 
 const shell = shellApi()
 applySystemTheme()

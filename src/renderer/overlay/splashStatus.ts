@@ -4,7 +4,7 @@ import { byId, setText } from '../common/page.ts'
 
 const SLOW_MS = 20_000
 
-/** The lines under the symbol while the site starts: what goes on, then that it takes long, with a way to try again. */
+/** The lines under the symbol while the site loads. After `SLOW_MS` they say that it takes long, and offer a retry. */
 export class SplashStatus {
   readonly #status = byId('status', HTMLElement)
   readonly #caption = byId('status-caption', HTMLElement)
@@ -29,7 +29,7 @@ export class SplashStatus {
     } else {
       clearTimeout(this.#slowTimer)
       this.#slowTimer = undefined
-      // The next start is a new one: it says nothing either, unless it is slow itself.
+      // The next load starts without the slow notice.
       this.#setSlow(false)
     }
     this.#draw()

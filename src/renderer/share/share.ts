@@ -1,9 +1,9 @@
 import type { ShareSource, ShareState } from '../../shared/windows/localPage.ts'
 import { applyColors, byId, setText, shellApi } from '../common/page.ts'
 
-/** What the person lets a page of the site see. */
+/** The page on which the person chooses a screen or a window to share with a page of the site. */
 
-/** A click that was meant for something else must not share the screen. */
+/** How long after the page appeared a click can't share: it may have been meant for something else. */
 const ARM_MS = 600
 const STEPS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }
 
@@ -22,7 +22,7 @@ function refresh(): void {
   const reached = selected ?? tiles.keys().next().value
   for (const [id, tile] of tiles) {
     tile.ariaSelected = String(id === selected)
-    // One stop for the Tab key; the arrows go on from there.
+    // Tab stops at one of the tiles, and the arrow keys move between them.
     tile.tabIndex = id === reached ? 0 : -1
   }
 }
@@ -55,7 +55,7 @@ function tileOf({ id, name, thumb }: ShareSource): HTMLElement {
   return tile
 }
 
-/** Nothing when there is none of that kind. */
+/** Returns the group of one kind of sources, or an empty list when there are none. */
 function groupOf(label: string, sources: readonly ShareSource[], kind: ShareSource['kind']): HTMLElement[] {
   const ofKind = sources.filter((source) => source.kind === kind)
   if (ofKind.length === 0) return []

@@ -1,7 +1,7 @@
 const SIZE = 32
 const FONT_SIZES = [21, 21, 17, 13]
 
-/** The picture with the number for the window's taskbar button, as a data address; empty when nothing can be drawn. */
+/** Draws the number for the window's taskbar button. Returns a data URL, or "" when nothing can be drawn. */
 export function drawBadge(text: unknown): string {
   try {
     const label = String(text).slice(0, 3)

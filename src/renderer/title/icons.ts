@@ -1,6 +1,6 @@
 import type { TitleIcon } from '../../shared/windows/titleBar.ts'
 
-/** Line drawings on a square of 16 units, in the colour of the text around them. */
+/** The icons as paths in a square of 16 units. They have the colour of the text around them. */
 const DRAWINGS = {
   globe:
     'M8 2a6 6 0 1 0 0 12A6 6 0 0 0 8 2ZM2.2 8h11.6M8 2c2.2 1.7 3 3.8 3 6s-.8 4.3-3 6c-2.2-1.7-3-3.8-3-6s.8-4.3 3-6Z',
@@ -45,7 +45,7 @@ export function icon(name: Drawing): SVGElement {
   return svg
 }
 
-/** Puts their drawings into the controls that name one in `data-icon`. */
+/** Adds the icon to each control that names one in `data-icon`. */
 export function drawIcons(): void {
   for (const element of document.querySelectorAll<HTMLElement>('[data-icon]')) {
     const name = element.dataset.icon ?? ''

@@ -4,7 +4,7 @@ import { icon } from './icons.ts'
 
 const MAX_SHOWN_BADGE = 99
 
-/** The buttons that the site's page declared. Those that find no room drop out, whole, from the first one on. */
+/** The buttons that the site's page declared. Buttons that don't fit are hidden, beginning with the first. */
 export class PageButtons {
   readonly #row = byId('actions', HTMLElement)
   readonly #click: (id: string, button: HTMLElement) => void
@@ -14,7 +14,7 @@ export class PageButtons {
     this.#click = click
     const observer = new ResizeObserver(() => this.#fit())
     observer.observe(this.#row)
-    // Labels appear and disappear with the width of the window, even where the row keeps its own.
+    // Labels appear and disappear with the window's width, even when the row itself stays as wide as it was.
     observer.observe(document.documentElement)
   }
 
@@ -41,7 +41,7 @@ export class PageButtons {
     return button
   }
 
-  /** The button's name says it already. */
+  /** Creates a label or a count. Screen readers skip it, because the button's name contains the same text. */
   #part(kind: 'label' | 'count', text: string): HTMLElement {
     const part = document.createElement('span')
     part.className = kind
@@ -50,7 +50,10 @@ export class PageButtons {
     return part
   }
 
-  /** The row ends at its right: what has no room sticks out at its left. It keeps its place, so it can come back. */
+  /**
+   * Hides the buttons that don't fit. The row is aligned to the right, so they overflow on the left. A hidden button
+   * keeps its space, so that it can appear again.
+   */
   #fit(): void {
     const left = Math.floor(this.#row.getBoundingClientRect().left)
     for (const button of this.#row.children) {

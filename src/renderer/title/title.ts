@@ -6,7 +6,7 @@ import { drawBadge } from './badge.ts'
 import { drawIcons } from './icons.ts'
 import { PageButtons } from './pageButtons.ts'
 
-/** The strip over every main window: the application's own controls, and what the site's page declared for itself. */
+/** The title strip of every main window: the application's own controls, and those that the site's page declared. */
 
 const shell = shellApi()
 const root = document.documentElement
@@ -34,7 +34,7 @@ const kivo = button('kivo')
 const notice = byId('notice', HTMLElement)
 const update = button('update')
 const pageButtons = new PageButtons((id, from) => shell?.titleClick({ kind: 'action', id, anchor: anchorOf(from) }))
-/** What belongs to the page, or would leave it: out of reach while the page shows a window of its own. */
+/** The controls that belong to the page or leave it. They are disabled while the page shows a modal dialog. */
 const ofPage = [back, forward, sidebar, create, surface, byId('actions', HTMLElement), search, kivo]
 
 function anchorOf(element: Element): TitleAnchor {
@@ -42,7 +42,7 @@ function anchorOf(element: Element): TitleAnchor {
   return { x: Math.round(x), width: Math.round(width) }
 }
 
-/** The text has a span of its own, beside the drawing. */
+/** Sets the text of an element that also contains an icon. */
 function setLabel(element: Element, text: string): void {
   const span = element.querySelector(':scope > span')
   if (span) setText(span, text)
@@ -62,14 +62,14 @@ function drawLight(light: HTMLElement, text: string, tooltip: string, stop: stri
   if (!stopButton) return
   setLabel(stopButton, stop)
   setName(stopButton, stop)
-  // Two lights may be on, and both say "Stop".
+  // Two indicators may be visible, each with a button named "Stop".
   stopButton.ariaDescription = text
 }
 
 function drawRemote(state: NonNullable<TitleState['remote']>, label: (key: TitleLabel) => string): void {
   const { client } = state
   const text = {
-    // A function, since a device may be called `$&`.
+    // A function, because `replace` would expand patterns such as `$&` in a device's name.
     attached: client ? label('remoteAttachedBy').replace('{client}', () => client) : label('remoteAttached'),
     confirming: label('remoteConfirming'),
     reconnecting: label('remoteReconnecting'),
@@ -187,7 +187,7 @@ recording.querySelector('button')?.addEventListener('click', () => shell?.titleC
 remote.querySelector('button')?.addEventListener('click', () => shell?.titleClick({ kind: 'stopRemote' }))
 update.addEventListener('click', () => shell?.installUpdate())
 
-/** The main window calls it for the number on its taskbar button. */
+/** The main process calls this function to draw the number on the window's taskbar button. */
 Object.assign(window, { __kivoaiBadge: drawBadge })
 
 shell?.onState((state) => {

@@ -2,7 +2,7 @@ import { fillText } from '../../shared/texts/language.ts'
 import type { TrustedFolderRow, TrustedState } from '../../shared/windows/localPage.ts'
 import { applyColors, byId, inOrder, setText, shellApi } from '../common/page.ts'
 
-/** The folders that the person trusts, and the way to take that back. */
+/** Lists the folders that the person trusts, with buttons to remove them. */
 
 const shell = shellApi()
 const root = document.documentElement
@@ -19,7 +19,7 @@ const question = byId('question', HTMLElement)
 const yes = byId('yes', HTMLButtonElement)
 const cancel = byId('cancel', HTMLButtonElement)
 let shown: readonly TrustedFolderRow[] = []
-/** The place of the row whose button was pressed last: disabled, it no longer has the keyboard. */
+/** The index of the row whose button was pressed last. That button is disabled, and so has lost the focus. */
 let pressed = -1
 
 function make(tag: string, className: string, ...parts: readonly (Node | string)[]): HTMLElement {
@@ -36,10 +36,10 @@ function rowOf(row: TrustedFolderRow, at: number, labels: TrustedState['labels']
   remove.className = 'button'
   remove.textContent = labels.remove
   remove.ariaLabel = fillText(labels.removeLabel, { name })
-  // Many folders are called alike.
+  // Folders may have the same name, so screen readers also read out the path.
   remove.ariaDescription = path
   remove.addEventListener('click', ({ detail }) => {
-    // The second half of a double click was for the folder that stood here before.
+    // The second click of a double click was meant for the folder that this row showed before.
     if (detail > 1) return
     remove.disabled = true
     pressed = at
@@ -50,7 +50,7 @@ function rowOf(row: TrustedFolderRow, at: number, labels: TrustedState['labels']
   return make('li', '', folder, remove)
 }
 
-/** Draws the rows anew and leaves the keyboard on its folder, or on the next one where that is gone. */
+/** Draws the rows again. The focus stays on the same folder, or moves to the next one when the folder was removed. */
 function drawRows(rows: readonly TrustedFolderRow[], labels: TrustedState['labels']): void {
   const focused = [...folders.children].findIndex((row) => row.contains(document.activeElement))
   const at = focused < 0 ? pressed : focused

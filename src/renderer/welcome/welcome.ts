@@ -11,7 +11,7 @@ import type {
 } from '../../shared/onboarding/welcome.ts'
 import { applyColors, byId, setText } from '../common/page.ts'
 
-/** Draws the step that the assistant is at, and tells it what the person clicks. It decides nothing. */
+/** Shows the assistant's current step and reports what the person clicks. The main process makes all decisions. */
 
 const { kivoaiWelcome: welcome } = globalThis as { kivoaiWelcome?: KivoaiWelcome }
 const root = document.documentElement
@@ -55,7 +55,7 @@ function button(className: string, text: string, onClick: () => void): HTMLButto
 
 const SVG = 'http://www.w3.org/2000/svg'
 const CHECK = 'm6.4 10.3 2.4 2.4 4.8-5.2'
-/** What stands in the ring of each state; the steps to come have their number there. */
+/** The drawing in the ring of each state. Steps that are still to do have their number there. */
 const SIGNS: Readonly<Record<StepStatus, string>> = {
   done: CHECK,
   todo: '',
@@ -115,7 +115,7 @@ function isDrawn({ children }: HTMLElement, wanted: readonly HTMLElement[]): boo
   return children.length === wanted.length && wanted.every((element, at) => children[at]?.isEqualNode(element))
 }
 
-/** Leaves an equal list alone: a screen reader would read it out again at every state. */
+/** Updates a list only if it has changed, because a screen reader would read the same lines out again. */
 function fill(list: HTMLElement, lines: readonly HTMLElement[]): void {
   list.hidden = lines.length === 0
   if (!isDrawn(list, lines)) list.replaceChildren(...lines)
@@ -176,8 +176,8 @@ function actionButtons({ id: step, actions: all, status }: StepView): HTMLElemen
 }
 
 /**
- * Draws a group of controls anew and leaves the keyboard on the one where it was. Equal ones stay: a state that comes while
- * the person presses one of them would otherwise take away their click.
+ * Replaces a group of controls and keeps the focus on the same control. Unchanged controls stay: if a state arrives
+ * while the person presses one, a new control would not get the click.
  */
 function renew(group: HTMLElement, controls: readonly HTMLElement[]): void {
   if (isDrawn(group, controls)) return
@@ -214,7 +214,7 @@ function drawStep(step: StepView, state: WelcomeState, moved: boolean): void {
   const isNew = failure !== undefined && failure !== error.textContent
   setText(error, failure ?? '')
   error.hidden = failure === undefined
-  // In a low window it would stand below what is in sight.
+  // In a low window the message would be outside the visible part.
   if (isNew) error.scrollIntoView({ block: 'nearest' })
 
   setText(back, labels.back)
@@ -223,7 +223,7 @@ function drawStep(step: StepView, state: WelcomeState, moved: boolean): void {
   skip.hidden = status === 'done' || isLast
   skip.disabled = status === 'working'
   setText(forward, isLast ? labels.finish : labels.next)
-  // The step's own main action stands out as long as it is to be done.
+  // The step's own main action is highlighted until the step is done.
   forward.classList.toggle('primary', status === 'done' || !step.actions.some(({ primary }) => primary))
   if (!moved) return
   name.parentElement?.scrollTo(0, 0)

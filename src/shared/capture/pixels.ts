@@ -88,7 +88,7 @@ export function fillTriangle(buffer: PixelBuffer, a: Point, b: Point, c: Point, 
   })
 }
 
-/** True when these rectangles contain only black pixels. It works for both pixel orders. */
+/** Returns true when these rectangles contain only black pixels. It works for both pixel orders. */
 export function masksHold({ data, width, height }: PixelBuffer, rects: readonly Rect[], tolerance = 6): boolean {
   return rects.every((rect) => {
     const right = Math.min(width, rect.x + rect.width)

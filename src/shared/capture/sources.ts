@@ -4,8 +4,8 @@ export function systemWindow(id: string): string {
 }
 
 /**
- * True when the person chose the source in a dialog of the system, as under Wayland. The list then has a single source,
- * without a name or a display.
+ * Returns true when the person chose the source in a dialog of the system, as under Wayland. The list then has a single
+ * source, without a name or a display.
  */
 export function isChosen(sources: readonly unknown[], platform: string): boolean {
   return platform === 'linux' && sources.length === 1

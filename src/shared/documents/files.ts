@@ -106,7 +106,7 @@ function isActiveDocument(name: string): boolean {
   return ACTIVE_DOCUMENT.has(extensionOf(name))
 }
 
-/** True when the notice of a finished download may only show the file in its folder, and not open it. */
+/** Returns true when the notice of a finished download may only show the file in its folder, and not open it. */
 export function mustNotOpenDownload(name: string): boolean {
   return isExecutableName(name) || isActiveDocument(name)
 }

@@ -43,7 +43,7 @@ export function imageType(name: string): string | undefined {
   return IMAGE_TYPES.get(extensionOf(name))
 }
 
-/** True when the content can be of that kind. Only some kinds begin with a fixed mark. */
+/** Returns true when the content can be of that kind. Only some kinds begin with a fixed mark. */
 export function looksLike(kind: DocKind, bytes: Uint8Array): boolean {
   if (kind === 'pdf') return String.fromCharCode(...bytes.subarray(0, PDF_MARK_WITHIN)).includes(PDF_MARK)
   if (kind === 'docx' || kind === 'xlsx') return ZIP_MARK.every((byte, at) => bytes[at] === byte)

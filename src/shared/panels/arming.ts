@@ -4,7 +4,7 @@ import type { Rect } from './readers.ts'
 
 /** How long a view ignores clicks after it appeared or moved: they may be meant for what was there before. */
 export const PANEL_ARM_MS = 700
-/** How long after that some operations need a confirmation. */
+/** How long after its arming time a view still asks for a confirmation of some operations. */
 const PANEL_SETTLE_MS = 700
 /** How long after a key press the person counts as typing. */
 export const FOCUS_TYPING_MS = 500
@@ -79,7 +79,7 @@ function mayBeMeantElsewhere({ shownAt, droppedAt, pageFocusAt, clickAt, keyAt }
   return pageFocusAt > clickAt && keyAt !== null && keyAt >= inputAt
 }
 
-/** True when a press is below the terminal's tab bar. */
+/** Returns true when a press is below the terminal's tab bar. */
 export function inTerminalArea(y: unknown, zoom: number): boolean {
   return typeof y === 'number' && Number.isFinite(y) && y >= TERMINAL_BAR_PX * validZoom(zoom)
 }

@@ -121,7 +121,7 @@ export function carryEdits(base: string, current: string, edited: string): strin
 
 type Texts = [string, string, string]
 
-/** True when the edit changes lines that the hunk added, or lines on both sides of those that it removed. */
+/** Returns true when the edit changes lines that the hunk added, or lines on both sides of those that it removed. */
 function overlap(hunk: ReviewHunk, edit: ReviewHunk): boolean {
   const [from, to] = [edit.oldStart, edit.oldStart + edit.oldCount]
   if (hunk.newCount === 0) return from < hunk.newStart && hunk.newStart < to

@@ -17,7 +17,7 @@ const DRIVE = /^[a-z]:/i
 /** The names that Windows reserves for devices, with any extension. */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)[0-9¹²³]|conin\$|conout\$)(?:\.|$)/i
 
-/** True when Windows can't use the name, or would change it to another one. */
+/** Returns true when Windows can't use the name, or would change it to another one. */
 function unfitForWindows(segment: string): boolean {
   return DEVICE_NAME.test(segment) || /[<>"|?*]|[. ]$/.test(segment)
 }
@@ -51,7 +51,7 @@ export function toRelative(folder: string, input: unknown, windows: boolean): st
   return normalizeRel(rules.relative(rules.resolve(folder), rules.resolve(path)), windows)
 }
 
-/** True for a Windows path that goes to the device namespace without being parsed. */
+/** Returns true for a Windows path that goes to the device namespace without being parsed. */
 function isDevicePath(path: string): boolean {
   return /^[\\/]{2}[?.][\\/]/.test(path)
 }
@@ -72,7 +72,7 @@ export function realInGit(folder: string, target: string, rules: PlatformPath): 
 export interface PathProbe {
   /** Resolves links and short names, and returns the path as the disk spells it. Throws when nothing is there. */
   realpath(path: string): string
-  /** True when an entry exists, even a link without a target. */
+  /** Returns true when an entry exists, even a link without a target. */
   exists?(path: string): boolean
   readLink?: LinkReader
 }

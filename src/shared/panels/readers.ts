@@ -137,7 +137,7 @@ export function terminalTextForPage(value: unknown): string {
   return text.length > MAX_TERMINAL_TEXT ? `${text.slice(0, MAX_TERMINAL_TEXT)}\n…` : text
 }
 
-/** True for a reply that the terminal itself sends to a program. It is passed on even when the person isn't typing. */
+/** Returns true for a reply that the terminal itself sends to a program. It is passed on even when nothing is typed. */
 export function isTerminalReport(data: unknown): boolean {
   if (typeof data !== 'string' || data.length > 300) return false
   return (

@@ -11,7 +11,7 @@ export interface TabPlace {
 /** Returns the key that identifies a tab. Each path has at most one tab of each kind. */
 export const tabKey = ({ kind, path }: TabPlace) => `${kind}:${path}`
 
-/** True when the text in the tab can be edited and saved. */
+/** Returns true when the text in the tab can be edited and saved. */
 export const isEditable = ({ kind }: TabPlace) => kind !== 'gitStaged' && kind !== 'disk'
 
 /** Returns the folder to show beside a file's name, when another open file has the same name. */

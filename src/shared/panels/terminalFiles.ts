@@ -76,7 +76,7 @@ export function readPtyManifest(value: unknown): PtyManifest | null {
   }
 }
 
-/** True for files that signing on macOS changes. The system itself refuses them after any later change. */
+/** Returns true for files that signing on macOS changes. The system itself refuses them after any later change. */
 function signedByPlatform(path: string, platform: NodeJS.Platform): boolean {
   return platform === 'darwin' && (path.endsWith('.node') || /(?:^|\/)spawn-helper$/.test(path))
 }

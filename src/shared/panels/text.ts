@@ -77,7 +77,7 @@ export function fingerprint(bytes: Uint8Array): string {
   return `${bytes.length.toString(16)}-${(hash >>> 0).toString(16).padStart(8, '0')}`
 }
 
-/** True when the fingerprint can belong to content of `size` bytes. */
+/** Returns true when the fingerprint can belong to content of `size` bytes. */
 export function isOfSize(stamp: string, size: number): boolean {
   return stamp.startsWith(`${size.toString(16)}-`)
 }

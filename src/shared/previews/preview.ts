@@ -116,7 +116,7 @@ export function placePreview(page: Rect, site: Rect, zoom: number, device: Devic
   }
 }
 
-/** True when the preview is visible and large enough for the person to see what is captured. */
+/** Returns true when the preview is visible and large enough for the person to see what is captured. */
 export function capturable(visible: boolean, { width, height }: Size): boolean {
   return visible && width >= 160 && height >= 100
 }
