@@ -1,4 +1,4 @@
-/** The worker that the engine runs in: the package's own, with a quicker unpacking and no cache. */
+/** The engine's worker: the package's own code, with faster unpacking and without a cache. */
 import { gunzipSync } from 'fflate'
 import { dispatchHandlers, setAdapter } from 'tesseract.js/src/worker-script/index.js'
 

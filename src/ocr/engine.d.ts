@@ -1,4 +1,4 @@
-/** The half of the package that runs in its workers, which it has no types for. */
+/** The part of the package that runs in its workers. The package has no types for it. */
 declare module 'tesseract.js/src/worker-script/index.js' {
   export function setAdapter(adapter: {
     getCore(lstmOnly: boolean, address: string): unknown

@@ -6,12 +6,12 @@ import { greyOf, type Piece, pieceOf } from './pieces.ts'
 import { inReadingOrder } from './readingOrder.ts'
 import { type Layout, type TextBlock, textBlocks } from './textBlocks.ts'
 
-/** Reads one picture after another with the engine's workers. Nothing leaves this page but what it answers. */
+/** Reads one picture after another with the engine's workers. Only the results leave this page. */
 
 declare const kivoaiOcr: KivoaiOcr | undefined
 
 const MOST_WORKERS = Math.min(4, navigator.hardwareConcurrency)
-/** On the engine's scale of 0 to 100. What it is less sure of is mostly no text at all. */
+/** The lowest accepted confidence, from 0 to 100. Words below it are mostly no text at all. */
 const LEAST_CONFIDENCE = 20
 const FEW_LINES = 4
 const NARROW_IN_HEIGHTS = 6
@@ -27,21 +27,21 @@ async function startWorker(): Promise<Worker> {
     gzip: true,
     cacheMethod: 'none',
     workerBlobURL: false,
-    // Without it a worker that finds no data never says so.
+    // Without this handler, a worker that can't find its data never reports an error.
     errorHandler: reject,
   }
   createWorker('fra+eng', OEM.LSTM_ONLY, options).then(resolve, reject)
   return promise
 }
 
-/** Each starts when there is work for it, and stays for the next picture. */
+/** Returns a worker. It starts when it is first needed, and stays for later pictures. */
 function workerAt(place: number): Promise<Worker> {
   const worker = workers[place] ?? startWorker()
   workers[place] = worker
   return worker
 }
 
-/** After a failure nobody knows what state they are in. */
+/** Terminates all workers, because their state is unknown after a failure. */
 function dropWorkers(): void {
   for (const worker of workers.splice(0)) worker.then((one) => one.terminate()).catch(() => {})
 }
@@ -67,7 +67,7 @@ function blocksOf(layout: Layout): TextBlock[] {
 
 async function readBlock(worker: Worker, image: ImageBitmap, block: TextBlock): Promise<OcrLine[]> {
   const piece = pieceOf(image, block)
-  // In a few lines or a column of short numbers the engine finds no layout, and then no text at all.
+  // In a few lines, or in a column of short numbers, the engine detects no layout and then reads no text.
   const isPlain = block.lines.length < FEW_LINES || block.width < NARROW_IN_HEIGHTS * block.lineHeight
   const mode = isPlain ? PSM.SINGLE_BLOCK : PSM.AUTO
   const options = { tessedit_pageseg_mode: mode } as Partial<RecognizeOptions>
@@ -80,7 +80,7 @@ async function read(png: Uint8Array<ArrayBuffer>): Promise<OcrResult> {
   const layout = textBlocks(greyOf(image))
   if (!layout) return { text: '', lines: [] }
   const found = new Map<TextBlock, OcrLine[]>()
-  // The largest first, so that all workers end at about the same time.
+  // The largest blocks come first, so that all workers finish at about the same time.
   const left = blocksOf(layout).sort((a, b) => b.width * b.height - a.width * a.height)
   const work = async (_: unknown, place: number) => {
     const worker = await workerAt(place)

@@ -1,25 +1,25 @@
 import type { Rect } from '../shared/site/desktop.ts'
 import type { Grey, Span, TextBlock } from './textBlocks.ts'
 
-/** Lower letters are told apart much better at twice the size. */
+/** Letters in lower lines are recognised much better at twice the size. */
 const LOW_LINE = 20
-/** The engine overlooks letters that touch the edge. */
+/** The white margin beside the lines. The engine misses letters that touch the edge. */
 const MARGIN = 6
 /**
- * Between two lines, in heights of their letters. The engine takes the size of letters from how far the lines are apart, and
- * misreads every second number of a table with high rows.
+ * The space between two lines, in heights of a line. The engine estimates the size of letters from the distance of the
+ * lines, and misreads every second number of a table with high rows.
  */
 const LEADING = 0.8
-/** Half a pixel of a letter's edge can lie beside its line. */
+/** By how many pixels the soft edge of a letter can extend beyond its line. */
 const EDGE = 1
-/** Faint letters become darker, but not every shade of a photograph. */
+/** The most by which contrast is increased. It makes faint letters darker, but not every shade of a photograph. */
 const MAX_GAIN = 3
 
-/** A block as the engine gets it: its lines closer together, in black on white, and larger if they are small. */
+/** A block as the engine gets it: black on white, with the lines closer together, and enlarged if they are small. */
 export interface Piece {
-  /** In a format that takes no time to write. */
+  /** The picture, in an uncompressed format that is fast to write. */
   readonly file: Blob
-  /** Where something in the piece is in the whole picture. */
+  /** Returns where a box of the piece is in the whole picture. */
   placeOf(box: Rect): Rect
 }
 
@@ -43,14 +43,14 @@ export function greyOf(image: ImageBitmap): Grey {
   return draw(image, image.width, image.height, [{ from: whole, to: whole }])
 }
 
-/** The shade that most of these pixels have. */
+/** Returns the most frequent shade. */
 function groundOf(pixels: Uint8Array): number {
   const counts = new Uint32Array(256)
   for (const shade of pixels) counts[shade] = (counts[shade] ?? 0) + 1
   return counts.indexOf(Math.max(...counts))
 }
 
-/** Whatever colours a line has: the engine reads light letters on dark badly, or twice. */
+/** Makes a line black on white, whatever its colours are. The engine reads light letters on dark badly, or twice. */
 function blackOnWhite(pixels: Uint8Array): void {
   const ground = groundOf(pixels)
   let most = 1

@@ -8,7 +8,7 @@ import type { Layout, TextBlock } from './textBlocks.ts'
 const SIZE = { width: 2000, height: 1000 }
 const LETTER = 7
 
-/** Words of 12 pixels' height; more than one space between two of them is that much wider. */
+/** Returns a line whose letters are 12 pixels high. Each additional space between two words makes their gap wider. */
 function line(text: string, x: number, y: number): OcrLine {
   const words = [...text.matchAll(/\S+/g)]
   return {

@@ -2,22 +2,25 @@ import type { OcrLine, OcrResult, OcrWord } from '../shared/capture/ocr.ts'
 import type { Rect } from '../shared/site/desktop.ts'
 import { type Layout, median, type TextBlock } from './textBlocks.ts'
 
-/** Puts together what was read block by block, in the order in which a person reads it. */
+/** Combines the lines of all blocks in the order in which a person reads them. */
 
-/** Stands between the cells of a row, so that two of them are never taken for one number. */
+/** Separates the cells of a row, so that two of them are never taken for one number. */
 const CELL_BORDER = '|'
 const TOUCHING_IN_HEIGHTS = 0.12
-/** Words of one line that are so much farther apart than its others stand in two cells. */
+/** Two words are in different cells when the gap between them is this many times as wide as the line's median gap. */
 const CELL_GAP = 2
 const CELL_GAP_IN_HEIGHTS = 0.8
-/** More than letters below the line make out, less than two columns of other programs have by chance. */
+/**
+ * How far apart the middles of two lines in one row may be. Letters that reach below the line move it less, and lines
+ * of unrelated columns usually differ by more.
+ */
 const BESIDE_IN_HEIGHTS = 0.25
-/** Of the lines of two columns, so many lie side by side where they are a table. */
+/** The share of their lines that two columns of a table have side by side. */
 const TABLE_SHARE = 0.7
-/** Lines of running text go as far as their column does; what stands in cells does not. */
+/** Lines of running text are at least this wide, as a share of their column. Text in cells usually isn't. */
 const FULL_LINE = 0.75
 const MIN_PROSE_LINES = 3
-/** Lines that are so much farther apart than those beside them get an empty one between them. */
+/** An empty line is added where a gap between lines is this many times as large as the gaps beside it. */
 const PARAGRAPH_GAP = 1.6
 
 interface Line {
@@ -43,7 +46,7 @@ function isProse(lines: readonly Line[]): boolean {
   return lines.length >= MIN_PROSE_LINES && full.length > lines.length / 2
 }
 
-/** Whether the lines of two columns are the rows of one table. */
+/** Returns true when the lines of two columns are the rows of one table. */
 function areCells(left: readonly Line[], right: readonly Line[]): boolean {
   if (isProse(left) && isProse(right)) return false
   const [few, many] = left.length < right.length ? [left, right] : [right, left]
@@ -57,8 +60,8 @@ function border({ box: left }: Pick<Line, 'box'>, { box: right }: Pick<Line, 'bo
 }
 
 /**
- * The engine takes an underscore for a space, which would leave half of an address unmasked. But the words on its two sides
- * touch, as no others do.
+ * Joins words that touch each other. The engine reads an underscore as a space, which would leave half of an address
+ * unmasked. The words beside an underscore touch, and no others do.
  */
 function withUnderscores({ words }: OcrLine): OcrWord[] {
   const joined: OcrWord[] = []
@@ -72,7 +75,7 @@ function withUnderscores({ words }: OcrLine): OcrWord[] {
   return joined
 }
 
-/** The engine reads the cells of a narrow table as one line. */
+/** Adds borders between distant words, because the engine reads the cells of a narrow table as one line. */
 function withBorders(line: OcrLine): Line {
   const words = withUnderscores(line)
   const gaps = words.slice(1).map(({ box }, i) => box.x - (words[i]?.box.x ?? 0) - (words[i]?.box.width ?? 0))
@@ -85,7 +88,7 @@ function withBorders(line: OcrLine): Line {
   return { words: all, box }
 }
 
-/** The lines of several columns as rows, each from left to right. */
+/** Combines the lines of several columns into rows, each from left to right. */
 function joinRows(columns: readonly (readonly Line[])[]): Line[] {
   const rows: Line[][] = []
   for (const line of columns.flat().sort((a, b) => middle(a) - middle(b))) {
@@ -123,14 +126,14 @@ const textOf = ({ words }: OcrLine) =>
     .join(' ')
     .replaceAll(` ${CELL_BORDER} `, '\t')
 
-/** Every line in its place, and the whole as text: the cells of a table with a tab between them, as programs paste them. */
+/** Returns all lines in reading order, and their text. The cells of a table are separated by tabs. */
 export function inReadingOrder(layout: Layout, read: (block: TextBlock) => readonly OcrLine[]): OcrResult {
   const lines = linesOf(layout, read)
   const gaps = lines.slice(1).map(({ box }, i) => box.y - (lines[i]?.box.y ?? 0) - (lines[i]?.box.height ?? 0))
   const text = lines.map((line, i) => {
     const gap = gaps[i - 1] ?? 0
     const beside = [gaps[i - 2] ?? gap, gaps[i] ?? gap].filter((other) => other > 0)
-    // Another column, or what stands apart from the lines around it.
+    // The line is in another column, or far from the lines around it.
     const isApart = gap < -line.box.height || gap > Math.max(PARAGRAPH_GAP * Math.min(...beside), line.box.height)
     return isApart ? `\n${textOf(line)}` : textOf(line)
   })

@@ -1,64 +1,65 @@
 import type { Rect, Size } from '../shared/site/desktop.ts'
 
-/** Cuts the picture of a screen into blocks that can be read one by one, side by side. */
+/** Splits the picture of a screen into blocks of text that several workers can read at the same time. */
 
-/** A picture in shades of grey, one byte a pixel. */
+/** A picture in shades of grey, with one byte for each pixel. */
 export interface Grey extends Size {
   readonly pixels: Uint8Array
 }
 
-/** A part of a height or a width. */
+/** A section of a height or a width. */
 export interface Span {
   readonly at: number
   readonly size: number
 }
 
 export interface TextBlock extends Rect {
-  /** The usual height of a line's letters. */
+  /** The median height of the block's lines. */
   readonly lineHeight: number
-  /** Where its lines are, from the top of the block. Those that stand very close are one. */
+  /** The positions of the lines, from the top of the block. Lines that are very close count as one. */
   readonly lines: readonly Span[]
 }
 
-/** How the blocks lie: one under the other, or side by side. */
+/** The arrangement of blocks: one below the other, or side by side. */
 export type Layout = { readonly block: TextBlock } | { readonly rows: Layout[] } | { readonly columns: Layout[] }
 
-/** 0 of nothing. */
+/** Returns the median, or 0 for an empty list. */
 export const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
 
 const CONTRAST = 24
-/** Longer than a stroke of any letter that somebody reads on a screen: a border. */
+/** The shortest edge that counts as a border, in pixels. No letter on a screen has such a long stroke. */
 const BORDER = 40
 /**
- * Wider than the space between two words, which in a table of numbers can stand in one place on every line. Counted in
- * heights of a line's letters.
+ * The narrowest gap between columns, in heights of a line. It is wider than the space between two words, because in a
+ * table of numbers that space can be in the same place on every line.
  */
 const GUTTER_IN_LINES = 1.3
 const NARROWEST_GUTTER = 10
 const NARROWEST = 50
 /**
- * Blocks with more are cut between two lines, or one worker would still read when all others are done. Counted in pixels of
- * the lines alone: the engine misses single lines, so a nearly empty screen stays whole.
+ * The largest block that isn't split between two lines, in pixels of its lines. With larger blocks, one worker would
+ * still read when all others have finished. Only lines count, so that a nearly empty screen stays whole: the engine
+ * misses single lines.
  */
 const LARGEST = 240_000
-/** No cut is made so close to the edge of a block. */
+/** The smallest distance between a cut and the edge of a block, in pixels. */
 const MARGIN = 30
-/** As a share of the block. */
+/** The smallest share of a block's width or height that a border must have to split the block. */
 const LONG_SIDE = 0.25
-/** Of the letters in the smallest text that can be read. */
+/** The height of the lowest line that can be read, in pixels. */
 const LOWEST_LINE = 6
-/** In heights of a line's letters. */
+/** In heights of a line: a smaller gap than `CLOSE` joins two rows, and a line lower than `LOW` is dropped. */
 const CLOSE = 0.3
 const LOW = 0.4
 
-/** What a pixel can be part of. */
+/** The kinds of edges that a pixel belongs to. They are combined as bits. */
 const LETTER = 1
 const UPRIGHT_BORDER = 2
 const LEVEL_BORDER = 4
 
 /**
- * Marks each pixel that differs from the one before it in its row or column. What goes on like this along a line is a border
- * and no letter; another border that crosses it interrupts it for a moment.
+ * Marks each pixel that differs from the one before it in its row or column. A long run of such pixels is a border, not
+ * a letter. Gaps of up to two pixels don't end a run, because another border may cross it.
  */
 function markEdges({ pixels, width, height }: Grey): Uint8Array {
   const marks = new Uint8Array(pixels.length)
@@ -66,7 +67,7 @@ function markEdges({ pixels, width, height }: Grey): Uint8Array {
     const kind = length < BORDER ? LETTER : border
     for (let i = 0, at = first; i <= length; i++, at += step) marks[at] = (marks[at] ?? 0) | kind
   }
-  // Row by row for both directions: a walk down the columns would take several times as long.
+  // Both directions are handled row by row, because going down the columns would take several times as long.
   const from = new Int32Array(width).fill(-1)
   const last = new Int32Array(width)
   for (let y = 0; y <= height; y++) {
@@ -98,7 +99,7 @@ function markEdges({ pixels, width, height }: Grey): Uint8Array {
   return marks
 }
 
-/** Where there is ink or, for `filled` 0, where there is none. */
+/** Returns the sections with ink or, when `filled` is 0, those without. */
 function spansOf(ink: Uint8Array, filled: 0 | 1): Span[] {
   const found: Span[] = []
   let from = 0
@@ -113,7 +114,7 @@ function spansOf(ink: Uint8Array, filled: 0 | 1): Span[] {
 const middleOf = ({ at, size }: Span) => at + (size >> 1)
 const heightsOf = (rows: readonly Span[]) => rows.map(({ size }) => size).filter((size) => size >= LOWEST_LINE)
 
-/** Puts what belongs to a line back to it, as accents and underscores do, and leaves out dashes that stand alone. */
+/** Joins accents and underscores with the line that they belong to, and drops separate dashes. */
 function linesIn(rows: readonly Span[], lineHeight: number): Span[] {
   const lines: Span[] = []
   for (const row of rows) {
@@ -125,7 +126,10 @@ function linesIn(rows: readonly Span[], lineHeight: number): Span[] {
   return lines.filter(({ size }) => size >= lineHeight * LOW)
 }
 
-/** At the gutters between columns, and large blocks between two lines: no line of text is cut. Nothing where there is none. */
+/**
+ * Splits the picture at the gaps between columns, and large blocks between two lines, so that no line is cut. Returns
+ * undefined when the picture has no text.
+ */
 export function textBlocks(grey: Grey): Layout | undefined {
   const marks = markEdges(grey)
 
@@ -143,7 +147,7 @@ export function textBlocks(grey: Grey): Layout | undefined {
     return { rows, columns }
   }
 
-  /** The longest side of a window or the like, where that is so long that little else can be cut there. */
+  /** Returns where the longest border is, such as the side of a window, if the block can be split there. */
   function sideIn({ x: left, y: top, width, height }: Rect) {
     const upright = new Uint32Array(width)
     const level = new Uint32Array(height)
@@ -190,14 +194,14 @@ export function textBlocks(grey: Grey): Layout | undefined {
         .filter(({ at, size }) => size > 1 && at > MARGIN && at + size < height - MARGIN)
         .sort((a, b) => distance(a) - distance(b))[0]
       if (between) return split({ y: middleOf(between) })
-      // Around a window there may be a photograph, which has no gaps.
+      // There may be no gap, because a photograph surrounds a window. The window's side splits the block then.
       const side = sideIn(area)
       if (side) return split(side)
     }
     const lineHeight = median(heightsOf(inked))
     if (lineHeight === 0) return undefined
     heights.push(...heightsOf(inked))
-    // The first and the last letter fade out over a pixel or two.
+    // The first and the last letter may fade out over one or two pixels.
     const from = Math.max(0, left - 2)
     const to = Math.min(width, left + wide + 2)
     return { block: { x: x + from, y, width: to - from, height, lineHeight, lines: linesIn(inked, lineHeight) } }
@@ -205,14 +209,15 @@ export function textBlocks(grey: Grey): Layout | undefined {
 
   const whole = { x: 0, y: 0, width: grey.width, height: grey.height }
   const first = cut(whole)
-  // Only single columns tell how high a line is: where two lie side by side, their lines run into each other.
+  // Only single columns show how high a line is, because lines of neighbouring columns overlap. The first pass
+  // therefore splits at narrow gaps to measure the lines, and the second one at gaps that fit their height.
   const wider = median(heights) * GUTTER_IN_LINES
   if (wider <= narrowest) return first
   narrowest = wider
   return cut(whole)
 }
 
-/** Three columns are three, whichever gutter was found first. */
+/** Combines parts into one layout. Three columns are always one list, whichever gap was found first. */
 function join(way: 'rows' | 'columns', ...parts: (Layout | undefined)[]): Layout | undefined {
   const all = parts.filter((part) => part !== undefined)
   if (all.length < 2) return all[0]
