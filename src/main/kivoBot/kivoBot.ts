@@ -17,7 +17,7 @@ export interface KivoBotPcDeps {
   readonly lang: Lang
   readonly origin: string
   readonly appVersion: string
-  /** Where this computer's key is kept. */
+  /** The file that holds this computer's key. */
   readonly file: string
   readonly vault: typeof keychainVault
   readonly openSocket: NodeClientDeps['openSocket']
@@ -27,7 +27,7 @@ export interface KivoBotPcDeps {
   readonly runner: Omit<OfferRunnerDeps, 'approvals' | 'onProgress'>
   notice(text: string): void
   openPage(path: string): void
-  /** The tray's entries changed. */
+  /** Called when the entries of the tray's menu have changed. */
   onChange(): void
 }
 
@@ -51,7 +51,9 @@ export const BOT_PAGE = '/agents/kivo-bot'
 const SNOOZE_PATH = '/api/v1/kivo-bot/watch/snooze'
 const CODE = /^[A-Z2-9]{6}$/
 
-/** The tasks that the service hands to this computer: the pairing, the link, the offers and the agent that does them. */
+/**
+ * Lets the service give tasks to this computer: pairs and connects it, takes the offers and runs the agent for them.
+ */
 export class KivoBotPc {
   readonly offers: KivoBotOffers
   readonly #deps: KivoBotPcDeps
@@ -62,7 +64,7 @@ export class KivoBotPc {
   #timer: NodeJS.Timeout | undefined
   #pairs = false
   #unlinking: Promise<boolean> | undefined
-  /** The entries that the tray last showed: the service reports more often than they change. */
+  /** The entries that the tray last showed, as JSON. The service sends its state more often than they change. */
   #shown = ''
 
   constructor(deps: KivoBotPcDeps) {
@@ -105,7 +107,7 @@ export class KivoBotPc {
     this.#timer ??= setInterval(() => this.sayProgress(), PROGRESS_EVERY_MS).unref()
   }
 
-  /** Tells how far the running task is. The service answers when it no longer wants it. */
+  /** Reports how far the running task is. The service cancels the task in reply if it isn't wanted any more. */
   sayProgress(): void {
     const { active } = this.offers
     if (active !== undefined) this.#client.send({ t: 'progress', offer_id: active, state: this.#runner.state })
@@ -118,7 +120,7 @@ export class KivoBotPc {
     this.#client.stop()
   }
 
-  /** A task goes on only in a folder that the person still trusts. */
+  /** Stops the running task if the person no longer trusts its folder. */
   checkTrust(isTrusted: (folder: string) => boolean): void {
     const { folder } = this.offers
     if (folder !== undefined && !isTrusted(folder)) this.offers.stopActive()
@@ -133,9 +135,9 @@ export class KivoBotPc {
     this.#onChange()
   }
 
-  /** For the page that shows the link, which gets a new chance with that. */
+  /** Returns the state of the link for the page that shows it, and reconnects if there is no connection. */
   status(): LinkStatus {
-    // Not in the last moments of the application.
+    // `shutdown` clears the timer. The connection must stay closed after that.
     if (this.#timer) this.#client.nudge()
     return this.#client.status()
   }
@@ -144,7 +146,7 @@ export class KivoBotPc {
     return this.offers.active !== undefined
   }
 
-  /** The name of the folder in which the running task waits for the person. */
+  /** The name of the folder in which the running task waits for the person's permission. */
   get waitingFolder(): string | undefined {
     const { folder } = this.offers
     return folder !== undefined && this.#runner.state === 'waiting_permission' ? baseName(folder) : undefined
@@ -200,7 +202,7 @@ export class KivoBotPc {
     return { started: true, nodeId }
   }
 
-  /** Calls that come while the person is being asked share the answer. */
+  /** Asks the person and unlinks this computer. Calls that arrive before the answer share it. */
   unlink(owner: number | undefined): Promise<boolean> {
     this.#unlinking ??= this.#unlink(owner).finally(() => {
       this.#unlinking = undefined
@@ -212,17 +214,17 @@ export class KivoBotPc {
     if (owner === undefined || !(await this.#deps.approvals.pcUnlink({ owner }))) return false
     this.offers.forget()
     await this.#client.unlink()
-    // Offers that came before the service had heard it.
+    // Drops the offers that arrived before the service knew that this computer is unlinked.
     this.offers.forget()
     this.#onChange()
     return true
   }
 
-  /** The question stands in the window, which may be hidden. */
+  /** Unlinks this computer from the tray's menu. Shows the main window first, because the question appears in it. */
   async #unlinkFromMenu(): Promise<void> {
     const { lifecycle, owner } = this.#deps.offers
     lifecycle.showMain()
-    // Where too many questions wait already, the window shows them.
+    // `unlink` rejects when too many questions wait already. The window shows them.
     await this.unlink(owner()).catch(() => {})
   }
 
@@ -233,7 +235,7 @@ export class KivoBotPc {
     })
   }
 
-  /** The bot's part of the tray's menu; nothing as long as the person has nothing to do with it. */
+  /** Returns the bot's part of the tray's menu, which is empty while there is neither a bot nor a link. */
   trayItems(): BotItem[] {
     const { lang, openPage } = this.#deps
     const { state: link, connected } = this.#client.status()

@@ -6,7 +6,7 @@ import { writeWhole } from '../core/wholeFile.ts'
 import type { keychainVault } from '../system/keychain.ts'
 import type { NodeOffer } from './nodeMessages.ts'
 
-/** The digest that the service puts on an offer: over exactly these bytes. */
+/** Returns the digest of an offer. It must cover exactly the same bytes as the service's. */
 export function offerHash({
   offerId,
   workspaceId,
@@ -16,7 +16,7 @@ export function offerHash({
   title,
   prompt,
 }: Omit<NodeOffer, 'sha256' | 'account'>) {
-  // A number as text would have an exponent from a certain size on.
+  // As a plain number, a very large value would be written with an exponent.
   const expires = BigInt(Math.trunc(expiresAt)).toString()
   const sized = (text: string) => `${Buffer.byteLength(text)}:${text}`
   const lines = [offerId, workspaceId, origin, mode, expires, sized(title), sized(prompt)]
@@ -33,21 +33,21 @@ export function accountHash(userId: string): string {
 export interface LinkedNode {
   readonly nodeId: string
   readonly name: string
-  /** The site that it was paired with; it is nobody for another one. */
+  /** The site that this computer was paired with. The identity counts only there. */
   readonly origin: string
   readonly publicKey: string
 }
 
-/** A key pair that no file has yet. */
+/** A new key pair that is not saved yet. */
 interface PendingKey {
   readonly publicKey: string
-  /** To be encrypted at once. */
+  /** Returns the private key in the clear, so the caller must encrypt it at once. */
   exportPrivate(): string
 }
 
 const RAW_KEY_BYTES = 32
 
-/** Keeps this computer's key, its private half encrypted by the system; without that nothing is kept. */
+/** Saves this computer's key, with its private half encrypted by the system. Without encryption, nothing is saved. */
 export class NodeKeyStore {
   readonly #file: string
   readonly #vault: typeof keychainVault
@@ -73,7 +73,7 @@ export class NodeKeyStore {
   async save(pending: PendingKey, { nodeId, name, origin }: Omit<LinkedNode, 'publicKey'>): Promise<void> {
     if (!(await this.available())) throw new Error('keychain_unavailable')
     const privateEnc = Buffer.from(await this.#vault.encrypt(pending.exportPrivate())).toString('base64')
-    // One that a kill left behind would keep its own rights.
+    // A temporary file that a killed process left behind would keep its own permissions.
     rmSync(`${this.#file}.tmp`, { force: true })
     const record = { v: 1, nodeId, name, origin, publicKey: pending.publicKey, privateEnc }
     writeWhole(this.#file, JSON.stringify(record), { mode: 0o600 })
@@ -100,7 +100,7 @@ export class NodeKeyStore {
     return node
   }
 
-  /** The signature of a text, or nothing when the key can't be had. */
+  /** Returns the signature of a text, or nothing when the key can't be read. */
   async sign(text: string): Promise<string | undefined> {
     const record = this.#read()
     if (!record || !(await this.available())) return undefined

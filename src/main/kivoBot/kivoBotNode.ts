@@ -19,7 +19,7 @@ import {
   SILENT_MS,
 } from './nodeMessages.ts'
 
-/** A connection to the service. Its close is told soon after our own, whether or not the other side answers. */
+/** A connection to the service. After `close`, `onClose` follows soon, even if the service doesn't answer. */
 export interface NodeSocket {
   readonly isOpen: boolean
   send(text: string): void
@@ -29,7 +29,7 @@ export interface NodeSocket {
 export interface SocketListeners {
   onOpen(): void
   onMessage(data: unknown): void
-  /** Once. */
+  /** Called once. */
   onClose(code: number | undefined): void
 }
 
@@ -38,9 +38,9 @@ export interface NodeClientDeps {
   readonly appVersion: string
   readonly keys: Pick<NodeKeyStore, 'load' | 'sign' | 'clear'>
   readonly offers: Pick<KivoBotOffers, 'onOffer' | 'onCancel' | 'onGo' | 'onReady' | 'onHeard' | 'forget'>
-  /** Throws when no connection can even be tried. */
+  /** Opens a connection. Throws when it can't even be attempted. */
   openSocket(url: string, listeners: SocketListeners): NodeSocket
-  /** The service answers on a new connection. */
+  /** Called when the service has accepted a new connection. */
   onReady(): void
   onChange(): void
   random?(): number
@@ -53,10 +53,10 @@ export interface LinkStatus {
 }
 
 const GOING = { code: 1000, reason: '' }
-/** Time for the last message to be sent before the connection is closed. */
+/** How long to wait before the connection is closed, so that the last message is sent. */
 const UNLINK_MS = 150
 
-/** Keeps this computer linked to the service for as long as it is paired: one connection, and never two. */
+/** Keeps a paired computer connected to the service, with one connection at a time. */
 export class KivoBotNodeClient {
   readonly #deps: NodeClientDeps
   #socket: NodeSocket | undefined
@@ -64,7 +64,7 @@ export class KivoBotNodeClient {
   #stopped = true
   #attempt = 0
   #lastHeard = 0
-  /** The service asked for patience. */
+  /** True while the service wants this computer to wait before it connects again. */
   #mustWait = false
   #reconnect: NodeJS.Timeout | undefined
   #handshake: NodeJS.Timeout | undefined
@@ -92,9 +92,9 @@ export class KivoBotNodeClient {
     return { state, nodeId: node.nodeId, connected: this.#ready }
   }
 
-  /** Somebody looks at the link: one that was given up, or that would be tried later, is tried now. */
+  /** Connects at once, unless there is a connection or the service wants this computer to wait. */
   nudge(): void {
-    // Whoever asks often must not keep cutting off the connection that is being made.
+    // Frequent calls must not interrupt an attempt that is in flight.
     if (!this.#socket && !this.#mustWait) this.start()
   }
 
@@ -112,7 +112,7 @@ export class KivoBotNodeClient {
     this.#deps.onChange()
   }
 
-  /** Forgets the connection. Whatever it still tells is nobody's any more. */
+  /** Closes the connection and ignores its later events. */
   #drop(): void {
     this.#clearTimers()
     const socket = this.#socket
@@ -224,7 +224,7 @@ export class KivoBotNodeClient {
   }
 
   #beat(socket: NodeSocket): void {
-    // The clock was set back: what it said before would hide a silence.
+    // If the system's clock was set back, the old time would hide a silence.
     this.#lastHeard = Math.min(this.#lastHeard, Date.now())
     if (Date.now() - this.#lastHeard > SILENT_MS) closeQuietly(socket, { code: 4408, reason: 'silent' })
     else write(socket, { t: 'ping' })
@@ -261,7 +261,7 @@ export class KivoBotNodeClient {
 }
 
 function write(socket: NodeSocket, frame: object): boolean {
-  // A connection that is closing throws away what it gets, without a word.
+  // A closing connection drops messages without an error.
   if (!socket.isOpen) return false
   try {
     socket.send(JSON.stringify(frame))

@@ -6,18 +6,18 @@ import { offerHash } from './kivoBotKeys.ts'
 import type { OfferRunner } from './kivoBotRun.ts'
 import { baseName, type FailureCode, type NodeFrame, type NodeOffer } from './nodeMessages.ts'
 
-/** The windows, folders and trust that the offers need of the application. */
+/** The windows, folders and trust of the application, as far as the offers need them. */
 export interface OfferSurroundings {
-  /** The site's page in the window that the person used last. */
+  /** Returns the site's page in the window that the person used last. */
   owner(): number | undefined
   readonly lifecycle: Pick<Lifecycle, 'showMain'>
   windowFocused(): boolean
-  /** Brings forward the window of that page. */
+  /** Brings the window of that page to the front. */
   showWindow(owner: number): void
   pickFolder(owner: number): Promise<string | undefined>
-  /** The real path of a folder in which a task may run. */
+  /** Returns the real path of a folder, or nothing if no task may run in it. */
   checkFolder(path: string): Promise<string | undefined>
-  /** Has the person decide whether they trust the folder, unless they do already. */
+  /** Asks the person whether they trust the folder, unless they already do. */
   ensureTrust(owner: number, folder: string): Promise<'trusted' | 'refused' | 'unanswered'>
   notify(): void
 }
@@ -26,56 +26,56 @@ export interface KivoBotOffersDeps extends OfferSurroundings {
   readonly approvals: Pick<ApprovalQueue, 'offer' | 'dropConn'>
   readonly runner: Pick<OfferRunner, 'busy' | 'run' | 'cancel'>
   send(frame: NodeFrame): boolean
-  /** Tells the person why a task that they launched, or were about to, is not done. */
+  /** Notifies the person why a task that they launched or tried to launch is not done. */
   tell(why: NotDone): void
   onChange(): void
 }
 
-/** Why a task is not done. It still waits for the person where the service is `offline` or another task keeps it `busy`. */
+/** Why a task is not done. With `offline` and `busy`, the offer stays and the person can launch it later. */
 export type NotDone = Exclude<FailureCode, 'cancelled' | 'not_trusted'> | 'expired' | 'offline'
 
 interface OfferEntry {
   readonly offer: NodeOffer
   cancelled: boolean
-  /** Accepted by the person, until its end. */
+  /** True from the person's acceptance until the task has ended. */
   busy: boolean
-  /** The page in whose window it was presented last. */
+  /** The page whose window showed the offer last. */
   owner?: number
 }
 
 /**
- * What becomes of an offer that was presented: it is done with; it is presented again at once, because its question went
- * without an answer; or it waits, for a window, the service or the end of another task.
+ * What happens to an offer after the person saw it. `over`: it is removed. `again`: its question ended without an
+ * answer and is asked again soon. `later`: it waits for a window, for the service or for the end of another task.
  */
 type Ending = 'over' | 'again' | 'later'
 
 type EndFrame = Extract<NodeFrame, { t: 'result' | 'failed' }>
 
-/** The task that the person launched, until its end. */
+/** The task that the person launched, until it ends. */
 interface ActiveTask {
   readonly offerId: string
   readonly folder: string
-  /** The person took it back, or its folder. */
+  /** True when the person stopped the task, or no longer trusts its folder. */
   isStopped: boolean
-  /** Nobody will want to hear how it ended. */
+  /** True when the service doesn't want the result any more. */
   isForgotten: boolean
 }
 
 const WAITING_MAX = 3
 const GO_WAIT_MS = 15_000
 const FOLDER_LABEL_MAX = 128
-/** A page that was loaded anew takes away its question. It is asked again once that page is there. */
+/** The delay before a question is asked again. A page that reloads removes its question and needs time to come back. */
 const AGAIN_MS = 500
 
-/** The tasks that the service offers to this computer, on their way through the person's decision. */
+/** Takes the tasks that the service offers, asks the person about each, and runs those that they accept. */
 export class KivoBotOffers {
   readonly #deps: KivoBotOffersDeps
   readonly #entries = new Map<string, OfferEntry>()
   readonly #goes = new Map<string, (go: boolean) => void>()
   #active: ActiveTask | undefined
-  /** The offer that the person decides on. */
+  /** The offer that the person is deciding on. */
   #onScreen: OfferEntry | undefined
-  /** The end of a task, until the service has surely heard it. */
+  /** The result of the last task, until the service has certainly received it. */
   #ending: { readonly frame: EndFrame; isSent: boolean } | undefined
 
   constructor(deps: KivoBotOffersDeps) {
@@ -86,12 +86,12 @@ export class KivoBotOffers {
     return this.#active?.offerId
   }
 
-  /** Where the active task works, or will. */
+  /** The folder of the active task, which may not have started yet. */
   get folder(): string | undefined {
     return this.#active?.folder
   }
 
-  /** The offers that wait for the person. */
+  /** How many offers wait for the person. */
   get count(): number {
     return [...this.#entries.values()].filter((entry) => !entry.busy).length
   }
@@ -104,27 +104,29 @@ export class KivoBotOffers {
     this.#deps.send({ t: 'failed', offer_id: offerId, code })
   }
 
-  /** The work is done: its end must not be lost with a connection, which may be dead without having been told so. */
+  /**
+   * Sends the result of a task and keeps it for a retry, because a dead connection may not have reported its end yet.
+   */
   #tellEnd(frame: EndFrame): void {
     this.#ending = { frame, isSent: this.#deps.send(frame) }
   }
 
-  /** The link is there again. */
+  /** Sends a pending result again when the connection is back, and shows the next offer. */
   onReady(): void {
     if (this.#ending) this.#ending.isSent = this.#deps.send(this.#ending.frame)
     this.#openIfSeen()
   }
 
-  /** The service answers, so it has what was sent before. */
+  /** Drops the result that was sent: an answer of the service proves that earlier messages have arrived. */
   onHeard(): void {
     if (this.#ending?.isSent) this.#ending = undefined
   }
 
   onOffer(offer: NodeOffer): void {
     const { offerId } = offer
-    // The service does not know yet that it is done.
+    // The service has not received the result yet.
     if (this.#ending?.frame.offer_id === offerId) return
-    // Nobody looked at them in time; they must not keep new ones away.
+    // Expired offers are removed, because they would keep new ones out.
     for (const [id, entry] of this.#entries) {
       if (entry.busy || entry === this.#onScreen || !this.#isExpired(entry.offer)) continue
       this.#entries.delete(id)
@@ -157,13 +159,13 @@ export class KivoBotOffers {
     this.#deps.onChange()
   }
 
-  /** The application ends: the running task is told as stopped while somebody still listens. */
+  /** Reports the running task as cancelled while there is a connection, and drops all offers. */
   shutdown(): void {
     if (this.#active) this.#fail(this.#active.offerId, 'cancelled')
     this.forget()
   }
 
-  /** The service is no longer there for any of them. */
+  /** Cancels all offers and the running task, because the service doesn't want their results any more. */
   forget(): void {
     this.#ending = undefined
     if (this.#active) this.#active.isForgotten = true
@@ -174,7 +176,7 @@ export class KivoBotOffers {
     const task = this.#active
     if (!task) return
     task.isStopped = true
-    // The service may not have said yet that the task may begin: it must not begin any more.
+    // The task may still wait for the service's permission to start. It must not start after that.
     this.#goes.get(task.offerId)?.(false)
     this.#deps.runner.cancel(task.offerId)
   }
@@ -183,7 +185,7 @@ export class KivoBotOffers {
     if (this.#deps.windowFocused()) void this.openNext()
   }
 
-  /** For the person who wants to see what waits: the offer on screen may be in another window. */
+  /** Brings the window with the offer to the front. If no offer is on screen, shows the first one that waits. */
   async show(): Promise<void> {
     const owner = this.#onScreen?.owner
     if (owner === undefined) this.#deps.lifecycle.showMain()
@@ -191,7 +193,7 @@ export class KivoBotOffers {
     await this.#open()
   }
 
-  /** Presents the first offer that waits. While a task runs it could not be launched, and would only be in the way. */
+  /** Shows the first offer that waits, but not during a task, because the person could not launch it then. */
   async openNext(): Promise<void> {
     if (!this.#active) await this.#open()
   }
@@ -209,7 +211,7 @@ export class KivoBotOffers {
       this.#fail(offerId, 'error')
       this.#deps.tell('error')
     }
-    // The next offer may be on screen since this task began.
+    // The next offer may have come on screen since this task began.
     if (this.#onScreen === entry) this.#onScreen = undefined
     entry.busy = false
     if (ending === 'over' || entry.cancelled) this.#entries.delete(offerId)
@@ -249,7 +251,7 @@ export class KivoBotOffers {
     return 'over'
   }
 
-  /** The person wanted the task, and it can't be done. */
+  /** Reports to the service and to the person that an accepted task can't be done. */
   #giveUp(offerId: string, code: Exclude<FailureCode, 'cancelled' | 'not_trusted'>): Ending {
     this.#fail(offerId, code)
     this.#deps.tell(code)
@@ -261,7 +263,7 @@ export class KivoBotOffers {
     const { offerId } = offer
     const { checkFolder, ensureTrust, tell } = this.#deps
     if (offerHash(offer) !== offer.sha256) return this.#giveUp(offerId, 'hash_mismatch')
-    // The computer may have slept over the end of its time.
+    // The offer may have expired while the computer was asleep.
     if (this.#isExpired(offer)) return this.#expired()
     const folder = await checkFolder(chosen)
     if (entry.cancelled) return 'over'
@@ -275,14 +277,14 @@ export class KivoBotOffers {
     if (this.#isExpired(offer)) return this.#expired()
     if (trust === 'unanswered') return 'again'
     if (this.#isBusy) {
-      // It is presented again when the other task has ended.
+      // The offer is shown again when the other task has ended.
       tell('busy')
       return 'later'
     }
     return this.#perform(entry, owner, folder)
   }
 
-  /** One task runs at a time; one that was taken back goes on until its agent has ended. */
+  /** True while a task runs. A cancelled task counts until its agent has ended. */
   get #isBusy(): boolean {
     return this.#active !== undefined || this.#deps.runner.busy
   }
@@ -294,7 +296,7 @@ export class KivoBotOffers {
     entry.busy = true
     const task: ActiveTask = { offerId, folder, isStopped: false, isForgotten: false }
     this.#active = task
-    // The person can decide on the next one meanwhile.
+    // The person can decide on the next offer while this task runs.
     this.#onScreen = undefined
     onChange()
     try {
@@ -325,7 +327,7 @@ export class KivoBotOffers {
     }
   }
 
-  /** The service decides last: it may have taken the task back, or given it to another computer. */
+  /** Reports that the person accepted, and waits for the service: it may have cancelled the task or given it away. */
   async #waitForGo(accepted: Extract<NodeFrame, { t: 'accepted' }>): Promise<'go' | 'no' | 'unsent'> {
     const offerId = accepted.offer_id
     const { promise, resolve } = Promise.withResolvers<boolean>()

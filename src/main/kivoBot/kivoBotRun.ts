@@ -25,7 +25,7 @@ interface RunRequest {
   readonly owner: number
   readonly folder: string
   readonly prompt: string
-  /** The agent asks before every step, whatever the folder's mode. */
+  /** True when the agent must ask before every step, whatever the folder's mode is. */
   readonly askOnly: boolean
   readonly workspaceId: string
   readonly account: string
@@ -42,7 +42,7 @@ export interface OfferRunnerDeps {
   readonly canPinFolder: typeof canPinFolder
   readonly spawnAgent: typeof spawnAgent
   readonly approvals: Pick<ApprovalQueue, 'permission' | 'dropConn'>
-  /** The page whose window can show a question now: the one in which the person accepted the task may be gone. */
+  /** Returns the page whose window can show a question. The page where the person accepted the task may be closed. */
   askingPage(accepted: number): number
   readonly notices: Pick<AgentNotices, 'permission' | 'permissionAnswered' | 'turnEnded'>
   onProgress?(): void
@@ -61,7 +61,7 @@ const connIdOf = (offerId: string) => `kivobot-run:${offerId}`
 /** Runs the tasks that the person accepted, one at a time, each with an agent of its own. */
 export class OfferRunner {
   readonly #deps: OfferRunnerDeps
-  /** Until they have ended, beyond the end of their task. */
+  /** The agents that have not ended. An agent may outlive its task. */
   readonly #children = new Set<ChildProcessWithoutNullStreams>()
   #request: RunRequest | undefined
   #state: TaskState = 'running'
@@ -103,16 +103,16 @@ export class OfferRunner {
     if (offerId !== this.#request?.offerId) return
     this.#cancelled = true
     this.#run?.cancel()
-    // Nothing of a task that was taken back is to be allowed any more.
+    // Withdraws the questions of the task, so that the person can't allow its steps any more.
     this.#deps.approvals.dropConn(connIdOf(offerId))
   }
 
-  /** For the last moments of the application. */
+  /** Kills all agents, for the last moments of the application. */
   killNow(): void {
     this.#cancelled = true
     for (const child of this.#children) {
       try {
-        // At once: nobody is left to see whether it obeys.
+        // Killed at once, because no timer can follow.
         if (!signalRest(child, 'SIGKILL')) killTree(child, true)
       } catch {}
     }
@@ -124,7 +124,7 @@ export class OfferRunner {
     const refusal = cmd ? await this.#check(cmd, request) : 'kivo_cli_missing'
     if (!cmd || refusal) return { ok: false, code: refusal ?? 'kivo_cli_missing' }
     if (this.#cancelled) return { ok: false, code: 'cancelled' }
-    // No key of the application and no unrestricted mode: every step of a task is the person's.
+    // The agent gets no key of the application and no unrestricted mode, so the person decides on every step.
     const child = spawnAgent(cmd, request.folder, request.workspaceId)
     this.#children.add(child)
     const onProgress = (state: TaskState) => {
@@ -138,18 +138,18 @@ export class OfferRunner {
       run.ended()
     }
     onGone(child, gone)
-    // A process that runs reports here what could not be done to it.
+    // This event also reports signals that failed. Only a child without a process id never started.
     child.on('error', () => {
       if (child.pid === undefined) gone()
     })
     return run.finish()
   }
 
-  /** Why the agent of this computer can't take that task. */
+  /** Returns why this computer's agent can't do the task, or nothing if it can. */
   async #check(cmd: LauncherCommand, { workspaceId, account }: RunRequest): Promise<FailureCode | undefined> {
     const { canPinFolder, readKivoStatus, readKivoVersion } = this.#deps
     const version = await readKivoVersion(cmd)
-    // What is no plain name could be an option on the agent's command line.
+    // Any other text could act as an option on the agent's command line.
     const isUsable = version !== null && WORKSPACE_ID.test(workspaceId)
     if (!isUsable || !versionAtLeast(version, MIN_ACP_WORKSPACE_VERSION)) return 'kivo_cli_missing'
     const status = await readKivoStatus(cmd, version)
@@ -174,20 +174,20 @@ class StepFailed extends Error {
   }
 }
 
-/** One agent at work on one task. */
+/** One agent that works on one task. */
 class TaskRun {
   readonly #child: ChildProcessWithoutNullStreams
   readonly #request: RunRequest
   readonly #connId: string
   readonly #deps: TaskRunDeps
   readonly #replies = new Map<string, (reply: JsonRecord) => void>()
-  /** The names of the files that it changes, each with the ids of the tool calls that do so. */
+  /** The names of the files that the agent changes, each with the ids of the tool calls that change it. */
   readonly #files = new Map<string, Set<unknown>>()
   #text = ''
   #lastId = 0
   #sessionId: string | undefined
   #ended = false
-  /** Its outcome is known. */
+  /** True when the task's outcome is known. */
   #over = false
   #killed = false
   #cancelled = false
@@ -210,7 +210,7 @@ class TaskRun {
     })
     let unfinished = ''
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      // A line may come in two pieces.
+      // A line may arrive in two parts.
       unfinished += text
       this.#asksForLogin ||= needsLogin(unfinished)
       unfinished = unfinished.slice(unfinished.lastIndexOf('\n') + 1).slice(-MAX_UNFINISHED)
@@ -218,12 +218,12 @@ class TaskRun {
     child.stdin.on('error', () => {})
   }
 
-  /** No page shows its conversation. */
+  /** Where the task runs, for the notices. There is no session, because no page shows this conversation. */
   get #place() {
     return { folder: this.#request.folder, folderId: '', sessionId: null }
   }
 
-  /** The process is gone, and its last output was read. */
+  /** Ends all pending requests, because the process has ended and its last output was read. */
   ended(): void {
     this.#ended = true
     const failed = { error: { code: -32000, message: 'exit' } }
@@ -264,7 +264,7 @@ class TaskRun {
       this.#over = true
       clearTimeout(limit)
       if (!this.#killed && !this.#ended) {
-        // It may still save its conversation.
+        // The agent may still save its conversation before it exits.
         this.#child.stdin.end()
         setTimeout(() => this.#kill(), KILL_AFTER_END_MS).unref()
       }
@@ -287,7 +287,7 @@ class TaskRun {
     if (askOnly) {
       await this.#ask('session/set_config_option', { sessionId, configId: 'permission_mode', value: 'ask' })
       const result = await this.#ask('_kivo/permission/status', { sessionId })
-      // An agent that only says that it asks would do the task on its own.
+      // An agent that accepts the option without applying it would do the task without asking.
       if (result.mode !== 'ask' || readPermissionStatus({ result })?.mode !== 'ask') throw new StepFailed()
     }
     if (this.#cancelled) throw new StepFailed()
@@ -329,7 +329,7 @@ class TaskRun {
     const isCall = sessionUpdate === 'tool_call' || sessionUpdate === 'tool_call_update'
     if (!isCall) return
     if (status === 'failed') {
-      // The person refused it, for example.
+      // For example because the person refused the step.
       for (const [name, calls] of this.#files) {
         if (calls.delete(toolCallId) && calls.size === 0) this.#files.delete(name)
       }
@@ -365,7 +365,7 @@ class TaskRun {
           if (offered.length > 0) notices.permissionAnswered(owner)
           answer(offered.includes(optionId) ? { outcome: 'selected', optionId } : { outcome: 'cancelled' })
         },
-        // The page was loaded anew or its window closed, which is no refusal. That page must be done with its questions first.
+        // The page was reloaded or its window closed, which is no refusal. It must first remove all its questions.
         () => setImmediate(ask),
       )
     }

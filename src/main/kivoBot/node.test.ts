@@ -130,13 +130,13 @@ test('a key is kept encrypted only, and a damaged file is nobody', async () => {
   }
 })
 
-/** A link to a service that the test plays, with the time in its hands. */
+/** Builds a link to a service that the test plays, on a clock that the test controls. */
 function testLink(t: TestContext) {
   t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: 1_000_000 })
   const sockets: (SocketListeners & { sent: string[]; closed?: number; say(frame: object): void })[] = []
   const seen: string[] = []
   const clock = { shift: 0 }
-  // Set back on its own: the timers go on counting.
+  // Changes only the system's clock. The timers go on.
   const { now } = Date
   t.mock.method(Date, 'now', () => now() + clock.shift)
   const node = { nodeId: ID, name: 'PC', origin: 'http://localhost:1', publicKey: '' }
@@ -197,7 +197,7 @@ test('the link comes back after silence and faults, once, and ends where the ser
   sockets[1]?.say(ready)
   assert.deepEqual([client.status().connected, seen], [true, ['ready']])
 
-  // Asleep for ten minutes: nothing was heard since.
+  // The computer slept for ten minutes, and no message arrived since.
   await pass(600_000)
   assert.equal(sockets[1]?.closed, 4408)
   await pass(500)
@@ -232,7 +232,7 @@ test('who asks for the link hurries it, but cuts off nothing and nobody’s pati
   await pass(1000)
   sockets[2]?.say(ready)
 
-  // The clock is set back by a day, and the service falls silent.
+  // The clock is set back by a day, and the service stops answering.
   clock.shift = -86_400_000
   for (let beat = 0; beat < 5; beat++) await pass(25_000)
   assert.equal(sockets[2]?.closed, 4408)

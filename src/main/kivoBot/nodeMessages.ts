@@ -2,7 +2,7 @@ import type { TaskOffer as ShownOffer } from '../../shared/approvals/details.ts'
 import { isRecord, recordOf } from '../../shared/core/json.ts'
 import { clamp, isFiniteNumber } from '../../shared/core/payload.ts'
 
-/** What this computer and the service say to each other when the computer takes tasks. */
+/** The messages between the service and a computer that takes tasks from it. */
 
 const NODE_PATH = '/api/v1/kivo-bot/node'
 const PAIR_START_PATH = '/api/v1/kivo-bot/nodes/pair/start'
@@ -29,12 +29,12 @@ const DIGEST = /^[0-9a-f]{64}$/
 const LOOPBACK = ['localhost', '127.0.0.1', '[::1]']
 const HIDDEN = /[\0-\x1f\x7f-\x9f\u200b-\u200f\u2028-\u202e\u2066-\u2069\ufeff]+/g
 
-/** A task that the service offers, its texts exactly as received: the digest covers them. */
+/** A task that the service offers. Its texts stay exactly as received, because the digest covers them. */
 export interface NodeOffer extends ShownOffer {
   readonly offerId: string
   readonly mode: 'ask' | 'folder'
   readonly workspaceId: string
-  /** A digest of the account that the agent must be signed in to. */
+  /** The digest of the account that the agent must be signed in to. */
   readonly account: string
   readonly sha256: string
 }
@@ -89,7 +89,7 @@ function serviceAt(siteOrigin: string): URL | undefined {
   return url.protocol === 'https:' || isLocal ? url : undefined
 }
 
-/** Where this computer is linked; nothing when the site can't be reached safely. */
+/** Returns the address of the connection, or nothing when the site can't be reached securely. */
 export function nodeUrl(siteOrigin: string): string | undefined {
   const url = serviceAt(siteOrigin)
   return url && `${url.protocol === 'https:' ? 'wss' : 'ws'}://${url.host}${NODE_PATH}`
@@ -100,9 +100,9 @@ export function pairStartUrl(siteOrigin: string): string | undefined {
   return url && `${url.protocol}//${url.host}${PAIR_START_PATH}`
 }
 
-// What the computer proves
+// The computer's identity
 
-/** What the computer signs to show that it is the one that was paired. */
+/** Returns the text that the computer signs to prove that it is the one that was paired. */
 export function challengeText(nodeId: string, nonce: string): string {
   return `kivobot-node|v1|${nodeId}|${nonce}`
 }
@@ -111,7 +111,7 @@ export function helloMessage(nodeId: string, appVersion: string, sig: string): o
   return { t: 'hello', v: PROTOCOL_VERSION, node_id: nodeId, app: { version: appVersion }, sig }
 }
 
-// What the service says
+// Messages from the service
 
 const points = (text: string) => Array.from(text).length
 const isText = (value: unknown, max: number): value is string => typeof value === 'string' && points(value) <= max
@@ -165,7 +165,7 @@ function readOffer(frame: Members): NodeOffer | undefined {
   return { offerId, title, prompt, origin, mode, expiresAt, workspaceId, account, sha256 }
 }
 
-/** A message of the service, or nothing when any part of it does not read. */
+/** Parses a message of the service. Returns nothing when any part of it is invalid. */
 export function readServerMessage(text: unknown): ServerFrame | undefined {
   if (typeof text !== 'string' || text.length > MESSAGE_MAX) return undefined
   try {
@@ -177,15 +177,15 @@ export function readServerMessage(text: unknown): ServerFrame | undefined {
   }
 }
 
-// What the service is told
+// Messages to the service
 
-/** The computer's name, as people may read it. */
+/** Returns the computer's name without hidden characters, or a default name. */
 export function cleanComputerName(value: unknown): string {
   const words = typeof value === 'string' ? value.replace(HIDDEN, ' ').split(/\s+/).filter(Boolean) : []
   return words.join(' ').slice(0, COMPUTER_NAME_MAX).trim() || 'Mon PC'
 }
 
-/** The last name of a path: nothing tells the service where on the computer it lies. */
+/** Returns the last name of a path, so that the service never learns where a file lies. */
 export function baseName(path: string, max = FILE_NAME_MAX): string {
   const last = path.split(/[/\\]/).findLast((segment) => segment !== '') ?? ''
   return last.replace(HIDDEN, ' ').replace(/\s+/g, ' ').trim().slice(0, max)
@@ -196,7 +196,7 @@ export function capResult(text: string, files: readonly string[]): { text: strin
   return { text: Array.from(text).slice(0, RESULT_MAX).join(''), files: [...names].slice(0, FILES_MAX) }
 }
 
-// The end of a link
+// Closed connections
 
 const FATAL_CLOSE_CODES = [4400, 4401, 4403, 4410, 4413]
 const TOO_MANY = 4409
@@ -204,17 +204,17 @@ const TOO_MANY_WAIT_MS = 30_000
 const MAX_WAIT_MS = 60_000
 const MAX_DOUBLINGS = 6
 
-/** Whether it makes no sense to connect again. */
+/** Returns true when it makes no sense to connect again. */
 export function isFatalClose(code: number | undefined): boolean {
   return code !== undefined && FATAL_CLOSE_CODES.includes(code)
 }
 
-/** Whether the service no longer knows this computer. */
+/** Returns true when the service doesn't know this computer any more. */
 export function forgetsKey(code: number | undefined): boolean {
   return code === 4401 || code === 4410
 }
 
-/** Whether the service has had enough of our tries for now. */
+/** Returns true when the service has received too many attempts and wants a longer delay. */
 export function asksForPatience(code: number | undefined): boolean {
   return code === TOO_MANY
 }

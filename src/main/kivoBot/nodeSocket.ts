@@ -1,12 +1,12 @@
 import type { NodeSocket, SocketListeners } from './kivoBotNode.ts'
 
-/** A silent peer never confirms a close: after that time the connection counts as closed. */
+/** How long to wait until the service confirms a close. After that the connection counts as closed. */
 const CLOSE_MS = 3000
-/** It broke, and nobody said why. */
+/** The code of a connection that broke without any reason from the other side. */
 const BROKEN = 1006
 const OPEN = 1
 
-/** What the platform's client and the standard one have in common. */
+/** What Electron's client and the standard `WebSocket` have in common. */
 interface Client {
   readonly readyState: number
   addEventListener(type: 'open' | 'message' | 'close', listener: (event: object) => void): void
@@ -14,7 +14,9 @@ interface Client {
   close(code: number, reason: string): void
 }
 
-/** Tells each connection's end once, and soon after we ended it, with the code that says why. */
+/**
+ * Calls the listeners for a client. `onClose` is called once, soon after our own `close`, with the code that tells why.
+ */
 export function follow(client: Client, { onOpen, onMessage, onClose }: SocketListeners): NodeSocket {
   let isOver = false
   let ownCode: number | undefined

@@ -32,18 +32,20 @@ function offerOf(prompt: string): NodeOffer {
 
 type Answer = Awaited<ReturnType<KivoBotOffersDeps['approvals']['offer']>>
 
-/** The way of a task with the development agent; a person who launches all, and a service whose answers the test gives. */
+/**
+ * Runs tasks with the development agent, a person who launches every offer, and a service whose answers the test gives.
+ */
 function desk(t: TestContext, ...words: string[]) {
   const folder = mkdtempSync(join(home, 'projet-'))
   const sent: NodeFrame[] = []
   const link = { isThere: true }
   const person = { isFocused: true, sees: [] as number[] }
   const told: string[] = []
-  /** What the person answers before they launch all. */
+  /** What the person answers before they launch the offers. */
   const answers: (Answer | Promise<Answer>)[] = []
   const presented: string[] = []
   const children: ChildProcessWithoutNullStreams[] = []
-  /** The agent's questions that stand on the screen. */
+  /** The agent's questions that are on screen. */
   const questions = new Map<string, { allow(): void; withdraw(): void }>()
   const runner = new OfferRunner({
     findKivo: () => ({ file: AGENT, args: [] }),
@@ -181,7 +183,7 @@ test('what a task achieved is told again until the service has surely heard it',
   await asked()
   allow()
   await over()
-  // The connection took it and was dead; the next one has no time for it either.
+  // The result went into a dead connection, and the next connection breaks before it can send the result again.
   link.isThere = false
   offers.onReady()
   offers.onHeard()
@@ -195,7 +197,7 @@ test('what a task achieved is told again until the service has surely heard it',
   )
 })
 
-/** The streams close when the last process that holds them has gone. */
+/** Waits until the agent and everything that it started have ended, because only then are the streams closed. */
 async function allGone([child]: readonly ChildProcessWithoutNullStreams[]): Promise<void> {
   assert.ok(child)
   if (!child.stdout.closed) await once(child, 'close')

@@ -42,10 +42,7 @@ function publicKey(pem: string): KeyObject | undefined {
   }
 }
 
-/**
- * Returns the keys of a table, in its order. One invalid entry makes it throw, because the others can't be trusted
- * then.
- */
+/** Returns the keys of a table, in its order. Throws when one entry is invalid, because then none can be trusted. */
 export function readReleaseKeys(table: unknown): string[] {
   const entries = recordOf(table).keys
   if (!Array.isArray(entries) || entries.length === 0) {

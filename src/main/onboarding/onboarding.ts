@@ -128,10 +128,7 @@ export class Onboarding {
     })
   }
 
-  /**
-   * True when the assistant opens by itself at this start. It then offers another shortcut if the quick window has
-   * none.
-   */
+  /** True when the assistant opens by itself at this start. */
   get firstRun(): boolean {
     return this.#deps.autoOpen && !this.#store.get().seen
   }
