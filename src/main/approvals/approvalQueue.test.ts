@@ -19,7 +19,7 @@ class View extends EventEmitter {
   }
 }
 
-/** What a person does in a view, as the platform tells it. */
+/** What a person does in a view, as the events that Electron sends. */
 const ACTS = {
   move: { input: 'mouseMove' },
   click: { input: 'mouseDown' },
@@ -31,7 +31,7 @@ const ACTS = {
 } as const
 type Act = keyof typeof ACTS
 
-/** Two pages with a window each, a person who acts in their approval views, and a clock. */
+/** Builds two pages with a window each, a person who acts in their approval views, and a clock. */
 function desk(t: TestContext, lang: 'fr' | 'en' = 'en') {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 })
   const windows = new Map([PAGE, OTHER_PAGE].map((owner) => [owner, [] as (ApprovalViewState | null)[]]))
@@ -61,9 +61,9 @@ function desk(t: TestContext, lang: 'fr' | 'en' = 'en') {
     shown,
     wait: (ms: number) => t.mock.timers.tick(ms),
     act,
-    /** Answers from a view, as its page would. */
+    /** Answers from a view, as its page does. */
     answer: (optionId: string, view = viewOf(PAGE), key = shown()?.key) => queue.answer(view, key, optionId),
-    /** The whole way: waits until the question is armed, comes to the button and presses it. */
+    /** Answers like a person: waits until the question is armed, moves to the button and clicks it. */
     choose(optionId: string, owner = PAGE) {
       t.mock.timers.tick(700)
       for (const name of ['move', 'click'] as const) act(name, viewOf(owner))
@@ -113,7 +113,7 @@ test('nothing accepts before a calm while the question stood there', async (t) =
     assert.equal(answer('open'), false, `${ms} ms`)
     assert.equal(shown()?.total, 1)
   }
-  // The refusal showed the question afresh.
+  // The refusal showed the question again, so its delay has restarted.
   wait(549)
   act('click')
   wait(1000)
@@ -265,7 +265,7 @@ test('an offer and a trust question that nobody answered were not refused', asyn
   assert.equal(shown()?.details.kind, 'offer')
   wait(1000)
   assert.equal(await expired, 'unanswered')
-  // Further away than a timer can count.
+  // A timer can't count that far.
   void queue.offer({ owner: PAGE, offerId: 'o', offer: { ...offer, expiresAt: expiresAt + 1e9 } })
   wait(60_000)
   assert.equal(shown()?.details.kind, 'offer')

@@ -16,7 +16,7 @@ import { log } from '../core/log.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import * as kinds from './kinds.ts'
 
-/** What the queue needs of the main window that holds a page. */
+/** The part of a main window that the queue uses. */
 export interface ApprovalHost {
   /** Shows or updates the question, or removes it with `null`. */
   showApproval(state: ApprovalViewState | null): void
@@ -26,15 +26,17 @@ export interface ApprovalHost {
 export interface ApprovalQueueDeps {
   readonly lang: Lang
   hostOf(owner: number): ApprovalHost | null | undefined
-  /** On the same clock as `now`. */
+  /** Must use the same clock as `now`. */
   readonly gestures: Pick<Gestures, 'lastAt' | 'lastMoveAt' | 'lastKeyAt' | 'lastTabAt' | 'lastPress' | 'writing'>
   now?(): number
 }
 
-/** The question on screen of a page. */
+/** The question that a page's window shows. */
 interface Shown {
   readonly key: string
-  /** When it appeared, and since when it can be judged. */
+  /**
+   * When the question appeared. `armedAt` is the time when it was last shown anew: only later gestures can accept it.
+   */
   readonly since: number
   readonly armedAt: number
   readonly showing: number
@@ -43,9 +45,11 @@ interface Shown {
 interface ApprovalItem extends kinds.Question {
   readonly key: string
   readonly owner: number
-  /** Called with the chosen option, empty for a refusal; `record_failed` means that a yes could not be kept. */
+  /**
+   * Called with the chosen option, empty for a refusal. Returns `record_failed` if an acceptance could not be saved.
+   */
   settle(optionId: string): unknown
-  /** Called instead when the question ends without an answer. */
+  /** Called instead of `settle` when the question ends without an answer. */
   drop(): void
   timer?: NodeJS.Timeout
 }
@@ -55,21 +59,21 @@ export interface PermissionQuestion {
   connId: string
   requestId: string | number
   folder: string
-  /** As the agent sent them. */
+  /** The parameters exactly as the agent sent them. */
   params: unknown
   unrestricted?: Unrestricted | undefined
 }
 
 /**
- * So many questions that a page can bring up wait for the person in its window. What an agent wants to do is not counted:
- * many of its steps may wait at once, and each refusal would cost work.
+ * How many questions that a page can cause may wait in its window. Permission requests of the agent don't count: many
+ * of its steps may wait at once, and each refusal would cost work.
  */
 const MAX_WAITING = 5
-/** Older gestures do not answer. */
+/** How old the person's last gesture may be for an answer to count. */
 const GESTURE_MS = 5000
-/** The view arms on its own clock: an acceptance may be this much earlier on ours. */
+/** How much too early an acceptance may seem, because the view measures the delay on its own clock. */
 const ARM_TOLERANCE_MS = 150
-/** A timer that is set to more goes off at once. */
+/** The longest delay of a timer. A timer with a longer one fires at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1
 
 const REFUSED_REASONS = {
@@ -79,8 +83,9 @@ const REFUSED_REASONS = {
 } as const
 
 /**
- * Every question that only the person can decide. Each page has its own line of them, and its window shows the first.
- * Only that window's approval view can answer, after the person acted in it; whatever else ends a question refuses it.
+ * All questions that only the person can decide. Each page has its own queue, and its window shows the first question.
+ * Only that window's approval view can answer, after a gesture of the person in it. A question that ends in any other
+ * way counts as refused.
  */
 export class ApprovalQueue {
   readonly #deps: ApprovalQueueDeps
@@ -99,7 +104,7 @@ export class ApprovalQueue {
     return this.#deps.now?.() ?? steadyNow()
   }
 
-  /** The questions of a page, or of all. */
+  /** Returns how many questions wait for a page, or for all pages. */
   count(owner?: number): number {
     return owner === undefined ? this.#items.length : this.#of(owner).length
   }
@@ -141,7 +146,7 @@ export class ApprovalQueue {
     for (const item of gone) item.drop()
   }
 
-  /** Shows the first question of a page. One that is already on screen keeps the time since which it is. */
+  /** Shows the first question of a page. A question that is already on screen doesn't start its delay again. */
   #render(owner: number): void {
     const host = this.#deps.hostOf(owner)
     const items = this.#of(owner)
@@ -182,7 +187,7 @@ export class ApprovalQueue {
     return shown
   }
 
-  /** Shows the question of a page afresh: what the person did before this moment accepts nothing. */
+  /** Shows the question of a page anew, so that earlier gestures of the person can't accept it. */
   rearm(owner: number): void {
     const shown = this.#shown.get(owner)
     if (!shown) return
@@ -190,7 +195,7 @@ export class ApprovalQueue {
     this.#render(owner)
   }
 
-  /** Takes an answer of an approval view, or says that it does not count. */
+  /** Handles an answer from an approval view. Returns false when the answer doesn't count. */
   answer(senderId: number, key: unknown, optionId: unknown): boolean {
     if (typeof key !== 'string' || typeof optionId !== 'string') return false
     const item = this.#items.find((each) => each.key === key)
@@ -204,18 +209,18 @@ export class ApprovalQueue {
     const objection = this.#objection(senderId, item, chosen !== undefined && accepts(chosen), shown)
     if (objection) {
       log.warn(`fenêtre d’autorisation : ${objection}`)
-      // The view takes no second answer to a question until it is shown again.
+      // The view accepts no second answer until the question is shown again.
       this.rearm(item.owner)
       return false
     }
-    // Whoever asked may ask again at once: the queue must be as it will stay before they hear.
+    // The code that asked may ask the next question at once, so the queue is updated before it gets the answer.
     this.#remove([item])
     this.#render(item.owner)
     void this.#settle(item, chosen?.optionId ?? '')
     return true
   }
 
-  /** Why what the person did in the view does not make this answer theirs. */
+  /** Returns why the person's gestures in the view don't prove that this answer is theirs, or nothing if they do. */
   #objection(viewId: number, { details }: ApprovalItem, isYes: boolean, shown: Shown): string | undefined {
     const { gestures } = this.#deps
     const at = gestures.lastAt(viewId)
@@ -260,14 +265,14 @@ export class ApprovalQueue {
       this.#push(owner, card)
       return
     }
-    // An agent may be refused without end, and so may the next one: each page has one card, with the newest refusal.
+    // An agent may be refused again and again, so each page has a single card, which shows the newest refusal.
     Object.assign(before, card)
     this.#render(owner)
   }
 
   /**
-   * Withdraws the questions of a connection, or only those of the given requests. Refusal cards stay: the agent often ends
-   * right after the refusal, before the person could read why.
+   * Withdraws the questions of a connection, or only those of the given requests. Refusal cards stay, because an agent
+   * often ends right after a refusal, before the person could read the reason.
    */
   dropConn(connId: string, requestIds?: readonly (string | number)[]): void {
     const gone = this.#items.filter(
@@ -280,14 +285,14 @@ export class ApprovalQueue {
     for (const owner of new Set(gone.map((item) => item.owner))) this.#render(owner)
   }
 
-  /** Withdraws every question of a page that is gone. */
+  /** Withdraws all questions of a page that was closed, was reloaded or has crashed. */
   dropOwner(owner: number): void {
     this.#withdraw(this.#of(owner))
     this.#shown.delete(owner)
     this.#deps.hostOf(owner)?.showApproval(null)
   }
 
-  /** A request was answered from another device. Says whether its question was on screen. */
+  /** Withdraws the question of a request that was answered on another device. Returns true if it was on screen. */
   remoteAnswered(answer: { connId: string; requestId: string | number; outcome: RemoteOutcome }): boolean {
     const { connId, requestId, outcome } = answer
     const item = this.#items.find(
@@ -302,15 +307,16 @@ export class ApprovalQueue {
     return onScreen
   }
 
-  /** The option that the person chooses, empty for none of them; nothing when the question ends without an answer. */
+  /** Asks the person. Returns the chosen option, empty for a refusal, or nothing if the question ends unanswered. */
   #ask(owner: number, question: kinds.Question): Promise<string | undefined> {
     if (!this.#deps.hostOf(owner)) return Promise.resolve(undefined)
     return new Promise((resolve) => this.#push(owner, question, { settle: resolve, drop: () => resolve(undefined) }))
   }
 
   /**
-   * Rejects when too many wait already: the person has not seen the question, so this is no refusal of theirs. `unanswered`
-   * is called when the question ends without an answer, which also counts as a no.
+   * Asks the person and returns true if they accept. Rejects when too many questions wait already, because the person
+   * has not seen this one and so did not refuse it. If the question ends without an answer, it calls `unanswered` and
+   * returns false.
    */
   async #confirm(owner: number, question: kinds.Question, unanswered?: () => void): Promise<boolean> {
     if (this.#of(owner).filter(({ details }) => details.kind !== 'permission').length >= MAX_WAITING) {
@@ -323,8 +329,9 @@ export class ApprovalQueue {
   }
 
   /**
-   * Asks for what the agent wants to do. `answer` gets the chosen option, empty for none, and the options that were
-   * shown. A withdrawn question calls only `withdrawn`: without it, whoever withdraws the question answers the agent.
+   * Asks the person whether the agent may do something. `answer` gets the chosen option, empty for a refusal, and the
+   * options that were shown. When the question is withdrawn, only `withdrawn` is called. Without that callback, the
+   * code that withdraws the question must answer the agent.
    */
   permission(
     request: PermissionQuestion,
@@ -401,14 +408,16 @@ export class ApprovalQueue {
     return this.#confirm(request.owner, kinds.settingQuestion(this.#deps.lang, request))
   }
 
-  /** Steering a session from another device. What Kivo Blur masks is not masked there: where it is on, that needs its own yes. */
+  /**
+   * Asks whether another device may control a session. Kivo Blur hides nothing there, so it needs its own confirmation.
+   */
   async share(request: kinds.ShareRequest): Promise<boolean> {
     const ask = (stage: 'confirm' | 'blur') =>
       this.#confirm(request.owner, kinds.shareQuestion(this.#deps.lang, stage, request))
     return (await ask('confirm')) && (request.blur === 'off' || (await ask('blur')))
   }
 
-  /** A page on another device wants to steer; `drop` withdraws this question alone. */
+  /** Asks whether a page on another device may control a session. `drop` withdraws only this question. */
   shareAttach(request: kinds.ShareAttachRequest): { answer: Promise<boolean>; drop(): void } {
     const question = kinds.shareAttachQuestion(this.#deps.lang, request)
     return {
@@ -417,12 +426,12 @@ export class ApprovalQueue {
     }
   }
 
-  /** Shows the code that links this computer, until the person closes it. */
+  /** Shows the code that links this computer until the person closes it. */
   async pcCode({ owner, code }: { owner: number; code: string }): Promise<void> {
     await this.#ask(owner, kinds.pcCodeQuestion(this.#deps.lang, code))
   }
 
-  /** The question goes when the offer runs out. */
+  /** Asks the person about an offered task. The question is withdrawn when the offer expires. */
   async offer(request: kinds.OfferRequest): Promise<'pick' | 'launch' | 'repick' | 'refuse' | 'unanswered'> {
     const now = Date.now()
     const timeoutMs = Math.min(request.offer.expiresAt * 1000 - now, MAX_TIMER_MS)

@@ -8,7 +8,7 @@ const texts = { title: 'T', body: 'B', ok: 'OK' }
 const offer = { title: 'T', prompt: 'P', origin: 'fil', mode: 'auto', expiresAt: 0 } as const
 const block = { reason: 'invalid', path: '/x' } as const
 
-/** Buttons in one line each: tone, id, label, and how it is drawn. */
+/** Describes each button in one line: tone, id, label, and how it is drawn. */
 const drawn = (question: kinds.Question) =>
   question.details.options.map(({ tone, optionId, label, primary, quiet }) =>
     [`${tone} ${optionId}: ${label}`, primary && 'primary', quiet && 'quiet'].filter(Boolean).join(', '),

@@ -14,17 +14,19 @@ import type { TrustBlock } from '../../shared/trust/folderTrust.ts'
 
 /** A question before it is queued. */
 export interface Question {
-  /** The agent connection it belongs to, or what else brought it up; it can be withdrawn by this. */
+  /**
+   * The connection that the question belongs to, or another name for its origin. The queue withdraws questions by it.
+   */
   connId: string
   requestId?: string | number
-  /** The folder as the view names it, empty for none. */
+  /** The folder's name in the view, or an empty text. */
   folder: string
   details: ApprovalDetails
-  /** The question is withdrawn after this time. */
+  /** How long the question may wait before it is withdrawn. */
   timeoutMs?: number | undefined
 }
 
-/** The page that the question belongs to. */
+/** A request that belongs to a site's page. */
 interface Owned {
   owner: number
 }
@@ -35,7 +37,7 @@ interface OfConnection extends Owned {
 
 export interface ModeRequest extends OfConnection {
   mode: AgentMode
-  /** The mode until now. */
+  /** The mode before the change. */
   from?: string | undefined
   kept?: boolean | undefined
   timeoutMs?: number | undefined
@@ -58,7 +60,7 @@ export interface TrustQuestion extends OfConnection {
 }
 export interface FolderRequest extends Owned {
   folder: string
-  /** The person was already about to choose a folder. */
+  /** True when the person was already about to choose a folder. */
   invited: unknown
 }
 export interface OriginRequest extends Owned {
@@ -71,7 +73,7 @@ export interface PortRequest extends OfConnection {
 }
 export interface SettingRequest extends Owned {
   setting: string
-  /** Texts in the language of the interface. */
+  /** The texts of the question, in the language of the interface. */
   title: string
   body: string
   ok: string
@@ -90,7 +92,7 @@ export interface ShareAttachRequest extends OfConnection {
 export interface OfferRequest extends Owned {
   offerId: string
   offer: TaskOffer
-  /** The folder that the person chose, none yet at first. */
+  /** The folder that the person chose. There is none at first. */
   folder?: string | undefined
 }
 
@@ -98,7 +100,7 @@ const SHARE_ATTACH_MS = 120_000
 const MAX_SESSION = 200
 const MAX_CLIENT = 80
 
-/** Settings that change little: their question looks like any other. */
+/** Settings with little effect. Their question doesn't highlight the refusal. */
 const LOW_RISK_SETTINGS = new Set(['openAtLogin', 'pinnedTitles', 'explorerMenu'])
 
 type Flag = 'primary' | 'quiet'
@@ -107,7 +109,7 @@ function option(optionId: string, label: string, tone: OptionTone, flag?: Flag):
   return { optionId, label, tone, ...(flag && { [flag]: true }) }
 }
 
-/** A button that accepts what should not be accepted lightly, beside the refusal as the main button. */
+/** Returns the buttons for a risky acceptance: the refusal is the main button. */
 function cautious(lang: Lang, accept: ApprovalOption, cancel: MessageKey = 'approval.modeCancel'): ApprovalOption[] {
   return [accept, option('cancel', t(lang, cancel), 'reject', 'primary')]
 }
@@ -124,7 +126,7 @@ function visibleFolder(path: string): string {
   return visible(path).text
 }
 
-/** The labels of the agent's own options. */
+/** Returns the labels of the options that an agent offers. */
 export function optionNames(lang: Lang): OptionNames {
   return {
     allow_once: t(lang, 'approval.allowOnce'),
@@ -242,7 +244,7 @@ export function portQuestion(lang: Lang, { connId, folder, address, network }: P
   }
 }
 
-/** Linking this computer to Kivo Bot, or ending that. */
+/** Returns the question whether to link this computer to Kivo Bot, or to unlink it. */
 export function pcLinkQuestion(lang: Lang, change: 'link' | 'unlink'): Question {
   const texts = `kivobot.${change}Confirm` as const
   const options = cautious(lang, option('link', t(lang, `${texts}.ok`), 'allow'))
@@ -260,7 +262,7 @@ export function settingQuestion(lang: Lang, { setting, title, body, ok }: Settin
   return { connId: `setting:${setting}`, folder: '', details: { kind: 'setting', setting, title, body, options } }
 }
 
-/** The folder's and the session's names as the questions about steering from elsewhere show them. */
+/** Returns the names of the folder and the session for the questions about control from another device. */
 function sharedNames(folder: string, session: string | null | undefined) {
   const title = session ? visible(session) : undefined
   const name =
@@ -300,7 +302,7 @@ export function shareAttachQuestion(
   }
 }
 
-/** The code is shown here alone: no page ever learns it. */
+/** Returns the question that shows the code. The code appears only there, so no page of the site ever gets it. */
 export function pcCodeQuestion(lang: Lang, code: string): Question {
   return {
     connId: 'kivobot-code',
@@ -338,7 +340,9 @@ export function refusedCard(lang: Lang, connId: string, folder: string, title: s
 const MAX_ANSWERED_TITLE = 160
 const REMOTE_ANSWERED_MS = 6000
 
-/** Takes the place of a question that was just answered from another device, so that it does not vanish without a word. */
+/**
+ * Returns the card that replaces a question when it was answered on another device, so that it doesn't just disappear.
+ */
 export function remoteAnsweredCard(lang: Lang, answered: Question, outcome: RemoteOutcome): Question {
   return {
     connId: `remote-answered:${answered.connId}`,
