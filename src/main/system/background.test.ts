@@ -24,7 +24,7 @@ class Window implements ProgressWindow {
   }
 }
 
-/** Background work on a clock that the test winds. */
+/** Builds the background work on a clock that the test controls. */
 function desk(t: TestContext, changes: Partial<BackgroundWorkDeps> = {}) {
   t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: 1_000_000 })
   const now = { focused: false, codeBusy: false, notifications: true, siteTold: '' }

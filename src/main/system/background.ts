@@ -16,16 +16,16 @@ import type { SettingsStore } from '../core/settingsStore.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 import type { NotificationCenter } from '../site/notifications.ts'
 
-/** A page that loses sight of a work for a moment has not finished it. */
+/** How long an activity must be missing from its page's list before it counts as finished. */
 const FINISH_DELAY_MS = 1500
 const TICK_MS = 2000
-/** However often pages report, tray and taskbar are drawn no faster. */
+/** The shortest time between two updates of the tray and the taskbar, however often the pages report. */
 const SHOW_MS = 100
 
-/** For all pages together: one that goes on beginning and ending works must not flood the desktop. */
+/** Limits the notices of all pages together, because a page could keep starting and ending activities. */
 const FINISH_RATE = { withGesture: 10, withoutGesture: 10, windowMs: 60_000 }
 
-/** A window whose taskbar button can show a bar. */
+/** A window whose taskbar button can show a progress bar. */
 export interface ProgressWindow {
   isDestroyed(): boolean
   setProgressBar(value: number, options: { mode: ActivityProgress['mode'] }): void
@@ -37,24 +37,24 @@ export interface BackgroundWorkDeps {
   readonly notifications: Pick<NotificationCenter, 'notice' | 'siteNotified'>
   readonly settings: Pick<SettingsStore, 'get'>
   readonly windows: { readonly all: readonly { readonly win: ProgressWindow }[] }
-  /** The line in the tray; `null` for none. */
+  /** Shows a line in the tray's menu, or removes it with `null`. */
   showLine(line: string | null): void
-  /** Whether any window of the application has the keyboard. */
+  /** Returns true when a window of the application is focused. */
   appFocused(): boolean
-  /** Whether an agent works or waits, or a meeting is recorded. */
+  /** Returns true when an agent works or waits, or a meeting is recorded. */
   codeBusy(): boolean
   openPage(path: string): void
   announceUpdate(version: string): void
 }
 
 /**
- * Shows outside of the pages what the site works on, tells the person when it is done, and keeps an update to itself as
- * long as they would have to interrupt something for it.
+ * Shows the site's running activities in the tray and the taskbar, and notifies the person when one has finished.
+ * Announces an update only when the person would not have to interrupt anything for it.
  */
 export class BackgroundWork {
   readonly #deps: BackgroundWorkDeps
   readonly #board = new ActivityBoard()
-  /** The value of each window's bar; a window without an entry shows no bar. */
+  /** The value of each window's progress bar. A window without an entry shows no bar. */
   readonly #bars = new WeakMap<ProgressWindow, number>()
   readonly #finishRate = new RateLimit(FINISH_RATE)
   #lastBusyAt = 0
@@ -70,13 +70,13 @@ export class BackgroundWork {
     setInterval(() => this.#tick(), TICK_MS).unref()
   }
 
-  /** Takes the page's list of running works, in place of its last one. */
+  /** Replaces a page's list of running activities. */
   update(owner: number, items: readonly ActivityItem[]): void {
     const now = steadyNow()
     const finished = this.#board.update(owner, items, now)
     if (this.#board.busy) this.#lastBusyAt = now
     for (const work of finished) {
-      // A work that is too short for a notice needs no timer either.
+      // An activity that is too short for a notice needs no timer.
       if (shouldNotifyFinish(work, false)) setTimeout(() => this.#tellOfEnd(work), FINISH_DELAY_MS).unref()
     }
     this.#showSoon()
@@ -87,24 +87,24 @@ export class BackgroundWork {
     this.#showSoon()
   }
 
-  /** The tray's line about the running works. */
+  /** The tray's line about the running activities. */
   get line(): string | null {
     return activityLine(this.#deps.lang, this.#board.summary())
   }
 
-  /** The version of an update that the person was told of. */
+  /** The version of the update that was announced to the person. */
   get announcedUpdate(): string | undefined {
     return this.#announced
   }
 
-  /** An update can be installed; the person learns of it at a quiet moment. */
+  /** Announces an update that can be installed, at the next quiet moment. */
   updateReady(version: string): void {
     if (version === this.#announced) return
     this.#waitingUpdate = { version, readyAt: steadyNow() }
     this.#tick()
   }
 
-  /** Shows the window's bar again after Windows dropped it with the taskbar button, or a download took its place. */
+  /** Shows a window's bar again after Windows removed it with the taskbar button, or a download used it. */
   restoreBar(window: ProgressWindow): void {
     this.#bars.delete(window)
     if (this.#board.busy) this.#showSoon()
@@ -146,13 +146,13 @@ export class BackgroundWork {
         win.setProgressBar(value, { mode })
         this.#bars.set(win, value)
       } catch {
-        // A bar is no more than a hint, and the other windows still get theirs.
+        // The bar is only a hint. The other windows still get theirs.
       }
     }
   }
 
   #tick(): void {
-    // The curve moves on, and a window that was opened meanwhile gets its bar.
+    // The bar's value grows with time, and new windows need a bar.
     if (this.#board.busy) this.#show()
     const update = this.#waitingUpdate
     if (!update) return

@@ -2,10 +2,10 @@ import { app, type BaseWindow, type NativeImage } from 'electron'
 
 import { log } from '../core/log.ts'
 
-/** The latest count of each window, which a drawing that took longer must not overwrite. */
+/** The latest count of each window, so that a slow drawing of an older count doesn't replace it. */
 const latest = new WeakMap<BaseWindow, number>()
 
-/** Shows a number on the Dock, the launcher or the window's taskbar button. */
+/** Shows a count on the Dock, the launcher or the window's taskbar button. */
 export async function applyBadge(
   count: number,
   window: BaseWindow,

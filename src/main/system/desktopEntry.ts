@@ -4,17 +4,17 @@ import { dirname, join } from 'node:path'
 import { APP_ID, PRODUCT_NAME, PROTOCOL } from '../../shared/config.ts'
 import type { Environment } from '../core/findPrograms.ts'
 
-/** The files by which Linux desktops know the application. */
+/** The files that make Linux desktops recognise the application. */
 
 const FILE = `${APP_ID}.desktop`
 
 /**
- * A program as the line `Exec` names it: in its quotes these four keep their meaning only behind a backslash, and a percent
- * sign alone would begin one of the codes of that line.
+ * Quotes a program's path for the line `Exec`. Four characters need a backslash in quotes, and a single percent sign
+ * would start one of that line's codes.
  */
 const program = (path: string) => `"${path.replace(/["\\$`]/g, '\\$&')}"`.replaceAll('%', '%%')
 
-/** Has the desktop start the application when the person logs in. */
+/** Returns the file that makes the desktop start the application at login. */
 export function autostartFile(env: Environment = process.env, home = homedir()): string {
   return join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', FILE)
 }
@@ -34,14 +34,14 @@ export function autostartEntry(launcher: string): string {
 const dataFolder = (env: Environment, home: string) => env.XDG_DATA_HOME || join(home, '.local/share')
 
 /**
- * Has links of the application's scheme lead to it, and tells the desktop whose its windows and global shortcuts are. An
- * installed package brings such a file, an AppImage has none.
+ * Returns the file that lets the application open its own links, and through which the desktop recognises its windows
+ * and global shortcuts. An installed package brings such a file, an AppImage doesn't.
  */
 export function linkHandlerFile(env: Environment = process.env, home = homedir()): string {
   return join(dataFolder(env, home), 'applications', FILE)
 }
 
-/** The icon in an AppImage is gone when the application ends, so the desktop has one of its own. */
+/** Returns where the icon is copied to. The one in an AppImage is only readable while the application runs. */
 export function desktopIconFile(env: Environment = process.env, home = homedir()): string {
   return join(dataFolder(env, home), 'icons', `${APP_ID}.png`)
 }

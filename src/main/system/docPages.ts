@@ -3,14 +3,14 @@ import { type Session, session } from 'electron'
 import { DOC_SCHEME } from '../../shared/core/shellFiles.ts'
 import { refusePermissions, serveShell } from './shellPages.ts'
 
-/** The session of the pages that draw documents: apart from the other pages, since a document may be too much for one. */
+/** Returns the session of the pages that draw documents. It is separate, because a document may overload its page. */
 export function docPageSession(folder: string): Session {
   const pages = session.fromPartition('kivoai-docview')
   serveShell(pages, folder)
   return pages
 }
 
-/** The session of the browser's own viewer for PDF files. It reaches what `answer` gives, and nothing else. */
+/** Returns the session of Chromium's PDF viewer, which can load only what `mayLoad` allows. */
 export function pdfSession(
   answer: (request: Request) => Response,
   mayLoad: (url: string) => boolean,

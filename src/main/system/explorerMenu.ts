@@ -15,22 +15,22 @@ import {
   statusFrom,
 } from './explorerMenuEntries.ts'
 
-/** With these codes the installer's switch for the entries ends. */
+/** The exit codes of the installer's switch for the entries. */
 const EXPLORER_MENU_EXIT = { done: 0, skipped: 11, failed: 30 } as const
 
 const REG_MAX_BYTES = 65_536
 const FOLDER_PREFIX = 'kivo-desktop-reg-'
 const EXPORT_FILE = 'cle.reg'
 
-/** The person's registry, through the system's own program. */
+/** Access to the person's registry through `reg.exe`. */
 interface RegPort {
-  /** The text of an export of that key and all below it. */
+  /** Returns an export of that key and everything below it, or null when that fails. */
   read(key: string): Promise<string | null>
-  /** Whether `reg.exe` did what these arguments ask. */
+  /** Runs `reg.exe` and returns true when it succeeded. */
   run(args: readonly string[]): Promise<boolean>
 }
 
-/** The same for a process that does nothing else. */
+/** Blocking access to the person's registry, for a process that does nothing else. */
 interface RegPortSync {
   read(key: string): string | null
   run(args: readonly string[]): boolean
@@ -60,12 +60,12 @@ export const regPortSync: RegPortSync = {
   run: runReg,
 }
 
-/** The portable build has no fixed place that an entry could name. */
+/** Returns true if this application can have entries. The portable build has no fixed place that they could name. */
 export function explorerMenuAvailable(platform: string, packaged: boolean, environment: Environment): boolean {
   return platform === 'win32' && packaged && !environment.PORTABLE_EXECUTABLE_FILE
 }
 
-/** Writes or removes the entries, and says whether the registry is then as asked. */
+/** Writes or removes the entries. Returns true if the registry is then as wanted. */
 function applyExplorerMenuSync(port: RegPortSync, on: boolean, exe: string, lang: Lang): boolean {
   if (on && !explorerMenuWriteArgs(exe, lang).every((args) => port.run(args))) return false
   if (!on) for (const args of explorerMenuRemoveArgs) port.run(args)
@@ -84,7 +84,7 @@ interface ExplorerMenuSetup {
   readonly port?: RegPortSync
 }
 
-/** The work of the installer's switch: the code with which its process ends. */
+/** Does what the installer's switch asks for and returns the exit code. */
 export function runExplorerMenuSetup(on: boolean, { available, exe, lang, port = regPortSync }: ExplorerMenuSetup) {
   if (!available) return EXPLORER_MENU_EXIT.skipped
   return applyExplorerMenuSync(port, on, exe, lang) ? EXPLORER_MENU_EXIT.done : EXPLORER_MENU_EXIT.failed
@@ -97,24 +97,24 @@ interface ExplorerMenuDeps {
   readonly lang: Lang
 }
 
-/** Keeps the entries as the person wants them, and in step with the application's place and language. */
+/** Keeps the entries as the person wants them, and up to date with the application's place and language. */
 export class ExplorerMenu {
   readonly #deps: ExplorerMenuDeps
   #status: ExplorerMenuStatus | undefined
-  /** What was asked last; the next request waits for its end. */
+  /** Resolves when the last request has ended. The next one waits for it. */
   #tail: Promise<unknown> = Promise.resolve()
 
   constructor(deps: ExplorerMenuDeps) {
     this.#deps = deps
   }
 
-  /** Whether the person has the entries, as last read. */
+  /** Whether the person has the entries, according to the last read. */
   get value(): 'unknown' | 'off' | 'on' {
     if (!this.#status) return 'unknown'
     return this.#status === 'absent' ? 'off' : 'on'
   }
 
-  /** Resolves true when the registry is then as asked. */
+  /** Writes or removes the entries. Resolves true if the registry is then as wanted. */
   set(on: boolean): Promise<boolean> {
     return this.#serial(async () => {
       if (on) await this.#write()
@@ -123,7 +123,7 @@ export class ExplorerMenu {
     })
   }
 
-  /** The check at the start: entries that the person has are made current, and none are added. */
+  /** Updates outdated entries at the start. Adds none if the person has none. */
   sync(): Promise<'absent' | 'current' | 'rewritten' | 'failed'> {
     return this.#serial(async () => {
       const status = await this.#read()

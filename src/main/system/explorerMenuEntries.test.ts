@@ -11,7 +11,7 @@ import {
 
 const exe = 'C:\\Kivo\\Kivo Desktop.exe'
 
-/** What the registry exports when it holds these entries. */
+/** Returns what the registry exports when it holds these entries. */
 function exported(entries = explorerMenuEntries(exe, 'fr')): string {
   const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`
   const lines = entries.map(({ key, name, data }) => {

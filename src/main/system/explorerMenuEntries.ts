@@ -3,11 +3,11 @@ import { ATTACH_SWITCH } from '../../shared/core/attach.ts'
 import { regLines, regString, regValueLine } from '../../shared/core/regExport.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 
-/** The application's entries in the right-click menu of the Windows Explorer, as they stand in the person's registry. */
+/** The application's entries in the context menu of the Windows Explorer, as the person's registry holds them. */
 
 const CLASSES = 'HKCU\\Software\\Classes'
 export const EXPLORER_FOLDER_KEY = `${CLASSES}\\Directory\\shell\\KivoDesktop`
-/** The empty space of a folder's window. */
+/** The key for the empty space in a folder's window. */
 export const EXPLORER_BACKGROUND_KEY = `${CLASSES}\\Directory\\Background\\shell\\KivoDesktop`
 export const EXPLORER_FILE_KEY = `${CLASSES}\\*\\shell\\KivoDesktop.Ask`
 export const EXPLORER_MENU_KEYS = [EXPLORER_FOLDER_KEY, EXPLORER_BACKGROUND_KEY, EXPLORER_FILE_KEY] as const
@@ -15,7 +15,7 @@ export const EXPLORER_MENU_KEYS = [EXPLORER_FOLDER_KEY, EXPLORER_BACKGROUND_KEY,
 const EXPLORER_MENU_LABEL = { fr: 'Ouvrir dans Kivo Desktop', en: 'Open in Kivo Desktop' } as const
 const EXPLORER_FILE_LABEL = { fr: 'Demander à Kivo AI', en: 'Ask Kivo AI' } as const
 
-/** Explorer puts the folder's path in the place of `%V`, and the file's in that of `%1`. */
+/** The Explorer replaces `%V` with the folder's path, and `%1` with the file's. */
 const explorerMenuCommand = (exe: string) => `"${exe}" ${OPEN_FOLDER_SWITCH} "%V"`
 const explorerFileCommand = (exe: string) => `"${exe}" ${ATTACH_SWITCH} "%1"`
 
@@ -24,7 +24,7 @@ interface ExplorerValue {
   /** Empty for the key's default value. */
   readonly name: string
   readonly data: string
-  /** Paths are the same in any letter case, labels are not. */
+  /** Set for labels, which must match exactly. Paths match in any letter case. */
   readonly exact?: true
 }
 
@@ -45,7 +45,7 @@ export function explorerMenuEntries(exe: string, lang: Lang): readonly ExplorerV
   ]
 }
 
-// What `reg.exe` is asked
+// Arguments for `reg.exe`
 
 export function explorerMenuWriteArgs(exe: string, lang: Lang): string[][] {
   return explorerMenuEntries(exe, lang).map(({ key, name, data }) => {
@@ -57,10 +57,10 @@ export const explorerMenuRemoveArgs = EXPLORER_MENU_KEYS.map((key) => ['delete',
 
 // What the registry holds
 
-/** The text values of each key. Names are in lower case, and the default value has none. */
+/** The text values of each key. Names are in lower case, and the default value has an empty name. */
 type RegTree = ReadonlyMap<string, ReadonlyMap<string, string>>
 
-/** One name for a key, however it is written. */
+/** Returns the same text for every spelling of a key. */
 function regKeyOf(name: string): string {
   return name
     .trim()
@@ -92,7 +92,7 @@ export function mergeRegTrees(texts: readonly (string | null | undefined)[]): Re
   return new Map(texts.flatMap((text) => (text ? [...parseRegTree(text)] : [])))
 }
 
-/** "outdated" when something is there, but not all of it or not for this executable and language. */
+/** `outdated` means that there are entries, but not all, or not for this executable and language. */
 export type ExplorerMenuStatus = 'absent' | 'outdated' | 'current'
 
 export function explorerMenuStatus(tree: RegTree, exe: string, lang: Lang): ExplorerMenuStatus {

@@ -5,16 +5,16 @@ import { messageOf } from '../../shared/core/messageOf.ts'
 import { log } from '../core/log.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 
-/** A system that refuses is not asked again before. */
+/** How long to wait before the next attempt after the system has refused. */
 const RETRY_MS = 60_000
 
 export interface KeepAwakeDeps {
   readonly blocker: Pick<PowerSaveBlocker, 'start' | 'isStarted' | 'stop'>
-  /** The work of the moment, read at every refresh. */
+  /** Returns the work that is going on. It is read at every refresh. */
   input(): KeepAwakeInput
 }
 
-/** Keeps the computer from sleeping exactly as long as something works for the person. The screen may still turn off. */
+/** Keeps the computer awake as long as something works for the person. The screen may still turn off. */
 export class KeepAwake {
   readonly #deps: KeepAwakeDeps
   #id: number | undefined
@@ -39,7 +39,7 @@ export class KeepAwake {
     }
   }
 
-  /** No reason while the state of the work cannot be read. */
+  /** Returns the reasons to stay awake, or an empty text when they can't be read. */
   #readReasons(): string {
     try {
       return keepAwakeReasons(this.#deps.input()).join(',')
@@ -65,7 +65,7 @@ export class KeepAwake {
     try {
       if (this.active) this.#deps.blocker.stop(this.#id)
     } catch {
-      // The system forgets it with the application at the latest.
+      // The system releases the block when the application ends.
     }
     this.#id = undefined
     this.#reasons = ''

@@ -1,9 +1,9 @@
 import { safeStorage } from 'electron'
 
-/** Stores that only hide a text from a glance: whoever has the files has the secret. */
+/** Stores without real protection: any program that can read the files can decrypt the secret. */
 const NO_KEYCHAIN = ['basic_text', 'unknown']
 
-/** The system's own store for secrets. */
+/** Encrypts texts with the help of the system's own store for secrets. */
 export const keychainVault = {
   async available(): Promise<boolean> {
     try {

@@ -2,8 +2,8 @@ import { isAbsolute, relative } from 'node:path'
 import type { Environment } from '../core/findPrograms.ts'
 
 /**
- * The AppImage that this process runs from. Programs inherit the variable that names it: started from the terminal of an
- * editor that is an AppImage, the application would take the editor's file for its own, and replace it.
+ * Returns the AppImage that this process runs from. Child processes inherit `APPIMAGE`: in the terminal of an editor
+ * that is an AppImage, it names the editor's file. An update would then replace the editor.
  */
 export function ownAppImage(env: Environment = process.env, exe: string = process.execPath): string | undefined {
   const { APPIMAGE, APPDIR } = env
@@ -13,7 +13,7 @@ export function ownAppImage(env: Environment = process.env, exe: string = proces
   return inside.startsWith('..') || isAbsolute(inside) ? undefined : APPIMAGE
 }
 
-/** The file that the system must start, which is not always the running program. */
+/** Returns the file that the system must start, which is not always the running executable. */
 export function launcherPath(env: Environment = process.env, exe: string = process.execPath): string {
   return env.PORTABLE_EXECUTABLE_FILE || ownAppImage(env, exe) || exe
 }

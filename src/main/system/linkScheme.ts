@@ -11,7 +11,7 @@ import { ownAppImage } from './launcher.ts'
 
 const LIMITS = { timeoutMs: 10_000, maxBytes: 65_536 }
 
-/** Has links of the application's own scheme lead to it; without them no sign-in in the browser comes back. */
+/** Makes the system open the application's own links with it. Without them, no sign-in in the browser can return. */
 export async function registerLinkScheme(icon: string): Promise<void> {
   try {
     if (app.isPackaged) {

@@ -5,12 +5,12 @@ import { log } from '../core/log.ts'
 import { autostartEntry, autostartFile, removeEntry, writeEntry } from './desktopEntry.ts'
 import { launcherPath } from './launcher.ts'
 
-/** Given to the application by the system when it starts it at login. */
+/** The argument that the system passes when it starts the application at login. */
 const HIDDEN_ARG = '--hidden'
 
 const onWindows = () => ({ path: launcherPath(), args: [HIDDEN_ARG] })
 
-/** Whether nobody asked to see the application: the system started it at login. */
+/** Returns true when the system started the application at login, so that it must not show a window. */
 export function launchedHidden(argv: readonly string[]): boolean {
   if (argv.includes(HIDDEN_ARG)) return true
   if (process.platform !== 'darwin') return false
@@ -21,7 +21,7 @@ export function launchedHidden(argv: readonly string[]): boolean {
   }
 }
 
-/** Has the system start the application at login, or not any more. */
+/** Makes the system start the application at login, or stops that. */
 export function setLaunchAtLogin(on: boolean): void {
   if (!app.isPackaged) {
     log.info('lancement au démarrage ignoré en développement', on)
@@ -37,7 +37,10 @@ export function setLaunchAtLogin(on: boolean): void {
   }
 }
 
-/** The entry leads to where the application lies now. Whoever removed or changed it in the desktop's own settings keeps that. */
+/**
+ * Updates the path in the autostart entry when the application was moved. An entry that the person removed doesn't come
+ * back, and their other changes stay.
+ */
 export function followLauncher(file = autostartFile(), launcher = launcherPath()): void {
   if (process.platform !== 'linux' || !existsSync(file)) return
   const line = /^Exec=.*$/m
@@ -47,7 +50,7 @@ export function followLauncher(file = autostartFile(), launcher = launcherPath()
   if (next !== entry) writeEntry(file, next)
 }
 
-/** What the system will do at login, on Windows and macOS. */
+/** Returns true when the system will start the application at login. Only for Windows and macOS. */
 export function readLaunchAtLogin(): boolean {
   if (process.platform !== 'win32') return app.getLoginItemSettings().openAtLogin
   // `openAtLogin` stays true when the person turns the entry off in the settings of Windows.

@@ -6,10 +6,10 @@ import { log } from '../core/log.ts'
 import { answerWithFile } from '../core/pageFiles.ts'
 import { refusePermissions } from './shellPages.ts'
 
-/** Everything that the page may load: its own files, and the developer's tools. */
+/** The only addresses that the page may load: its own files and the developer tools. */
 const REACHED = [`${OCR_ORIGIN}/`, 'devtools://']
 
-/** The session of the page that reads the text of captures: that page's own files, and no way out of it. */
+/** Returns the session of the page that reads the text of captures. It can't reach the network. */
 export function ocrSession(folder: string): Session {
   const reader = session.fromPartition(OCR_PARTITION)
   const pages = { scheme: OCR_SCHEME, folder, types: OCR_TYPES, policy: OCR_CSP }

@@ -9,7 +9,7 @@ import { isFile } from '../core/findPrograms.ts'
 import { startInConsole, startProgram } from '../core/startProgram.ts'
 import { isProgram, Openers, type OpenersDeps } from './openers.ts'
 
-/** A computer whose programs all lie in the person's own folder, and what its file manager was asked. */
+/** Builds a computer whose programs all lie in the person's home folder, and records the calls to its file manager. */
 function computer(t: TestContext, deps: Partial<OpenersDeps> = {}) {
   const home = mkdtempSync(join(tmpdir(), 'kivo-openers-'))
   t.after(() => rmSync(home, { recursive: true, force: true }))
@@ -66,7 +66,7 @@ test('a folder that a Mac would start as a program is only shown', async (t) => 
 
 test('on Windows, PowerShell gets a window of its own, in the folder', async (t) => {
   const { home, openers } = computer(t, { platform: 'win32', env: {}, isProgram: () => true })
-  // A Linux file may well be called like a path of Windows.
+  // On Linux, a file may have a name that looks like a Windows path.
   const { SystemRoot } = process.env
   t.after(() => {
     if (SystemRoot === undefined) delete process.env.SystemRoot

@@ -13,7 +13,7 @@ import { log } from '../core/log.ts'
 import type { SettingsStore } from '../core/settingsStore.ts'
 import type { Platform } from './platform.ts'
 
-/** Whether a program lies there. Those of the Windows Store are links that nobody but Windows can follow. */
+/** Returns true when there is a program. Those from the Windows Store are links that only Windows can follow. */
 export function isProgram(file: string, platform: NodeJS.Platform): boolean {
   if (isFile(file)) return true
   if (platform !== 'win32') return false
@@ -26,17 +26,17 @@ export interface OpenersDeps extends Pick<Platform, 'openPath'> {
   readonly home: string
   readonly settings: Pick<SettingsStore, 'get'>
   isProgram(file: string): boolean
-  /** Starts a program that lives on by itself, or rejects. */
+  /** Starts a program that runs on when the application ends. Rejects when it can't start. */
   start(file: string, args: readonly string[], cwd: string): Promise<void>
-  /** Starts a console program of Windows, which needs a window of its own. */
+  /** Starts a Windows console program, which needs its own window. */
   startInConsole(file: string, args: readonly string[], cwd: string): Promise<void>
-  /** Shows the folder among its neighbours, without opening it. */
+  /** Selects the folder in its parent folder, without opening it. */
   showItemInFolder(path: string): void
 }
 
 /**
- * Opens folders in the person's other programs, which are looked up on the disk each time and never waited for. Only a
- * terminal is started in the folder itself: on Windows a folder that a program was started in can't be renamed.
+ * Opens folders in the person's other programs. They are looked up on the disk each time, and their end is not awaited.
+ * Only a terminal starts in the folder itself, because Windows can't rename a folder in which a program was started.
  */
 export class Openers {
   readonly #deps: OpenersDeps
@@ -55,7 +55,7 @@ export class Openers {
   }
 
   async revealFolder(dir: string): Promise<void> {
-    // A Mac would start a folder that is called like a program.
+    // macOS would start a folder whose name looks like that of a program.
     if (this.#deps.platform === 'darwin' && extname(dir) !== '') {
       this.#deps.showItemInFolder(dir)
       return
@@ -64,7 +64,7 @@ export class Openers {
     if (problem) log.warn('Code : dossier non ouvert', problem)
   }
 
-  /** Opens the folder in the editor that the person prefers, or in another one, or else in the file manager. */
+  /** Opens the folder in the preferred editor, otherwise in another one, otherwise in the file manager. */
   async openInEditor(dir: string): Promise<EditorName | 'files'> {
     const { home, settings, start } = this.#deps
     const found = this.#editors()
@@ -92,7 +92,7 @@ export class Openers {
     return kind
   }
 
-  /** Shows the system's trash; false when no program could. */
+  /** Shows the system's trash. Returns false when no program could. */
   async openTrash(): Promise<boolean> {
     const { platform, env, home, openPath, start } = this.#deps
     const opener = trashOpener(platform, env, home)

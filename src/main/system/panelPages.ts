@@ -6,10 +6,10 @@ import { PANELS_HOST, PANELS_ORIGIN } from '../../shared/panels/contract.ts'
 import { answerWithFile } from '../core/pageFiles.ts'
 import { refusePermissions } from './shellPages.ts'
 
-/** Everything that a panel's page may load. */
+/** The only addresses that a panel's page may load. */
 const REACHED = [`${PANELS_ORIGIN}/`, 'blob:', 'data:', 'devtools:']
 
-/** The session of all code panels: their pages' own files, and no way out of them. */
+/** Returns the session of all code panels. Their pages can load only their own files. */
 export function panelSession(folder: string): Session {
   const panels = session.fromPartition('kivoai-panels')
   const pages = {

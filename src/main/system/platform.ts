@@ -19,7 +19,10 @@ import { externalUrl } from '../../shared/site/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
 import type { NativeQuestion } from '../core/native.ts'
 
-/** The window for a box to belong to, if it can be seen. On a Mac, a box over a hidden window is as hidden. */
+/**
+ * Returns the window if a box can appear over it, and restores a minimised one. On macOS, a hidden window would also
+ * hide the box.
+ */
 function seen(window: BaseWindow | undefined): BaseWindow | undefined {
   if (!window || window.isDestroyed() || !(window.isVisible() || window.isMinimized())) return undefined
   if (window.isMinimized()) window.restore()
@@ -28,25 +31,25 @@ function seen(window: BaseWindow | undefined): BaseWindow | undefined {
 
 let tellNotOpened: (target: string) => void = () => {}
 
-/** What the application asks of the platform by a plain call. A test gives the record its own. */
+/** The functions of Electron that components call directly. A test passes its own record. */
 export const platform = {
   globalShortcut,
   clipboard,
   decodePicture: (bytes: Buffer) => nativeImage.createFromBuffer(bytes),
   quit: () => app.quit(),
 
-  /** The one of our windows that has the keyboard. */
+  /** Returns the application's focused window. */
   focusedWindow: (): BaseWindow | undefined => BaseWindow.getFocusedWindow() ?? undefined,
-  /** The address that a page shows; "" when it is gone. */
+  /** Returns the address that a page shows, or an empty text when the page is closed. */
   addressOf: (page: number): string => webContents.fromId(page)?.getURL() ?? '',
-  /** Whether what the person types now goes to that page. */
+  /** Returns true when that page has the keyboard focus. */
   hasKeyboard: (page: number): boolean => webContents.fromId(page)?.isFocused() ?? false,
-  /** The window that the platform made around a page. Main windows and the quick window lay their pages out themselves. */
+  /** Returns the `BrowserWindow` of a page. Pages of main windows and of the quick window have none. */
   windowAround: (page: number): BaseWindow | undefined => {
     const contents = webContents.fromId(page)
     return (contents && BrowserWindow.fromWebContents(contents)) ?? undefined
   },
-  /** Tells a page something, as long as what it shows is meant. One that is just going may throw, and needs to hear nothing. */
+  /** Sends a message to a page if `isMeant` accepts its address. Ignores errors, because the page may be closing. */
   send(page: number, channel: string, payload?: unknown, isMeant: (address: string) => boolean = () => true): void {
     try {
       const contents = webContents.fromId(page)
@@ -54,9 +57,9 @@ export const platform = {
     } catch {}
   },
 
-  /** Opens a file with the program that the person has for it. Gives why not, or "". */
+  /** Opens a file with the person's program for it. Returns an error message, or an empty text. */
   openPath: (path: string) => shell.openPath(path),
-  /** Opens a file that the person asked for, and tells them when that fails. */
+  /** Opens a file that the person asked for, and notifies them if that fails. */
   async showFile(path: string): Promise<void> {
     const problem = await shell.openPath(path)
     if (problem === '') return
@@ -65,9 +68,9 @@ export const platform = {
   },
   systemVersion: () => process.getSystemVersion(),
   copyText: (text: string) => clipboard.writeText(text),
-  /** Opens an address in the browser, or fails when there is none. Whoever calls it has judged the address. */
+  /** Opens an address in the browser, or rejects. The caller must have checked the address. */
   openBrowser: (address: string) => shell.openExternal(address),
-  /** Hands a web or mail address to the system; the one way for any other address to leave the application. */
+  /** Opens a web or mail address outside of the application, and refuses any other one. */
   openExternal(address: string): void {
     const url = externalUrl(address)
     if (!url) {
@@ -79,18 +82,18 @@ export const platform = {
       tellNotOpened(url)
     })
   },
-  /** Calls it with each file or address that the person wanted to see and the system could not open. */
+  /** Sets the callback for files and addresses that the person wanted to see and the system could not open. */
   onNotOpened(listener: (target: string) => void): void {
     tellNotOpened = listener
   },
 
-  /** Shows the question over that window, or free when the window is gone, and answers with the place of the button. */
+  /** Shows the question over that window, or alone if it can't be seen. Returns the index of the pressed button. */
   async showQuestion(parent: BaseWindow | undefined, question: NativeQuestion): Promise<number> {
     const over = seen(parent)
     return (await (over ? dialog.showMessageBox(over, question) : dialog.showMessageBox(question))).response
   },
 
-  /** Has the person choose a folder, which they may also make there. */
+  /** Lets the person choose a folder, or create one. */
   async chooseFolder(
     parent: BaseWindow | undefined,
     texts: Pick<OpenDialogOptions, 'title' | 'buttonLabel'>,
@@ -110,15 +113,15 @@ export const platform = {
     Menu.buildFromTemplate(entries).popup({ window, ...at, callback: onClosed })
   },
 
-  /** Whether pictures of the screen show what other programs draw: on a Mac the person decides that in the system's settings. */
+  /** Returns true when captures show other programs. On macOS the person allows that in the system's settings. */
   seesScreen: () => process.platform !== 'darwin' || systemPreferences.getMediaAccessStatus('screen') === 'granted',
-  /** Lets the system know that the application wants to see the screen. What it gives does not matter. */
+  /** Requests a capture, so that the system knows that the application needs the permission. The result is ignored. */
   askForScreen: () =>
     desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 } }).then(
       () => {},
       () => {},
     ),
-  /** On a Mac, an installed application that runs from elsewhere than its folder of applications. */
+  /** Returns true when the installed application runs outside of the Applications folder on macOS. */
   runsElsewhere: () => process.platform === 'darwin' && app.isPackaged && !app.isInApplicationsFolder(),
   moveToApplications: () => app.moveToApplicationsFolder(),
 }

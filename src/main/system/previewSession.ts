@@ -4,13 +4,13 @@ import { PREVIEW_SCHEME } from '../../shared/core/shellFiles.ts'
 import { log } from '../core/log.ts'
 import type { SessionRules } from '../previews/manager.ts'
 
-/** The session of all previews. Nothing of it is written to the disk. */
+/** Returns the session of all previews. It writes nothing to the disk. */
 export const previewSession = (): Session => session.fromPartition('kivoai-preview')
 
-/** Closes it to everything that the rules do not let pass. Called once, before any page of it exists. */
+/** Restricts the session to what the rules allow. Called once, before any of its pages exists. */
 export async function openPreviewSession(rules: SessionRules): Promise<void> {
   const previews = previewSession()
-  // Without the second rule a browser goes to its own computer directly.
+  // Without the bypass rule, Chromium would reach this computer's own servers without the proxy.
   await previews.setProxy({
     proxyRules: `socks5://127.0.0.1:${rules.relayPort}`,
     proxyBypassRules: '<-loopback>',

@@ -13,7 +13,7 @@ function withDot(pixels: Buffer, { width, height }: Size, place: { x: number; y:
   return nativeImage.createFromBitmap(pixels, { width, height, scaleFactor: 1 })
 }
 
-/** The tray's icon with the dot of a recording in its corner. */
+/** Returns the tray's icon with the dot for a recording in its corner. */
 export function dottedTrayIcon(file: string): NativeImage | null {
   try {
     const icon = nativeImage.createFromPath(file)
@@ -30,7 +30,7 @@ export function dottedTrayIcon(file: string): NativeImage | null {
 
 let overlayDot: NativeImage | undefined
 
-/** Only Windows has a place for it on the window's taskbar button. */
+/** Shows the dot on the window's taskbar button, which only Windows supports. */
 export function showOverlayDot(window: BaseWindow, description: string): boolean {
   if (process.platform !== 'win32' || window.isDestroyed()) return false
   try {

@@ -4,7 +4,7 @@ import { OCR_SCHEME, SHELL_SCHEME } from '../../shared/config.ts'
 import { DOC_SCHEME, PREVIEW_SCHEME, SHELL_CSP, SHELL_TYPES } from '../../shared/core/shellFiles.ts'
 import { answerWithFile } from '../core/pageFiles.ts'
 
-/** Declares all schemes of the application at once: the platform takes one declaration, and only before it is ready. */
+/** Declares all schemes of the application at once, because Electron accepts one declaration, before it is ready. */
 export function registerShellScheme(): void {
   const page: Privileges = { standard: true, secure: true }
   protocol.registerSchemesAsPrivileged([
@@ -15,13 +15,13 @@ export function registerShellScheme(): void {
   ])
 }
 
-/** Lets a session's pages have nothing that needs a permission. Without handlers the platform would grant it all. */
+/** Refuses every permission to a session's pages. Without handlers, Electron would grant them all. */
 export function refusePermissions(session: Session): void {
   session.setPermissionRequestHandler((_contents, _permission, answer) => answer(false))
   session.setPermissionCheckHandler(() => false)
 }
 
-/** Serves the application's own pages, which lie in `folder`, to the pages of that session. */
+/** Serves the application's own pages from `folder` to the pages of that session. */
 export function serveShell(session: Session, folder: string): void {
   const pages = { scheme: SHELL_SCHEME, folder, types: SHELL_TYPES, policy: SHELL_CSP }
   session.protocol.handle(SHELL_SCHEME, (request) => answerWithFile(request, pages))

@@ -7,7 +7,7 @@ const ASK = [
   ...['--method', 'org.freedesktop.DBus.NameHasOwner', 'org.kde.StatusNotifierWatcher'],
 ]
 
-/** Whether this Linux desktop has a place that shows the icons of programs. Many have none. */
+/** Returns true when this Linux desktop shows the tray icons of programs. Many don't. */
 export async function desktopShowsTrays(): Promise<boolean> {
   const gdbus = alongPath('gdbus', process.env, process.platform).find(isFile)
   if (!gdbus) return false
