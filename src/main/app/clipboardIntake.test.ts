@@ -11,7 +11,7 @@ function picture(size: Size): Picture {
   return { getSize: () => size, resize: picture, toPNG: () => Buffer.from('png') }
 }
 
-/** A clipboard with these formats, which notes what was read of it. Only the first kind of names is listed. */
+/** Creates a clipboard that records which formats are read. It lists MIME types, but no native formats. */
 function copied(formats: Record<string, string | Buffer>, fails: string[] = []) {
   const read: string[] = []
   const fail = (name: string) => {

@@ -30,7 +30,7 @@ export class DevicePermissions {
     return answer
   }
 
-  /** Uses up a click in the page, or a device that was just allowed. Returns false if there is none. */
+  /** Returns true once after the person clicked in the page, or allowed it the microphone or the camera. */
   takeShareGesture(owner: number): boolean {
     if (this.#application.gestures.takePointer(owner, 'share')) return true
     const at = this.#allowedAt.get(owner)

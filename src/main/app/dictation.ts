@@ -11,7 +11,7 @@ export class Dictation {
     this.#application = application
   }
 
-  /** Starts dictation. A shortcut reports repeatedly while it is held; a menu entry reports once. */
+  /** Starts dictation. Ignores the reports that the system repeats while the shortcut is held. */
   start(fromShortcut: boolean): void {
     if (fromShortcut && this.#gesture.press(steadyNow()) === 'repeat') return
     const { quickWindow } = this.#application

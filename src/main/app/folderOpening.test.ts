@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test'
 import type { Application } from '../application.ts'
 import { FolderOpening } from './folderOpening.ts'
 
-/** Windows 1 and 2 are open; window 2 works in the folder "busy". Folder ids are the folders' own paths. */
+/** Creates the windows 1 and 2. An agent works for window 2 in the folder "busy". Folder ids are the folders' paths. */
 function desk(t: TestContext) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-opening-')))
   t.after(() => rmSync(home, { recursive: true, force: true }))

@@ -6,7 +6,7 @@ import type { Application } from '../application.ts'
 import { ShortcutSlots } from '../core/shortcutSlots.ts'
 import { GlobalShortcuts } from './globalShortcuts.ts'
 
-/** A system on which other programs hold some combinations. */
+/** Creates the shortcuts on a system where other programs have registered those in `others`. */
 function desk(settings: Partial<Settings>, ...others: string[]) {
   const held = new Map<string, () => void>()
   const told: string[] = []

@@ -11,7 +11,7 @@ const PLACE_LABELS = {
   working: 'title.kivoPlaceWorking',
 } as const
 
-/** Opens the folder where the agent works or waits. If there are several, a menu lets the person choose. */
+/** Opens the only folder where an agent waits or, if none waits, works. Otherwise a menu offers all of them. */
 export class KivoPlaces {
   readonly #application: Application
 

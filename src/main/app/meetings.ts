@@ -79,7 +79,7 @@ export class Meetings {
     log.info('notes de réunion : son de l’ordinateur accepté par la personne')
   }
 
-  /** Uses up the person's permission for the page to get the computer's sound. Returns false if there is none. */
+  /** Returns true once after the person allowed the page to record the computer's sound. */
   takeSound(owner: number): boolean {
     if (!this.#application.pages.isSite(owner) || !this.#gate.take(owner, steadyNow())) return false
     this.#refreshAfter(this.#board.grant(owner))

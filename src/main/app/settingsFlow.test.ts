@@ -5,7 +5,7 @@ import { defaultSettings, type Settings } from '../../shared/core/settings.ts'
 import type { Application } from '../application.ts'
 import { SettingsFlow } from './settingsFlow.ts'
 
-/** Page 1 shows the settings, after a click a moment ago. */
+/** Creates a settings flow for page 1, which shows the settings page. */
 function desk(answers: boolean[] = []) {
   let record = defaultSettings()
   const seen: string[] = []

@@ -78,7 +78,7 @@ export class SitePages {
     window.reload(hard)
   }
 
-  /** Uses up a recent reload by the person, if there was one. They want to see the page's folders again. */
+  /** Returns true once after the person reloaded the page, because they want to see its folders again. */
   takeReload(owner: number): boolean {
     const at = this.#reloadedAt.get(owner)
     const isRecent = at !== undefined && steadyNow() - at < RELOAD_INVITE_MS

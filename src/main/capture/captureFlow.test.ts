@@ -26,7 +26,7 @@ interface Overlay {
   close(): void
 }
 
-/** Two displays side by side, the second twice as fine; the person is on the first one. */
+/** Creates a flow for two displays side by side. The pointer is on the first; the second has twice the resolution. */
 function desk(t: TestContext, changes: Partial<CaptureFlowDeps> = {}) {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   const overlays: Overlay[] = []
@@ -99,7 +99,7 @@ function desk(t: TestContext, changes: Partial<CaptureFlowDeps> = {}) {
     openOverlay,
     ...changes,
   })
-  /** Long enough for windows to be gone from the screen, and for all that follows at once. */
+  /** Lets `ms` of mocked time pass, and all pending promises settle. */
   const pass = async (ms = 0) => {
     for (let step = 0; step < 5; step++) await turn()
     t.mock.timers.tick(ms)

@@ -5,7 +5,7 @@ import { colorsFromSite } from '../../shared/windows/palette.ts'
 import { DocPreviews, type DocWindowContent, previewBounds } from './docPreviews.ts'
 import { mayViewerLoad, PdfFiles } from './pdfFiles.ts'
 
-/** Windows that close a moment after they were told to, as real ones do. */
+/** Creates previews whose windows report a moment later that they are closed, like real windows. */
 function desk() {
   const open: (DocWindowContent & { page: number })[] = []
   const shown: string[] = []

@@ -39,7 +39,7 @@ export interface DocPreviewsDeps {
   openWindow(content: DocWindowContent): DocWindow
   readonly pdfs: PdfFiles
   readonly disk: FolderDisk
-  /** Uses up a click of the person in the preview's bar. */
+  /** `take` returns true once after the person clicked in the bar of a preview. */
   readonly gestures: Pick<Gestures, 'take'>
   showItemInFolder(path: string): void
 }

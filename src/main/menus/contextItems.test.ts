@@ -20,7 +20,7 @@ const around: ContextSurroundings = {
   onCodePage: false,
 }
 
-/** The actions, groups parted by a bar; what cannot be chosen stands in brackets. */
+/** Returns the menu's actions. Groups are separated by a bar, and disabled items are in parentheses. */
 const menu = (place: Partial<ClickedPlace>, where: Partial<ContextSurroundings> = {}) =>
   buildContextMenu({ ...nothing, ...place }, { ...around, ...where })
     .map((group) => group.map(({ action, enabled }) => (enabled ? action : `(${action})`)).join(' '))

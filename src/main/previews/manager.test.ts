@@ -12,7 +12,7 @@ const FOLDER_ID = `f_${'1b'.repeat(12)}`
 const BOUNDS = { x: 0, y: 0, width: 400, height: 300 }
 const SERVER = { url: 'http://localhost:5173/' }
 
-/** The previews of one window, whose pages only write down what they are told. */
+/** Creates the previews of one window. Their pages only record the calls that they get. */
 function setUp(t: TestContext) {
   const pages: (PreviewPage & { address: string; screens: (Size | undefined)[]; heard: PageListeners })[] = []
   const state = { clicked: true, accepts: true, covering: [] as Rect[], rules: undefined as SessionRules | undefined }

@@ -64,7 +64,7 @@ export interface PreviewManagerDeps
   openPath(file: string): void
   /** Whether the preview's page may open something at this moment. */
   allowOpen(page: number): boolean
-  /** Uses up a click of the person in the Code page. Each purpose can use it once. */
+  /** `take` returns true once for each purpose after the person clicked in the Code page. */
   readonly gestures: Pick<Gestures, 'take'>
   /** Asks the person whether previews of the folder may show that server. */
   askOrigin(question: { owner: number; folder: string; origin: string }): Promise<boolean>
@@ -96,10 +96,7 @@ const MOVING = 'L’aperçu vient d’apparaître ou de bouger : recommencez dan
 /** The permissions that Chromium requests before a page without a local address may connect to this computer. */
 const LOCAL_PERMISSIONS: ReadonlySet<string> = new Set(['local-network-access', 'local-network', 'loopback-network'])
 
-/**
- * The previews: native views above the Code page. Each shows a local server, or a file of a folder where an agent
- * works.
- */
+/** The previews: native views above the Code page, each with a local server or a file of an agent's folder. */
 export class PreviewManager {
   readonly #deps: PreviewManagerDeps
   readonly #previews = new Map<string, Preview>()
@@ -431,8 +428,7 @@ export class PreviewManager {
         // Chromium's error page is reported as loaded too.
         tell(({ failed, page }) => {
           if (failed) return undefined
-          // Without a title, Chromium uses the address, which contains the preview's id and means nothing to the
-          // person.
+          // Without a title, Chromium uses the address. It contains the preview's id, which the person doesn't know.
           const title = page.title.includes(id) ? '' : consoleText(page.title, MAX_TITLE)
           return { type: 'loaded', url: shownUrl(page.address, id), title }
         }),

@@ -50,8 +50,8 @@ export interface PickerDeps {
   guard(preview: Preview): Guard
   takeGesture(owner: number): boolean
   /**
-   * Listens to the keys of the Code page, which doesn't get those for which `listener` returns true. Returns a function
-   * that unsubscribes the listener.
+   * Calls `listener` for each key before the Code page gets it; true keeps the key from the page. Returns a function
+   * that removes the listener.
    */
   hearKeys(owner: number, listener: (press: ViewKey) => boolean): () => void
   focusSite(owner: number): void

@@ -20,7 +20,7 @@ export interface PreviewPage {
   readonly focused: boolean
   readonly address: string
   readonly title: string
-  /** The position in the window. Undefined while the view is hidden. */
+  /** The bounds in the window. Undefined while the view is hidden. */
   readonly bounds: Rect | undefined
   /** Loads an address. Settles when the load has ended; rejects if it failed. */
   load(address: string): Promise<void>

@@ -63,7 +63,7 @@ function ipv6Groups(text: string): number[] | undefined {
   return [...head, ...Array<string>(zeros).fill('0'), ...rest].map((group) => Number.parseInt(group, 16))
 }
 
-/** Returns the only spelling that this file uses for an address, or undefined if the text is not one. */
+/** Returns an IP address in its canonical spelling, or undefined for any other text. */
 export function canonicalAddress(text: string): string | undefined {
   const octets = ipv4Octets(text)
   return octets
@@ -150,7 +150,7 @@ function privateKey({ secure, host, port }: RequestTarget): string {
   return `${secure ? 'https' : 'http'}://${bracketed(host)}:${port}`
 }
 
-/** Decides about a request. A local port may be reached by any name, a private service only by the exact address. */
+/** Decides about a request. An open local port counts for every host name, a private service only for its own. */
 export function requestVerdict(
   target: RequestTarget,
   zone: Zone | 'unresolved' | undefined,
@@ -169,7 +169,7 @@ export function requestVerdict(
   return 'unresolved'
 }
 
-/** Whether a frame must not load the address. Names are checked later, when they are resolved. */
+/** Whether a frame must not load the address. Frames only get what previews may show. Names are checked later. */
 export function subframeRefused(address: string, opened: readonly string[], own: OwnAddresses): boolean {
   const target = requestTarget(address)
   const zone = target && targetZone(target, own)

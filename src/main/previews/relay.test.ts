@@ -13,7 +13,7 @@ const echo = createServer((socket) => socket.pipe(socket))
 await once(echo, 'listening')
 const open = (echo.address() as AddressInfo).port
 
-/** What a browser hears that asks for a host and then says something. */
+/** Connects to a host through the relay, says "hello", and returns the relay's status code and the host's answer. */
 async function ask(relay: number, host: string, port: number): Promise<string> {
   const socket = connect(relay, '127.0.0.1')
   const name = Buffer.from(host)

@@ -45,7 +45,7 @@ interface Download {
   isWhole: boolean
 }
 
-/** Returns undefined if the folder can't be created, for example on a missing drive. */
+/** Returns the downloads folder, or undefined if it can't be created, for example on a missing drive. */
 function downloadsFolder(): string | undefined {
   try {
     const folder = app.getPath('downloads')

@@ -11,7 +11,7 @@ import {
   type NotificationContent,
 } from './notifications.ts'
 
-/** A system that shows what it is given, and closes by telling so, as the real ones do. */
+/** A system notification. As in Electron, `close()` emits the `close` event. */
 class Shown extends EventEmitter implements NativeNotification {
   readonly content: NotificationContent
   open = false

@@ -7,8 +7,8 @@ import { log } from '../core/log.ts'
 const SOCKETS = ['ws://*/*', 'wss://*/*']
 
 /**
- * Blocks requests of the site's pages: the sockets with which other devices control the agent, and every request of a
- * held page. Electron allows only one request listener per session, so both rules are here.
+ * Blocks requests of the site's pages: sockets for the remote control of an agent, which only other devices may use,
+ * and every request of a held page. Electron allows only one request listener per session, so both rules are here.
  */
 export class RequestFilter {
   readonly #session: Session

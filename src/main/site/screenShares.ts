@@ -14,7 +14,7 @@ import type { RequestFilter } from './requestFilter.ts'
 import { MEETING_SOUND, type ShareChoice, ShareGrants } from './shareGrants.ts'
 import type { SharePicker } from './sharePicker.ts'
 
-/** How long Chromium may take from the permission to the request for the source. The first picture takes longer. */
+/** How long Chromium may take from the permission to its request for the source. No picture is ready that early. */
 const CLAIM_MS = 50
 
 export interface ScreenShareOptions {

@@ -19,7 +19,7 @@ function picture(width = 480, height = 300): ScreenPicture {
 
 const source = (id: string, name = id, thumbnail = picture()): PlatformSource => ({ id, name, thumbnail })
 
-/** A picker whose window is this record. */
+/** Creates a picker whose window only records its state. */
 function picker(sources: readonly PlatformSource[], deps: Partial<SharePickerDeps> = {}) {
   const window = { state: () => undefined as ShareState | undefined, close: () => {}, isOpen: false }
   const made = new SharePicker({
@@ -44,7 +44,7 @@ function picker(sources: readonly PlatformSource[], deps: Partial<SharePickerDep
     },
     ...deps,
   })
-  /** Resolves when the person has the choice before them. */
+  /** Starts a request, and resolves when the picker's window is open. */
   const ask = async (audio = false) => {
     const choice = made.pick(undefined, audio)
     while (!window.isOpen) await new Promise(setImmediate)

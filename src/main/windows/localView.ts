@@ -54,7 +54,7 @@ export function loadLocalPage(
   webContents.loadURL(`${SHELL_ORIGIN}/${page}.html?${new URLSearchParams(query)}`).catch(() => {})
 }
 
-/** Sends a page its complete state. The application's own pages get no other message. */
+/** Sends a state to one of the application's own pages, which draws it. */
 export function pushState(view: WebContentsView | undefined, state: LocalPageState | ApprovalViewState): void {
   pageOf(view)?.send(SHELL.state, state)
 }

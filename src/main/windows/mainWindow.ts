@@ -181,8 +181,7 @@ export class MainWindow {
   }
 
   showAndFocus(): void {
-    // The close button turns the site's view off when it hides the window. If the window was only about to hide, no
-    // `show` event turns the view on again.
+    // Hiding turns the site's view off. A window that is still visible gets no `show` event to turn it on again.
     if (!this.win.isDestroyed()) this.site.setVisible(true)
     this.#frame.bringForward()
     this.#stack.takeKeyboard()

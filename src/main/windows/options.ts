@@ -45,7 +45,7 @@ export interface MainWindowOptions {
   onTrustedView(contents: WebContents): void
   /**
    * Called when the site's page was replaced, crashed or destroyed. Everything stored under its id must be removed.
-   * `hasCrashed` stays true until the window has reloaded the page.
+   * After a crash, `hasCrashed` is true until the window has reloaded the page.
    */
   onSitePageGone(owner: number, hasCrashed: boolean): void
   onFocus(): void

@@ -32,7 +32,7 @@ export interface QuickWindowOptions {
   readonly devtools: boolean
   readonly siteSession: Session
   readonly shellSession: Session
-  /** Whether a window may be created. A new window would keep the application from quitting. */
+  /** False while the application quits, because a new window would keep it running. */
   mayOpen(): boolean
   /** Whether a hidden window is kept for the next use. */
   staysHidden(): boolean
@@ -121,7 +121,7 @@ export class QuickWindow {
     if (!this.visible && !this.#options.staysHidden()) this.destroy()
   }
 
-  /** Sends the page an event. Returns false if the page is not ready, and the event is dropped. */
+  /** Sends the page an event. Returns false if the page is not ready; the event is then dropped. */
   signal(type: DesktopEvent): boolean {
     if (type === 'dictate-release') this.#forgetDictation()
     return this.#parts?.page.tell(type) ?? false

@@ -49,7 +49,9 @@ export class WindowRegistry<Window extends RegisteredWindow> {
     return this.all.length >= MAX_WINDOWS
   }
 
-  /** Creates a hidden window. At the limit it returns the current one, so check `isFull` to tell the person. */
+  /**
+   * Creates a window without showing it. At the limit it returns the current one; check `isFull` to tell the person.
+   */
   open(path = '/', start: Partial<Pick<WindowStart, 'prelude' | 'hidden'>> = {}): Window {
     const current = this.current()
     if (current && this.isFull) {

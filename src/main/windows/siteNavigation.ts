@@ -71,7 +71,7 @@ export class SiteNavigation {
     const detail = JSON.stringify({ url: path })
     const event = `new CustomEvent('kivoai-navigate', { cancelable: true, detail: ${detail} })`
     try {
-      // `executeJavaScript` of the page waits until all images have loaded. The frame's runs at once.
+      // The method of `webContents` waits until all images have loaded. The method of the frame runs at once.
       const frame = pageOf(this.#window.site)?.mainFrame
       const answer = frame?.executeJavaScript(`!window.dispatchEvent(${event})`, true)
       const isCancelled = await Promise.race([answer, wait(ANSWER_MS, undefined, { ref: false })])

@@ -3,10 +3,7 @@ import type { MainWindow } from './mainWindow.ts'
 
 const HAND_BACK_MS = 400
 
-/**
- * Returns the focus from the title strip, which has no input, to the window's content. Keys that are pressed in the
- * strip act as in the site's page.
- */
+/** Moves the focus from the title strip back to the window's content. Keys in the strip act as in the site's page. */
 export function keepKeyboardInContent(window: MainWindow, devtools: boolean, run: (action: KeyAction) => void): void {
   const strip = window.title.webContents
   let timer: NodeJS.Timeout | undefined

@@ -101,7 +101,7 @@ export class ViewStack {
     }
   }
 
-  /** Focuses the right view of this window. Does nothing if another window has the focus, and never takes it. */
+  /** Focuses the right view of this window. If another window has the focus, it stays there. */
   focusContent(): void {
     const { win } = this.#window
     if (!win.isDestroyed() && win.isFocused()) this.takeKeyboard()

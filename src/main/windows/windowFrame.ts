@@ -155,7 +155,7 @@ export class WindowFrame {
   #saveBounds(): void {
     const { win } = this
     if (!this.primary || win.isDestroyed() || win.isFullScreen() || win.isMinimized()) return
-    // A window that was never shown is only maximised when it is shown.
+    // A window is only maximised when it is first shown.
     const maximized = this.#shown ? win.isMaximized() : this.#startMaximized
     this.#options.settings.set(
       'window',
