@@ -86,7 +86,7 @@ export function labelOf(labels: ApprovalLabels, group: string, value: string): s
   return (labels as Readonly<Record<string, string>>)[`${group}.${value}`]
 }
 
-/** Returns the warning about hidden characters, because of which a text may not do what it seems to say. */
+/** Returns the warning that a text has hidden characters, and may not do what it seems to say. */
 export const hiddenWarning = (labels: ApprovalLabels, hidden: boolean) => (hidden ? [warning(labels.hidden)] : [])
 
 /** Returns the last entry of a shortened list, which says how many others there are. */

@@ -101,7 +101,7 @@ function diffPart({ diff, ...shown }: PermissionDetails['diffs'][number], labels
 
 const SETTING_LABELS = { args: 'commandArgs', folder: 'commandFolder', env: 'commandEnv' } as const
 
-/** Shows the command that will really run. Nothing that the agent says about it may be easier to read. */
+/** Returns the command that will really run. Nothing that the agent says about it may be easier to read. */
 function commandParts({ command, settings = [] }: PermissionDetails, labels: ApprovalLabels): Node[] {
   if (command === undefined) return []
   const runs = (title: string, text: string) => section(title, make('pre', 'code runs', inChunks(text, inOrder)))

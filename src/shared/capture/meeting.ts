@@ -38,8 +38,8 @@ export class MeetingAudioGate {
 }
 
 /**
- * Which pages record, and which got the computer's sound or the picture of a screen. A page counts as having them until
- * it is closed, because the platform doesn't report when it stops using them.
+ * Keeps which pages record, and which got the computer's sound or the picture of a screen. The platform doesn't report
+ * when a page stops using sound or picture, so the page counts as using them until `forget` is called.
  */
 export class RecordingBoard {
   readonly #recording = new Set<number>()
@@ -72,15 +72,17 @@ export class RecordingBoard {
     return this.#seeing.has(owner)
   }
 
-  /** Returns true when `state` has changed. */
+  /** Records whether a page is recording. Returns true when that changes `state`. */
   set(owner: number, on: boolean): boolean {
     return this.#change(() => (on ? this.#recording.add(owner) : this.#recording.delete(owner)))
   }
 
+  /** Records that a page got the computer's sound. Returns true when that changes `state`. */
   grant(owner: number): boolean {
     return this.#change(() => this.#hearing.add(owner))
   }
 
+  /** Forgets everything about a page. Returns true when that changes `state`. */
   forget(owner: number): boolean {
     return this.#change(() => {
       this.#recording.delete(owner)

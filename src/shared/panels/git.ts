@@ -299,7 +299,7 @@ export function worktreeDirName(repoFolder: string, branch: string): string {
   return `${base || 'projet'}-${slug || 'session'}`
 }
 
-// What git prints
+// Git's output
 
 /** Returns the first n - 1 fields of a record and the rest, which is a path and may contain spaces. */
 function splitFields(record: string, n: number): string[] | undefined {
