@@ -49,9 +49,7 @@ export class WindowRegistry<Window extends RegisteredWindow> {
     return this.all.length >= MAX_WINDOWS
   }
 
-  /**
-   * Creates a window without showing it. At the limit it returns the current one; check `isFull` to tell the person.
-   */
+  /** Creates a window without showing it. At the limit it returns the current one, so check `isFull` first. */
   open(path = '/', start: Partial<Pick<WindowStart, 'prelude' | 'hidden'>> = {}): Window {
     const current = this.current()
     if (current && this.isFull) {

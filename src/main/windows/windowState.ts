@@ -9,7 +9,7 @@ import type { MainWindowOptions } from './options.ts'
 /** The reason why the site can't be shown. */
 export type Problem = Exclude<OverlayMode, 'splash'>
 
-/** The state that the areas of one main window share. A member's comment names the only class that changes it. */
+/** The state that the areas of one main window share. A member's comment names the class that changes it. */
 export interface WindowState {
   readonly options: MainWindowOptions
   readonly win: BaseWindow
