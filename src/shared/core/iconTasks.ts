@@ -1,8 +1,9 @@
+import { PROTOCOL } from '../config.ts'
 import { isRecord } from './json.ts'
 
 export const TASK_SWITCH = '--kivoai-task'
 /** The launch arguments of the fixed tasks in the system's icon menus. */
-export const ICON_TASK_ARG = { 'new-chat': 'kivoai://new', quick: `${TASK_SWITCH}=quick` } as const
+export const ICON_TASK_ARG = { 'new-chat': `${PROTOCOL}://new`, quick: `${TASK_SWITCH}=quick` } as const
 export type LaunchTask = 'quick'
 
 export function taskArg(argv: readonly string[]): LaunchTask | undefined {

@@ -1,3 +1,4 @@
+import { PROTOCOL } from '../config.ts'
 import { CHAT_ID } from '../core/deepLink.ts'
 import { isRecord } from '../core/json.ts'
 
@@ -58,4 +59,4 @@ export function pinnedEntries(
     .map(({ id, title }, at) => ({ id, label: showTitles ? title || untitled : hidden(at + 1) }))
 }
 
-export const pinnedLink = (id: string) => `kivoai://c/${id}`
+export const pinnedLink = (id: string) => `${PROTOCOL}://c/${id}`
