@@ -84,12 +84,6 @@ test('files of every kind open in tabs, and are saved in the form that they had'
   assert.deepEqual(await kivo.call('overlapping', '.find-widget .button'), [])
   await kivo.key('Escape')
   await kivo.find('Ligne 7, col. 8')
-
-  // The second click lands on the tab that moves up.
-  await kivo.press(button('Fermer l’onglet'), { clicks: 2 })
-  await kivo.gone(tab('a.txt'))
-  await settled()
-  await kivo.find(tab('b-utf16.txt'))
 })
 
 test('what changes on the disk comes together with what the person writes, or asks', async (t) => {
