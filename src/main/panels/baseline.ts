@@ -3,7 +3,9 @@ import type { EarlierVersion } from '../../shared/panels/operations.ts'
 import { decodeText } from '../../shared/panels/text.ts'
 import type { OperationCall } from './operations.ts'
 
-/** An earlier version as the editor compares it; no bytes when there was no such file. */
+/**
+ * Returns an earlier version of a file in the form that the editor compares. `bytes` is undefined if there was no file.
+ */
 function asText(bytes: Uint8Array | undefined): EarlierVersion {
   if (!bytes) return { available: true, exists: false, text: '', binary: false }
   const decoded = bytes.length > MAX_EDITOR_FILE ? undefined : decodeText(bytes)
@@ -11,14 +13,14 @@ function asText(bytes: Uint8Array | undefined): EarlierVersion {
   return { available: true, exists: true, text: text ?? '', binary: text === undefined }
 }
 
-/** The file as the last commit or the index has it. */
+/** Returns the file from the last commit or from the index. */
 export async function gitBaseline({ conn, args, trusted }: OperationCall): Promise<EarlierVersion> {
   const path = conn.ws.rel(args.path)
   if (!trusted || !(await conn.git.repo().catch(() => undefined))) return { available: false }
   return asText(await conn.git.blob(args.source === 'head' ? 'HEAD' : '', path))
 }
 
-/** The file before the agent changed it. */
+/** Returns the file as it was before the agent changed it. */
 export async function agentBaseline({ reviews, conn, args, trusted }: OperationCall): Promise<EarlierVersion> {
   const path = conn.ws.rel(args.path)
   const bytes = trusted ? await reviews.baseline(conn, path) : undefined

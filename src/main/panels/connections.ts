@@ -12,7 +12,7 @@ import { Workspace } from './workspace.ts'
 const MAX_PENDING_OPENS = 20
 const MAX_NAMED_PATHS = 2000
 
-/** The agent connections that have panels, and the folder services that they share. */
+/** Manages the agent connections that have panels, and the workspaces that connections in the same folder share. */
 export class PanelConnections {
   readonly #host: PanelHost
   readonly #reviews: Reviews
@@ -25,7 +25,10 @@ export class PanelConnections {
     this.#terminals = terminals
   }
 
-  /** The record of one of the page's connections, made when it is first needed. */
+  /**
+   * Returns the panel record of a connection and creates it on first use. Throws if the connection belongs to another
+   * page.
+   */
   of(owner: number, connId: string): PanelConn {
     const known = this.#host.conns.get(connId)
     if (known) {
@@ -74,11 +77,15 @@ export class PanelConnections {
     this.#terminals.move(left.connId, connId)
     this.#reviews.changes.move(left.connId, connId)
     this.#end(left)
-    // Changes on the disk that are still being read for it count for the new connection.
+    // File reads in flight refer to the old record. With the new id, the changes that they find count for the new
+    // connection.
     left.connId = connId
   }
 
-  /** An agent starts. What a crash left in its folder is there again before the page opens a panel. */
+  /**
+   * Gives the connection of a starting agent the terminals and file reviews that a crash left in its folder, so that
+   * they are available before the page opens a panel.
+   */
   resume(connId: string): void {
     for (const { owner, isLeft } of [...this.#host.conns.values()]) {
       const folder = isLeft ? this.#host.deps.agents.viewFolder(owner, connId) : null
@@ -86,13 +93,16 @@ export class PanelConnections {
     }
   }
 
-  /** Keeps the record of a connection that crashed. Its views are closed already. */
+  /**
+   * Keeps the record of a connection whose agent or page crashed, so that the page can continue later. The caller must
+   * close the views first.
+   */
   leave(conn: PanelConn): void {
     conn.isLeft = true
     this.#reviews.changes.agentEnded(conn.connId)
   }
 
-  /** The connection is over with all that runs in it. Its views are closed already. */
+  /** Closes the connection's terminals and removes its record. The caller must close the views first. */
   close(conn: PanelConn): void {
     this.#terminals.closeConn(conn.connId)
     this.#end(conn)
@@ -150,7 +160,7 @@ export class PanelConnections {
     if (trusted) this.#host.scheduleGit(conn)
   }
 
-  /** Shows a file in the connection's editor, as soon as it has one. */
+  /** Opens a file in the connection's editor, or queues it until an editor is ready. */
   openInEditor(conn: PanelConn, file: OpenFile): void {
     const editor = conn.current.editor
     if (editor) this.#host.toView(editor, { type: 'open-file', ...file })
@@ -158,14 +168,17 @@ export class PanelConnections {
     this.#host.toPage(conn, { type: 'opened', path: file.path })
   }
 
-  /** Gives the editor the keyboard, as soon as there is one, if the person has not left the view meanwhile. */
+  /**
+   * Moves the focus from the view `from` to the editor, unless `from` has lost the focus. Without an editor, the move
+   * waits until one is ready.
+   */
   writeNext(conn: PanelConn, from: PanelView | null): void {
     const editor = conn.current.editor
     conn.pendingWriter = editor ? null : from
     if (editor?.bounds && from && !from.closed && from.page.focused) editor.page.focus()
   }
 
-  /** What still waits for an editor is asked for under its new name. */
+  /** Renames the files that are queued for an editor, so that it opens them under their new names. */
   renamed(ws: Workspace, from: string, to: string): void {
     for (const conn of this.#host.conns.values()) {
       if (conn.ws !== ws) continue
@@ -179,7 +192,7 @@ export class PanelConnections {
     else conn.pendingReveal = path
   }
 
-  /** Tells the page which branch the folder is on and how much changed there, when that is news. */
+  /** Sends the branch and the number of changed files to the page, unless both are the same as last time. */
   gitEvent(conn: PanelConn, branch: string, { staged, unstaged, conflicts }: GitChanges): void {
     const changes = new Set([...staged, ...unstaged, ...conflicts].map(({ path }) => path)).size
     const key = `${changes} ${branch}`
@@ -188,7 +201,10 @@ export class PanelConnections {
     this.#host.toPage(conn, { type: 'git', branch: pageText(branch), changes })
   }
 
-  /** The view became ready: it gets what waited for it, in the order in which it was sent. */
+  /**
+   * Marks a view as ready and sends it the queued events in their order, then the requests that waited for a view of
+   * its kind.
+   */
   onReady(view: PanelView): void {
     if (view.ready) return
     view.ready = true

@@ -2,7 +2,7 @@ import type { PathProbe } from '../../shared/panels/paths.ts'
 import { diskLinkReader } from '../core/networkLinks.ts'
 import { lstatSync, realpathSync } from '../core/personFiles.ts'
 
-/** Whether anything is at a path, a link that leads nowhere included. */
+/** Returns true when anything exists at a path, even a dangling link. */
 export function isThere(path: string): boolean {
   try {
     return lstatSync(path, { throwIfNoEntry: false }) !== undefined
@@ -11,10 +11,10 @@ export function isThere(path: string): boolean {
   }
 }
 
-/** What the system calls the reason of a failure, such as `ENOENT`. */
+/** Returns the system's error code, such as `ENOENT`, or an empty string. */
 export function codeOf(error: unknown): string {
   return (error as NodeJS.ErrnoException | undefined)?.code ?? ''
 }
 
-/** How the rules of paths look at the disk. */
+/** The disk functions that the shared path rules use. */
 export const diskProbe: PathProbe = { realpath: realpathSync.native, exists: isThere, readLink: diskLinkReader }

@@ -11,7 +11,10 @@ import { type FolderPaths, LEAVES } from './folderPaths.ts'
 
 export const NO_FILE = 'Ce n’est pas un fichier.'
 
-/** The file at a path, or nothing. Anything else there is refused: opening a named pipe, say, would wait for ever. */
+/**
+ * Returns the data of the file at a path, or undefined if nothing is there. Throws for anything else, because opening a
+ * named pipe, for example, could block forever.
+ */
 export function regularOrAbsent(abs: string): Stats | undefined {
   let info: Stats | undefined
   try {
@@ -24,10 +27,13 @@ export function regularOrAbsent(abs: string): Stats | undefined {
   return info
 }
 
-/** For opening a file without waiting, should a named pipe have taken its place. */
+/** The flag that keeps `open` from blocking if a named pipe has replaced the file. */
 const NO_WAIT = constants.O_NONBLOCK ?? 0
 
-/** What a file holds now, unless it is larger than `max`; never more than it held when it was opened. */
+/**
+ * Returns the content of a file, or `too_big` if it is larger than `max`. Reads no more than the file's size when it
+ * was opened.
+ */
 export async function readUpTo(abs: string, max: number): Promise<Uint8Array | 'too_big'> {
   const file = await open(abs, constants.O_RDONLY | NO_WAIT)
   try {
@@ -47,14 +53,14 @@ export async function readUpTo(abs: string, max: number): Promise<Uint8Array | '
   }
 }
 
-/** What `read` answers for content that was read. */
+/** Returns the result of the `read` operation for a file's content. */
 export function readResult(path: string, bytes: Uint8Array): ReadResult {
   const decoded = decodeText(bytes)
   if (decoded.kind === 'binary') return { kind: 'binary', path, size: bytes.length }
   return { ...decoded, path, fingerprint: fingerprint(bytes), size: bytes.length }
 }
 
-/** Why a save must not happen, judged by what the file holds now. */
+/** Returns why a save must be refused, or undefined if the file still has the expected content. */
 export function saveConflict(
   current: Uint8Array | undefined,
   expected: string,
@@ -63,9 +69,11 @@ export function saveConflict(
   return fingerprint(current) === expected ? undefined : { ok: false, conflict: 'changed' }
 }
 
-/** The same, read at once: nothing else of this process can change the file before the save. */
+/**
+ * Checks for a save conflict synchronously, so that no other code of this process can change the file before the save.
+ */
 export function conflictAt(abs: string, info: Stats | undefined, expected: string): ReturnType<typeof saveConflict> {
-  // A file that grew by gigabytes is not read to learn that it changed.
+  // A different size proves the change. The file isn't read then, because it may have grown by gigabytes.
   if (info && !isOfSize(expected, info.size)) return { ok: false, conflict: 'changed' }
   let current: Uint8Array | undefined
   try {
@@ -75,8 +83,9 @@ export function conflictAt(abs: string, info: Stats | undefined, expected: strin
 }
 
 /**
- * Replaces what an open file holds, without emptying it first: nobody reads an empty file meanwhile. What goes beyond
- * the old end is written first, since a full disk refuses that while the old content still stands.
+ * Replaces the content of an open file without emptying it first, so that no other program reads an empty file. The
+ * part beyond the old end is written first: if the disk is full, that write fails while the old content is still
+ * intact.
  */
 function overwrite(file: number, bytes: Uint8Array): void {
   const { size } = fstatSync(file)
@@ -94,10 +103,10 @@ function writeRange(file: number, bytes: Uint8Array, from: number, to: number): 
   for (let at = from; at < to; ) at += writeSync(file, bytes, at, to - at, at)
 }
 
-/** Some network places and virtual folders keep files, yet have no way to be asked for it. */
+/** The errors of file systems that can't flush, such as some network drives and virtual folders. */
 const CANNOT_FLUSH = ['EINVAL', 'ENOTSUP', 'ENOSYS']
 
-/** Waits until the disk itself has the content: a power cut could else leave the old text with pieces of the new. */
+/** Waits until the content is on the disk. Without this, a power cut could leave a mixture of old and new text. */
 export async function flush(file: number): Promise<void> {
   try {
     await promisify(fdatasync)(file)
@@ -111,9 +120,9 @@ export async function makeParent(paths: FolderPaths, rel: string): Promise<void>
 }
 
 /**
- * Writes in place, so that the file keeps its rights and a link stays a link. The last byte is written before anything
- * else can run: whoever looks at the place and calls this at once has no other save come between. Only the disk is
- * waited for, and the closing, which may send the file to a server.
+ * Writes a file in place, so that it keeps its permissions and a link stays a link. The content is written before the
+ * first `await`. A caller that checks the file and then calls this function immediately can't overwrite another save.
+ * Only the flush and the close are asynchronous, because the close may send the file to a server.
  */
 export async function writeInPlace(
   paths: FolderPaths,
@@ -122,11 +131,12 @@ export async function writeInPlace(
   bytes: Uint8Array,
   flags = 0,
 ): Promise<void> {
-  // Marked on both sides of the work: the disk may take longer than a mark counts.
+  // The write is marked before and after, because the flush may take longer than a mark is valid.
   changes.markOwnWrite(rel)
   const file = openSync(abs, constants.O_WRONLY | constants.O_CREAT | NO_WAIT | flags)
   try {
-    // A link may have taken a folder's place since the look: then a file elsewhere was opened, and stays as it is.
+    // If a link has replaced a folder on the path since the check, the open file is outside the project and must not
+    // change.
     if (fstatSync(file).ino !== statSync(paths.resolve(rel).abs).ino) throw new PanelError(LEAVES)
     overwrite(file, bytes)
     await flush(file)

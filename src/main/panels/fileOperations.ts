@@ -10,7 +10,7 @@ import { PersonalFile } from './personalFile.ts'
 const MAX_TEXT = 64 * 1024 * 1024
 const WRITABLE = ['utf8', 'utf8bom', 'utf16le', 'utf16be'] satisfies TextEncoding[]
 
-/** Where a document lies: in the project, or the person's own instructions once the Code page opened them. */
+/** Returns the store of a document: the project, or the person's own instructions after the Code page opened them. */
 function shelfOf({ host, conn, args }: OperationCall): PersonalShelf | PanelConn['ws'] {
   if (args.path !== PERSONAL_INSTRUCTIONS) return conn.ws
   if (!conn.personalOpen) throw new PanelError('Ouvrez vos consignes depuis la page Code.')
@@ -24,7 +24,7 @@ function shelfOf({ host, conn, args }: OperationCall): PersonalShelf | PanelConn
 
 type PersonalShelf = Pick<PanelConn['ws'], 'read' | 'stamp' | 'write'>
 
-/** What the explorer and the editor do with files. */
+/** The file operations of the explorer and the editor. */
 export const fileOperations = {
   searchIn: {
     kinds: ['explorer'],
@@ -45,7 +45,8 @@ export const fileOperations = {
     kinds: ['explorer', 'editor'],
     run: async (call) => {
       const { conn, reviews, trusted, view } = call
-      // An editor asks for the number of changes alone, which the others have counted for the page where they are open.
+      // An editor calls this only so that `gitLetters` sends the number of changes to the page. An open explorer or git
+      // view causes that already.
       const isCounted = view.kind === 'editor' && conn.views.some(({ kind }) => kind === 'explorer' || kind === 'git')
       return { agent: reviews.changes.touched(conn.connId), git: trusted && !isCounted ? await gitLetters(call) : {} }
     },

@@ -18,7 +18,7 @@ export const OWNER = 1
 export const connId = (letter: string) => `c_${letter.repeat(24)}`
 export const AREA: Rect = { x: 0, y: 0, width: 300, height: 300 }
 
-/** A panel's page without a platform: what the host did with it, and the hand that clicks in it. */
+/** A panel's page without Electron. It records what the host does with it, and a test can click in it. */
 export interface TestPage extends PanelPage {
   readonly kind: PanelKind
   readonly listeners: PageListeners
@@ -27,7 +27,7 @@ export interface TestPage extends PanelPage {
   click(): void
 }
 
-/** The panels over a window that shows one Code page, on a folder with these files. */
+/** Creates the panels of a window that shows one Code page, and a project folder with these files. */
 export function testPanels(files: Readonly<Record<string, string>> = {}, change: Partial<CodePanelsDeps> = {}) {
   const folder = newFolder('panels')
   for (const [path, text] of Object.entries(files)) {
@@ -104,7 +104,7 @@ export function testPanels(files: Readonly<Record<string, string>> = {}, change:
     if (!page) throw new Error('no page')
     return { panelId, page }
   }
-  /** Clicks in the page for an operation, and once more where the panels ask for it. */
+  /** Clicks in the page and calls an operation. Clicks again if the panels request a confirmation. */
   const ask = async (page: TestPage, op: string, args: object): Promise<PanelReply> => {
     await wait(2)
     page.click()
@@ -163,7 +163,7 @@ function createPage(id: number, listeners: PageListeners): TestPage {
   }
 }
 
-/** Resolves when every snapshot so far is complete and counts. Git holds the index while it works. */
+/** Waits until all snapshots so far are complete and in use. Git keeps the index locked while it writes a snapshot. */
 export async function snapshotsCount(shadowRoot: string): Promise<void> {
   let before = ''
   for (let still = 0; still < 6; await wait(50)) {
@@ -175,7 +175,7 @@ export async function snapshotsCount(shadowRoot: string): Promise<void> {
   await wait(700)
 }
 
-/** Stands in for the process that replaces in files. */
+/** Returns a replacement for the worker process that replaces text in files. */
 export function replacer(): WorkerProcess {
   let hear = (_message: unknown) => {}
   return {

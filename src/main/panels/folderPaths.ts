@@ -15,13 +15,16 @@ const ODD_NAME =
 export const LEAVES = 'Chemin refusé : il sort du dossier du projet (lien ou raccourci).'
 const GONE = 'Ce dossier n’existe plus.'
 
-/** Whether a path leads into the folder, but for characters that other systems cannot have in a name. */
+/** Returns true when a path is inside the folder and is refused only because its name is invalid on other systems. */
 function isOddName(root: string, path: unknown): boolean {
   if (windows || typeof path !== 'string' || /^file:/i.test(path)) return false
   return toRelative(root, path.replace(/[:\\\x01-\x1f\x7f]/g, '_'), windows) !== undefined
 }
 
-/** The paths of one project folder: none leads outside it or into `.git`, whatever links say. */
+/**
+ * Resolves the paths of one project folder. Refuses every path that leads outside it or into `.git`, also through
+ * links.
+ */
 export class FolderPaths {
   readonly root: string
 
@@ -29,10 +32,10 @@ export class FolderPaths {
     this.root = root
   }
 
-  /** A path as a page or an agent gave it, as a relative path of this folder. */
+  /** Converts a path from a page or an agent to a relative path of this folder. */
   rel(path: unknown): string {
     if (path === '') return ''
-    // Where a name can hold a backslash, git may show such a file; read as a separator, it would name another one.
+    // Outside Windows, a file name can contain a backslash. Read as a separator, it would name another file.
     const unclear = !windows && typeof path === 'string' && path.includes('\\')
     const rel = unclear ? undefined : toRelative(this.root, path, windows)
     if (rel === undefined) throw new PanelError(isOddName(this.root, path) ? ODD_NAME : OUTSIDE)
@@ -40,20 +43,20 @@ export class FolderPaths {
     return rel
   }
 
-  /** Where a relative path lies on the disk. `follow: false` is for what is done to a link itself. */
+  /** Returns where a relative path is on the disk. `follow: false` is for operations on a link itself. */
   resolve(rel: string, { follow = true }: { follow?: boolean } = {}): ResolvedPath {
-    // A folder of this name that doesn't exist yet must not come into being either.
+    // This also prevents the creation of a `.git` folder that doesn't exist yet.
     if (hasGitSegment(rel)) throw new PanelError(IN_GIT)
     const away = diskNetworkLink(join(this.root, rel), this.root, this.root)
     if (away !== undefined) throw new PanelError(NETWORK_LINK_MESSAGE)
     const place = resolveInside(this.root, rel, diskProbe, pathRules, { follow, noGit: true })
     if (place) return place
-    // Moved, or on a disk that was taken out.
+    // The project folder was moved or deleted, or its disk was removed.
     if (!statSync(this.root, { throwIfNoEntry: false })) throw new PanelError(GONE)
     throw new PanelError(resolveInside(this.root, rel, diskProbe, pathRules, { follow }) ? IN_GIT : LEAVES)
   }
 
-  /** The relative path under which the disk has a file of this folder, if a link on its own path leads there. */
+  /** Returns the real path of a file, relative to this folder, if the given path goes through a link. */
   targetOf({ abs, rel }: ResolvedPath): string | undefined {
     try {
       const real = relative(diskProbe.realpath(this.root), diskProbe.realpath(abs)).replaceAll(sep, '/')

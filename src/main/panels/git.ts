@@ -42,27 +42,27 @@ export interface GitRunOptions {
   /** `gitEnv()` when absent. */
   env?: NodeJS.ProcessEnv
   timeoutMs?: number
-  /** The time counts from git's last output. */
+  /** True when each output of git restarts the timeout. */
   untilSilent?: boolean
-  /** How many bytes it may write to each of its streams. */
+  /** The maximum size of each output stream, in bytes. */
   maxBuffer?: number
-  /** Written to its standard input. */
+  /** The text for git's standard input. */
   input?: string
 }
 
 export interface GitRunResult {
-  /** Null when git did not start, was stopped at a limit, or ended by a signal. */
+  /** Null when git did not start, was stopped at a limit, or was ended by a signal. */
   code: number | null
   stdout: Buffer
   stderr: string
-  /** It was stopped at its time limit. */
+  /** True when git was stopped at its timeout. */
   late?: true
 }
 
 const DEFAULT_TIMEOUT_MS = 30_000
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
 
-/** Runs git to its end. Never rejects. */
+/** Runs git and waits until it exits. Never rejects. */
 export async function runGit(
   executable: string,
   args: readonly string[],
@@ -88,11 +88,11 @@ export async function runGit(
   return { code, stdout, stderr: stderr.toString(), ...(late && { late }) }
 }
 
-/** These name another repository than the one that git shall work in. */
+/** The variables that would make git work in another repository. */
 const OTHER_REPOSITORY =
   /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|CEILING_DIRECTORIES)$/is
 
-/** The environment in which git asks nobody, opens no editor, and complains in English. */
+/** Returns an environment in which git never prompts, opens no editor and reports errors in English. */
 export function gitEnv(source: Environment = process.env): NodeJS.ProcessEnv {
   return {
     ...Object.fromEntries(Object.entries(childEnv(source)).filter(([name]) => !OTHER_REPOSITORY.test(name))),
@@ -113,13 +113,16 @@ const PROBE_TIMEOUT_MS = 10_000
 const READ_TIMEOUT_MS = 15_000
 const STATUS_TIMEOUT_MS = 5 * 60_000
 /**
- * For every command that reads or writes many files, runs hooks or uses the network. A switch that is stopped half way
- * leaves files of one branch in another.
+ * The timeout of commands that read or write many files, run hooks or use the network. It is long because a switch that
+ * is stopped halfway leaves files of one branch in another.
  */
 const LONG_TIMEOUT_MS = 60 * 60_000
-/** A server that is still there tells how far it is, however slow the line. */
+/**
+ * The timeout of commands that wait for a server. Each output restarts it, because a server reports its progress even
+ * on a slow connection.
+ */
 const SERVER_LIMIT = { timeoutMs: 10 * 60_000, untilSilent: true }
-/** After a status that took longer, git refreshes its index. */
+/** If a status takes longer than this, git refreshes its index before the next one. */
 const SLOW_STATUS_MS = 1000
 const MAX_WORKTREE_FOLDERS = 49
 
@@ -130,14 +133,17 @@ const TOO_LATE = 'Git n’a pas fini à temps et a été arrêté : recommencez 
 const NO_FILE_CHOSEN = 'Aucun fichier choisi.'
 const DETACHED = 'Aucune branche : la tête est détachée.'
 
-/** How git says that there is no repository. Whatever else it says of one, there is one that it refuses. */
+/** Matches git's error when there is no repository. After any other error there is one, but git refuses to read it. */
 const NO_REPO_THERE = /not a git repository \(or any|must be run in a work tree/
 
-/** Git gave up staging because of one file. When it cannot write into the repository, it names a file as well. */
+/**
+ * Matches git's error when one file stopped the staging. Git also names a file when it can't write into the repository:
+ * `CANNOT_STORE` matches that error.
+ */
 const FILE_REFUSED = /^fatal: (?:Unable to process path|.*: clean filter '|.* would be replaced by )/m
 const CANNOT_STORE = /failed to insert into database/
 
-/** Another program's git holds the index for a moment; nothing was done yet. */
+/** Matches git's error when another git process has locked the index. Git changed nothing, so a retry is safe. */
 const INDEX_HELD = /index\.lock': File exists/
 const HELD_PAUSES_MS = [100, 300, 900]
 
@@ -151,7 +157,7 @@ function lines(output: string): string[] {
   return output.split(/\r?\n/).filter((line) => line !== '')
 }
 
-/** Whether anything is there, a link to nowhere included. */
+/** Returns true when anything exists at a path, even a dangling link. */
 function isTaken(path: string): Promise<boolean> {
   return lstat(path).then(
     () => true,
@@ -159,12 +165,15 @@ function isTaken(path: string): Promise<boolean> {
   )
 }
 
-/** Git in one project folder. Whoever calls it has made sure that the person trusts the folder: git runs its hooks. */
+/** Runs git in one project folder. The person must trust the folder before any call, because git runs its hooks. */
 export class GitService {
   readonly #root: string
   readonly #bin: () => string | undefined
   #repo: { answer: Promise<GitRepo | undefined>; at: number } | undefined
-  /** In a copied folder git reads every file at each status, until it may store that they are unchanged. */
+  /**
+   * True when git must refresh its index before the next status. Without that, git reads every file of a copied folder
+   * for each status.
+   */
   #isStale = true
   #refresh: Promise<unknown> | undefined
 
@@ -194,14 +203,14 @@ export class GitService {
     return result
   }
 
-  /** What git printed; a refusal when it failed. */
+  /** Returns git's output. Throws a `PanelError` if git fails. */
   async ok(args: readonly string[], options: GitRunOptions = {}): Promise<string> {
     const { code, stdout, stderr, late } = await this.run(args, options)
     if (code !== 0) throw new PanelError(late ? TOO_LATE : gitErrorMessage(stderr))
     return stdout.toString()
   }
 
-  /** What git printed; nothing when it failed. */
+  /** Returns git's output, or an empty string if git fails. */
   async #read(args: readonly string[], timeoutMs = DEFAULT_TIMEOUT_MS): Promise<string> {
     const { code, stdout } = await this.run(args, { timeoutMs })
     return code === 0 ? stdout.toString() : ''
@@ -209,15 +218,17 @@ export class GitService {
 
   // Reading
 
-  /** The repository that the folder lies in; `fresh` when a few seconds ago is not good enough. */
+  /**
+   * Returns the repository that contains the folder. The result is cached for a short time; `fresh` ignores the cache.
+   */
   async repo(fresh = false): Promise<GitRepo | undefined> {
-    // Before anything is kept: git may be installed a moment from now.
+    // This throws if git is missing. That result is never cached, because the person may install git at any time.
     this.git()
     const known = this.#repo
     if (!fresh && known && steadyNow() - known.at < REPO_MS) return known.answer
     const answer = this.#findRepo()
     this.#repo = { answer, at: steadyNow() }
-    // The person may settle in a terminal what git complains about.
+    // Errors are not cached, because the person may fix the cause in a terminal.
     answer.catch(() => {
       if (this.#repo?.answer === answer) this.#repo = undefined
     })
@@ -232,7 +243,10 @@ export class GitService {
     throw new PanelError(gitErrorMessage(stderr))
   }
 
-  /** Refused when there is a repository that git won't read: that is not the same as none. */
+  /**
+   * Returns the state that the git view shows. Throws if there is a repository that git refuses to read, because "no
+   * repository" would be wrong.
+   */
   async state(): Promise<GitState> {
     if (!this.installed) return { available: false }
     if (!(await this.repo())) return { available: true, repo: null }
@@ -244,11 +258,14 @@ export class GitService {
     return (await this.#read(gitArgs.mergeHead(), PROBE_TIMEOUT_MS)) !== ''
   }
 
-  /** Only what differs from the last commit, for those who ask at every change of a file. Nothing without a repository. */
+  /**
+   * Returns the branch and the changed files, or undefined without a repository. It reads less than `state`, because
+   * the views call it after every change of a file.
+   */
   async changes() {
     const repo = await this.repo()
     if (!repo) return undefined
-    // Git would wait until something writes into the pipe.
+    // If `.gitignore` is a named pipe, git would block until a program writes into it.
     for (const folder of new Set([repo.toplevel, this.#root])) {
       const file = await lstat(join(folder, '.gitignore')).catch(() => undefined)
       if (file?.isFIFO()) throw new PanelError(NO_IGNORE_FILE)
@@ -257,12 +274,12 @@ export class GitService {
     if (refreshes) await this.#refreshIndex()
     const began = steadyNow()
     const { branch, entries } = parseStatus(await this.ok(gitArgs.status(), { timeoutMs: STATUS_TIMEOUT_MS }))
-    // Where even a fresh index is slow, every second status does without.
+    // If the status is slow even with a fresh index, only every second status refreshes it.
     if (!refreshes) this.#isStale = steadyNow() - began > SLOW_STATUS_MS
     return { repo, branch, groups: groupChanges(entries, repo.prefix) }
   }
 
-  /** Once for all views that look at the same time. */
+  /** Refreshes git's index. Concurrent callers share one refresh. */
   #refreshIndex(): Promise<unknown> {
     this.#refresh ??= this.run(gitArgs.refresh(), { timeoutMs: LONG_TIMEOUT_MS }).finally(() => {
       this.#isStale = false
@@ -282,7 +299,7 @@ export class GitService {
     return lines(await this.#read(gitArgs.remotes(), PROBE_TIMEOUT_MS))
   }
 
-  /** The file in the last commit ("HEAD") or in the index (""), if it is there. */
+  /** Returns a file from the last commit ("HEAD") or from the index (""), or undefined if it isn't there. */
   async blob(rev: 'HEAD' | '', path: string): Promise<Buffer | undefined> {
     const { code, stdout } = await this.run(gitArgs.blob(rev, path), { timeoutMs: READ_TIMEOUT_MS })
     return code === 0 ? stdout : undefined
@@ -297,10 +314,10 @@ export class GitService {
     return { local: parseBranches(local), remote: lines(remote).filter((name) => !name.endsWith('/HEAD')) }
   }
 
-  // Changing. Paths are relative to the folder. They are taken unchecked, as git showed them: whatever it does not show
-  // there is left alone, and no name that it shows is refused.
+  // Changing. Paths are relative to the folder and come from the page as git listed them. They need no other check,
+  // because these methods change only files that git still lists, and every name that git lists is allowed.
 
-  /** Those of the files in conflict that still show both sides. Once such a file is staged, a commit takes it as it is. */
+  /** Returns the files that still contain conflict markers. When such a file is staged, a commit takes it as it is. */
   async openConflicts(paths: readonly string[]): Promise<string[]> {
     const unmerged = (await this.#read(gitArgs.unmerged()))
       .split('\0')
@@ -312,13 +329,15 @@ export class GitService {
     return found.filter((path) => path !== '')
   }
 
-  /** Stages what git can take of these files, then refuses with the names of the others. */
+  /** Stages all files that git accepts, then throws a `PanelError` that names the others. */
   async stage(paths: readonly string[]): Promise<void> {
     const left = await this.#stage(paths, true)
     if (left.length > 0) throw new PanelError(notStaged(left))
   }
 
-  /** Answers the files that git could not take: one that it cannot read, say, holds up no other. */
+  /**
+   * Stages the files and returns those that git rejected. One rejected file doesn't keep git from staging the others.
+   */
   async #stage(paths: readonly string[], settlesConflicts: boolean): Promise<string[]> {
     const toStage = async (chosen: readonly string[]) => {
       const { unstaged, conflicts } = (await this.#inRepo()).groups
@@ -326,7 +345,7 @@ export class GitService {
     }
     if (paths.length === 0) throw new PanelError(NO_FILE_CHOSEN)
     let rest = (await toStage(paths)).map((path) => path.replace(/\/$/, ''))
-    // With this character in place of bytes that are no text, a name leads nowhere: git takes that for a deletion.
+    // U+FFFD replaces bytes that aren't UTF-8. Git would find no file of that name and stage a deletion.
     const left = rest.filter((path) => path.includes('\ufffd'))
     const began = steadyNow()
     for (let done = false; !done; ) {
@@ -336,14 +355,16 @@ export class GitService {
       const goesOn = FILE_REFUSED.test(stderr) && !CANNOT_STORE.test(stderr) && steadyNow() - began < LONG_TIMEOUT_MS
       if (!done && !goesOn) throw new PanelError(gitErrorMessage(stderr))
       const taken = new Set(stagedPaths(stdout.toString(), rest))
-      // One file makes git give up, and then it has staged none: the one behind the last that it took.
+      // Git stops at the first file that it rejects and then stages none. The rejected file follows the last one in
+      // git's output.
       const bad = rest[rest.findLastIndex((path) => taken.has(path)) + 1]
       const refused = rest.filter((path) => !taken.has(path))
       const out = new Set(done ? refused : [bad, ...(await unreadable(this.#root, refused))])
       left.push(...rest.filter((path) => out.has(path)))
       rest = rest.filter((path) => !out.has(path))
     }
-    // Some of them are gone, or went with others, such as the files of a folder whose place a link took.
+    // Only files that git still lists as unstaged are reported. The others were deleted or staged together with another
+    // path, such as the files of a folder that a link has replaced.
     return left.length === 0 ? [] : toStage(left)
   }
 
@@ -351,7 +372,8 @@ export class GitService {
     if (paths.length === 0) throw new PanelError(NO_FILE_CHOSEN)
     const { branch, groups } = await this.#inRepo()
     const chosen = changesAt(groups.staged, paths).map(({ path }) => path)
-    // Git takes seconds for thousands of names, and a moment for the folder. That would settle conflicts, though.
+    // Git needs seconds for thousands of names, but only a moment for the whole folder. That would also clear the
+    // conflicts, so it is only done when there are none.
     const all = chosen.length === groups.staged.length && groups.conflicts.length === 0
     if (chosen.length > 0) await this.#unstage(all ? ['.'] : chosen, branch)
   }
@@ -360,7 +382,7 @@ export class GitService {
     await this.#forFiles(oid === null ? gitArgs.unstageInitial : gitArgs.unstage, paths)
   }
 
-  /** Gives the working copies back what the index holds. Nothing else is lost for it, or nothing happens. */
+  /** Restores files to their content in the index. Throws without any change if that would delete something else. */
   async discard(paths: readonly string[]): Promise<void> {
     if (paths.length === 0) throw new PanelError(NO_FILE_CHOSEN)
     const { branch, groups } = await this.#inRepo()
@@ -369,7 +391,7 @@ export class GitService {
     const changed = (letters: string) =>
       changes.filter(({ status }) => letters.includes(status)).map(({ path }) => path)
     if (await isPlaceTaken(this.#root, changed('DT'))) throw new PanelError(WOULD_OVERWRITE)
-    // Of a file that is only marked as one to add, the index holds nothing: git would empty it. It stays, unmarked.
+    // A file that is only marked to be added has no content in the index: git would empty it. It is unmarked instead.
     const marked = changed('ARC')
     if (marked.length > 0) await this.#unstage(marked, branch)
     const edited = changes.flatMap(({ path, status }) => ('ARC'.includes(status) ? [] : path))
@@ -380,7 +402,7 @@ export class GitService {
     for (const run of pathRuns(paths)) await this.ok(build(run), { timeoutMs: LONG_TIMEOUT_MS })
   }
 
-  /** Stages these files first, if any. Those that git cannot take are told once the others are committed. */
+  /** Stages the given files and commits. If git rejects some of them, the others are committed before this throws. */
   async commit(message: string, all = false, paths: readonly string[] = []): Promise<void> {
     const text = message.replace(/\r\n?/g, '\n').trim()
     if (text === '') throw new PanelError('Écrivez un message de commit.')
@@ -396,10 +418,12 @@ export class GitService {
     if (code !== 0) throw new PanelError(outcome)
   }
 
-  /** A commit takes all that is staged: in a folder of the repository, also what the person does not see there. */
+  /**
+   * Throws if files outside this folder are staged: the commit would include them, but the git view doesn't show them.
+   */
   async #refuseUnseen(): Promise<void> {
     const { prefix = '' } = (await this.repo()) ?? {}
-    // What a merge brings can't be committed by halves, and it began with nothing else staged.
+    // Git can't commit only a part of a merge, and a merge starts only when nothing else is staged.
     if (prefix === '' || (await this.#isMerging())) return
     const staged = (await this.ok(gitArgs.stagedNames())).split('\0')
     const unseen = staged.filter((path) => path !== '' && !path.startsWith(prefix))
@@ -409,7 +433,7 @@ export class GitService {
     )
   }
 
-  /** Sends the branch to its upstream; one without an upstream is published under its own name. */
+  /** Pushes the branch to its upstream. A branch without an upstream is published under its own name. */
   async push(): Promise<void> {
     const { branch, remotes } = await this.#inRepo()
     if (branch.head === null) throw new PanelError(DETACHED)
@@ -424,11 +448,11 @@ export class GitService {
     if (code !== 0) throw new PanelError(late ? TOO_LATE : pushRefusal({ code, stdout: stdout.toString(), stderr }))
   }
 
-  /** Takes the upstream's commits when none of the person's own stand against them. */
+  /** Fast-forwards the branch to its upstream. Throws if the branch has commits that the upstream doesn't have. */
   async pull(): Promise<void> {
     const { head } = (await this.#inRepo()).branch
     if (head === null) throw new PanelError(DETACHED)
-    // By itself git overwrites files that it ignores, such as an `.env`.
+    // By default, git overwrites ignored files, such as `.env`.
     const options = `${(await this.#read(gitArgs.mergeOptions(head))).trim()} --no-overwrite-ignore`
     const env = { ...gitEnv(), [MERGE_OPTIONS]: options }
     await this.ok(gitArgs.pull(head, options), { env, ...SERVER_LIMIT })
@@ -449,17 +473,17 @@ export class GitService {
     if (code !== 0) throw new PanelError(late ? TOO_LATE : switchFailure(stderr))
   }
 
-  /** On leaving a detached HEAD, git gives up commits that are on no branch, and says so in a warning only. */
+  /** Throws if HEAD is detached and its commits are on no branch. Git would only warn, and later delete them. */
   async #refuseLosingCommits(): Promise<void> {
     if ((await this.#read(gitArgs.headBranch())) !== '') return
     if ((await this.ok(gitArgs.holdingHead(), { timeoutMs: LONG_TIMEOUT_MS })) !== '') return
-    // During a rebase git itself refuses, and a branch can't be created either.
+    // During a rebase git itself refuses to switch, and the person can't create a branch as the message below suggests.
     const folders = lines(await this.ok(gitArgs.rebaseFolders()))
     if ((await Promise.all(folders.map((folder) => isTaken(resolve(this.#root, folder))))).includes(true)) return
     throw new PanelError('Vos derniers commits ne sont sur aucune branche : créez d’abord une branche pour les garder.')
   }
 
-  /** Creates the branch where HEAD is, switches to it, and answers the name it got. */
+  /** Creates a branch at HEAD, switches to it, and returns its name. */
   async createBranch(name: unknown): Promise<string> {
     const branch = checkedBranch(name)
     await this.#switch(gitArgs.create(branch))
@@ -468,11 +492,12 @@ export class GitService {
 
   async init(): Promise<void> {
     await this.ok(gitArgs.init())
-    // Where the disk says that the folder is another person's, git makes a repository and then refuses to read it.
+    // If the folder belongs to another user, git creates the repository but refuses to read it. This reports that
+    // error.
     await this.repo(true)
   }
 
-  /** Creates a worktree beside the repository. `folder` is the place in it that corresponds to the open folder. */
+  /** Creates a worktree next to the repository. `folder` is the place in it that corresponds to the open folder. */
   async addWorktree(name: unknown): Promise<{ worktree: string; folder: string; branch: string }> {
     const branch = checkedBranch(name)
     const repo = await this.repo(true)
@@ -484,7 +509,7 @@ export class GitService {
     const worktree = await freeFolder(resolve(repo.toplevel), branch)
     const args = gitArgs.worktreeAdd(branch, worktree)
     const { code, stdout, stderr, late } = await this.run(args, { timeoutMs: LONG_TIMEOUT_MS })
-    // After this line only a hook can fail, and the worktree stays.
+    // When git prints this line, the worktree is complete. Only a hook can fail after it.
     const isMade = code === 0 || /^HEAD is now at /m.test(stdout.toString())
     if (!isMade) throw new PanelError(late ? TOO_LATE : gitErrorMessage(stderr))
     const folder = join(worktree, ...repo.prefix.split('/'))
@@ -493,8 +518,8 @@ export class GitService {
 }
 
 /**
- * Whether something else stands where these files were, or their folders: git would delete it to put them back, be it
- * a whole repository.
+ * Returns true when something else has replaced one of these files or their folders. To restore the files, git would
+ * delete it, even if it is a whole repository.
  */
 async function isPlaceTaken(root: string, files: readonly string[]): Promise<boolean> {
   const look = (path: string) => lstat(join(root, path)).catch(() => undefined)
@@ -509,7 +534,7 @@ async function isPlaceTaken(root: string, files: readonly string[]): Promise<boo
   return false
 }
 
-/** Those of the files that the system lets nobody read in the person's name. */
+/** Returns the files that the application has no permission to read. */
 async function unreadable(root: string, files: readonly string[]): Promise<string[]> {
   const closed = await Promise.all(
     files.map((file) =>
