@@ -1,9 +1,9 @@
-/** The editor component reads its messages while it loads, so those of the page's language must be there before. */
+/** Loads the editor's messages in the page's language before the editor, which reads them only while it loads. */
 
 function load(file: string): void {
   const script = document.createElement('script')
   script.src = file
-  // In the order given, never side by side.
+  // The scripts must run in the order in which they are added.
   script.async = false
   document.body.append(script)
 }

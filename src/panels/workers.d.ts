@@ -1,7 +1,7 @@
 declare module 'worker:*' {
-  /** The whole worker as text (`scripts/build.ts`): panel pages may start one from memory only. */
+  /** The worker's code as text, because panel pages can start a worker only from memory (`scripts/build.ts`). */
   export const program: string
 }
 
-/** Styles that a page's script imports: the build puts them into the page's one sheet. */
+/** Styles that a page's script imports. The build adds them to the page's only style sheet. */
 declare module '*.css'

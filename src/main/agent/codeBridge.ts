@@ -160,9 +160,7 @@ export class CodeBridge {
     this.killNow()
   }
 
-  /**
-   * Ends every agent and all processes that it started, without a timer: the application exits right after this call.
-   */
+  /** Ends every agent and all that it started, without a timer: the application exits right after this call. */
   killNow(): void {
     for (const conn of this.connections.all) {
       conn.reason ??= 'app_quit'

@@ -40,9 +40,7 @@ export interface CodeBridgeDeps {
   readonly agentSignIn: Pick<AgentSignIn, 'run'>
 
   unrestrictedUnlocked(): boolean
-  /**
-   * The reset of the folders that kept the unrestricted mode. It is pending when it failed while the mode was locked.
-   */
+  /** The reset of folders that kept the unrestricted mode. It is pending when it failed while the mode was locked. */
   unrestrictedCleanup: { pending(): boolean; done(): void }
 
   readonly trust: Pick<FolderTrust, 'isTrusted'>
@@ -247,9 +245,7 @@ export function isLive(conn: AgentConnection): boolean {
   return !conn.done && conn.reason === null
 }
 
-/**
- * Returns the text form of a request id, by which the ids of both sides are compared: 7 and "7" are the same request.
- */
+/** Returns the text form of a request id. Ids are compared by it, because 7 and "7" mean the same request. */
 export function rpcIdKey(id: RpcId): string {
   return String(id)
 }

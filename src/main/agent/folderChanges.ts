@@ -14,9 +14,7 @@ function gestureRequired(message: RefusalText): CodeBridgeError {
   return new CodeBridgeError('gesture_required', message)
 }
 
-/**
- * Changes the list of recent folders for the person. It never deletes files and never changes the trust in a folder.
- */
+/** Changes the list of recent folders for the person. It never deletes files and never changes a folder's trust. */
 export class FolderChanges {
   readonly #bridge: CodeBridge
   /** The open folder dialog of each page. `lost` is the listed folder that the person locates, if any. */

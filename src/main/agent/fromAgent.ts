@@ -170,9 +170,7 @@ export class FromAgent {
     this.#bridge.deps.notices.question(conn.owner, this.#waitEvent(conn, sessionId))
   }
 
-  /**
-   * Closes a request that the agent withdrew, so that the person isn't asked and its place in the limited maps is free.
-   */
+  /** Closes a request that the agent withdrew, so that the person isn't asked and the limited maps have room. */
   #noteTakenBack(conn: AgentConnection, message: JsonRecord): void {
     if (Object.hasOwn(message, 'id')) return
     const cancelled = cancelledRequest(message)

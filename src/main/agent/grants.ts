@@ -26,9 +26,7 @@ export class Grants {
   readonly #bridge: CodeBridge
   /** The folders that the person chose in each page. All members below know folders by their ids. */
   readonly #picked = new Map<number, Set<string>>()
-  /**
-   * The folders that were opened from outside for each page, with the time when the permission to start there expires.
-   */
+  /** The folders that were opened from outside for each page, and until when the page may start there. */
   readonly #granted = new Map<number, Map<string, number>>()
   /** The trusted folders whose opening the person confirmed. This applies to all pages. */
   readonly #confirmed = new Set<string>()
@@ -108,10 +106,7 @@ export class Grants {
     return yes && deps.trust.isTrusted(folder) ? 'trusted' : 'later'
   }
 
-  /**
-   * Returns true when an agent may start for the page in a trusted folder. Asks the person when they did not choose the
-   * folder for this page.
-   */
+  /** Returns true when an agent may start for the page in a trusted folder. Asks the person if that is needed. */
   async allowedToStart(owner: number, dir: string): Promise<boolean> {
     const { deps } = this.#bridge
     const id = this.#bridge.folders.folderId(dir)

@@ -88,9 +88,7 @@ export function devKivoBin(env: Environment, packaged: boolean): LauncherCommand
   return !packaged && file && isAbsolute(file) && isFile(file) ? { file, args: [], inDevelopment: true } : undefined
 }
 
-/**
- * Finds the agent to run. Every call searches for it, because the person may install one while the application runs.
- */
+/** Finds the agent to run. Every call searches for it, because the person may install one at any time. */
 export function kivoCommand(installed: boolean, env: Environment = process.env): LauncherCommand | null {
   const named = testKivoCommand(env, installed)
   return named !== undefined ? named : (devKivoBin(env, installed) ?? findKivo(env))

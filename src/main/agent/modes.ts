@@ -178,9 +178,7 @@ export class ModeChanges {
     this.#bridge.connections.refuse(conn, id, RPC.invalidParams, why, 'unrestricted_locked')
   }
 
-  /**
-   * Returns true when another device may control the session. It must not get an agent that never asks for permission.
-   */
+  /** Returns true when another device may control the session, which must then not get the unrestricted mode. */
   #isSteered({ remote }: AgentConnection, { params }: JsonRecord): boolean {
     return remote !== null && (remote.sessionId === null || remote.sessionId === recordOf(params).sessionId)
   }

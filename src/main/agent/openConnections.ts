@@ -87,9 +87,7 @@ export class OpenConnections {
     deps.send(owner, CODE_IPC.message, { connId, message: { ...message, error } })
   }
 
-  /**
-   * Asks an agent to end, and kills it after the grace period. Resolves when it has ended and the page was notified.
-   */
+  /** Asks an agent to end, and kills it after the grace period. Resolves when the page was notified of the end. */
   end(
     conn: AgentConnection,
     reason: CodeExitInfo['reason'],

@@ -17,9 +17,7 @@ const MAX_LISTINGS = 20
 
 const LISTING_METHODS = ['session/list', 'session/new', 'session/fork', SESSION_DELETE]
 
-/**
- * Sends the agent a request of the application itself. Resolves to null when the agent ends or doesn't answer in time.
- */
+/** Sends the agent a request of the application. Resolves to null when the agent ends or doesn't answer in time. */
 export function askAgent(
   conn: AgentConnection,
   method: string,
@@ -54,9 +52,7 @@ function rememberListed(conn: AgentConnection, sessions: unknown): void {
   }
 }
 
-/**
- * Records a page request whose response will say which sessions exist. What a page says about sessions never counts.
- */
+/** Records a page request whose response will name sessions. What a page itself says about sessions never counts. */
 export function watchSessions({ sessionCalls }: AgentConnection, { id, method }: JsonRecord, ids?: string[]): void {
   if (typeof method !== 'string' || !LISTING_METHODS.includes(method) || !isRpcId(id)) return
   if (sessionCalls.size >= MAX_CALLS) sessionCalls.clear()

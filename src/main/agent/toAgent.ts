@@ -29,9 +29,7 @@ const MAX_PROMPTS = 100
 /** How many bytes may be buffered for an agent that doesn't read its input. */
 const MAX_UNREAD = 64 * 1024 * 1024
 
-/**
- * The methods that would delete a session or change its mode without the question that the application asks the person.
- */
+/** The methods that would delete a session or change its mode without asking the person. */
 const UNASKED_METHODS = ['session/delete', 'session/set_mode']
 
 type Read<Kind> = Extract<OutgoingRead, { kind: Kind }>

@@ -5,9 +5,7 @@ import type { CodeBridge } from './codeBridge.ts'
 import { isLive, write } from './connections.ts'
 import { kivoLockUnrestricted, type LauncherCommand } from './kivoLauncher.ts'
 
-/**
- * Controls the mode in which the agent never asks for permission. Only agents that start while it is unlocked have it.
- */
+/** Controls the mode in which the agent never asks for permission. Only agents started while it is unlocked get it. */
 export class UnrestrictedMode {
   readonly #bridge: CodeBridge
   /** The reset of kept modes that is in flight. Launches wait for it. */
@@ -37,9 +35,7 @@ export class UnrestrictedMode {
     return done ? 'done' : 'failed'
   }
 
-  /**
-   * Retries a reset that failed when the mode was locked, before the next agent starts. The start never fails with it.
-   */
+  /** Retries a reset that failed when the mode was locked, before the next agent starts. Never rejects. */
   async payCleanup(version: string): Promise<void> {
     const { unrestrictedCleanup } = this.#bridge.deps
     if (!unrestrictedCleanup.pending() || !versionAtLeast(version, MIN_UNRESTRICTED_VERSION)) return

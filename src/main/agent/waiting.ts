@@ -9,9 +9,7 @@ import { same } from './folders.ts'
 import { cancelledStart, newConnId } from './launch.ts'
 import { NOT_STARTED } from './openConnections.ts'
 
-/**
- * The connections to folders that are not trusted yet. A folder's agent starts under the same id when trust is given.
- */
+/** The connections to folders that are not trusted yet. With the trust, the agent starts under the same id. */
 export class WaitingConnections {
   readonly #bridge: CodeBridge
   readonly #dormant = new Map<string, DormantConnection>()

@@ -1,12 +1,13 @@
 import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
 
 /**
- * A view may appear or move under the person's hand: for a moment nothing that they press in it counts. A press that begins
- * in that time is lost whole, whenever it ends; one that began before it is kept whole.
+ * Ignores clicks and keys for a moment after the view has appeared or moved, because it may appear under the person's
+ * pointer. A press that begins in this time is ignored completely, even if it ends later. A press that began earlier
+ * counts completely.
  */
 
 const MAX_ARM_MS = 5000
-/** Who aims at something moves the pointer until then, and presses. */
+/** How long the pointer must rest before the person no longer seems to aim at something. */
 const REST_MS = 400
 
 let armedAt = performance.now() + PANEL_ARM_MS
@@ -20,7 +21,7 @@ export function isArmed(): boolean {
   return performance.now() >= armedAt
 }
 
-/** A while after arming the host takes what changes something without a question. */
+/** True when the host accepts changes without a confirmation: one more arming time after the view is armed. */
 export function isSettled(): boolean {
   return performance.now() >= armedAt + PANEL_ARM_MS
 }
@@ -38,13 +39,13 @@ function showArming(): void {
   if (left > 0) timer = window.setTimeout(showArming, left + 10)
 }
 
-/** Runs it now, or as soon as the pointer is let go: a row that is drawn anew under a press gets no click. */
+/** Calls `run` now, or when the pointer is released: a row that is redrawn during a press gets no click event. */
 export function whenReleased(run: () => void): void {
   if (isHeld) released.push(run)
   else run()
 }
 
-/** Waits until the hand neither presses nor aims: what it aims at must still be there when it presses. */
+/** Waits until the person neither presses nor moves the pointer, because what they aim at must not move away. */
 export async function handRests(): Promise<void> {
   for (;;) {
     const left = movedAt + REST_MS - performance.now()
@@ -53,7 +54,7 @@ export async function handRests(): Promise<void> {
   }
 }
 
-/** A press that ended where no page heard of it is over too. */
+/** Records when the pointer moved. Also ends a press that was released outside the page, where no event reports it. */
 function onMove(event: Event): void {
   movedAt = performance.now()
   if (isHeld && event instanceof PointerEvent && event.buttons === 0) onRelease()
@@ -61,7 +62,7 @@ function onMove(event: Event): void {
 
 function onRelease(): void {
   isHeld = false
-  // The click that belongs to the press comes after this event.
+  // The click event of this press comes after the release.
   setTimeout(() => {
     if (!isHeld) for (const run of released.splice(0)) run()
   })

@@ -2,7 +2,7 @@ import type { KivoaiPanel } from '../../shared/panels/panelApi.ts'
 
 const absent = () => Promise.reject(new Error('Pont absent.'))
 
-/** The page's one way to the application. Opened anywhere else than in a panel, the page can only say so. */
+/** The page's only connection to the application. Outside of a panel there is none, and every call fails. */
 export const panelBridge: KivoaiPanel = (globalThis as { kivoaiPanel?: KivoaiPanel }).kivoaiPanel ?? {
   call: absent,
   act: absent,

@@ -11,17 +11,17 @@ export interface ConfirmationTexts {
   readonly cancel?: string
 }
 
-/** What a confirmation answers that the person declined; no operation answers it. */
+/** The result when the person declined a confirmation. No operation returns this value. */
 export const CANCELLED = Symbol('cancelled')
 
 const MAX_QUESTIONS = 3
 
-/** What is asked where a click may have been meant for something else. */
+/** Returns the question about an action whose click may have been meant for something else. */
 export function armingTexts(action: string): ConfirmationTexts {
   return { title: t('arm.title'), text: t('arm.body', { action }), ok: t('arm.ok') }
 }
 
-/** Runs an operation that changes something, and asks the person as often as the application wants it confirmed. */
+/** Runs an operation that changes something. Asks the person whenever the application requires a confirmation. */
 export async function actConfirmed<Op extends PanelOperation>(
   op: Op,
   args: OperationArgs<Op>,

@@ -10,13 +10,13 @@ interface DialogButton {
 }
 
 interface DialogOptions {
-  /** Gets the keyboard when the dialog opens. */
+  /** The element that gets the focus when the dialog opens. */
   readonly focus?: HTMLElement
-  /** Hands out a way to end the dialog. */
+  /** Receives a function that closes the dialog with a value. */
   onOpen?(settle: (value: string | null) => void): void
 }
 
-/** Asks the person. Answers with the value of the button that they chose, or null when they dismissed the question. */
+/** Shows a question. Resolves to the value of the chosen button, or to null when the person dismisses the question. */
 function openDialog(
   title: string,
   body: readonly HTMLElement[],
@@ -32,12 +32,12 @@ function openDialog(
     isOpen = false
     scrim.remove()
     if (before instanceof HTMLElement) before.focus()
-    // The buttons of a row are hidden while the keyboard is elsewhere: its row takes the keyboard for them.
+    // The buttons of a row are hidden without the focus and can't get it back, so the row gets it.
     if (document.activeElement !== before) before?.closest<HTMLElement>('.row')?.focus()
     resolve(value)
   }
 
-  // Whoever was typing or clicking when the question came must not answer it.
+  // The buttons are disabled at first: a click or key that was meant for something else must not answer the question.
   const elements = buttons.map(({ label, value, cls = 'btn' }) =>
     makeElement(
       'button',
@@ -79,7 +79,7 @@ function openDialog(
 
 let dialogs = 0
 
-/** The keyboard goes round in the question, as the pointer can reach nothing else either. */
+/** Keeps the focus inside the dialog when the person presses Tab, because the page behind it can't be used. */
 function keepFocus(event: KeyboardEvent, dialog: HTMLElement): void {
   const stops = [
     ...dialog.querySelectorAll<HTMLElement>('button:not(:disabled), input, textarea, select, [tabindex="0"]'),
@@ -131,12 +131,12 @@ export async function chooseDialog(
 
 interface PromptOptions {
   readonly initial?: string
-  /** Why the text cannot be taken, if so. */
+  /** Returns why the text is invalid, or undefined when it is valid. */
   validate?(text: string): string | undefined
   readonly acceptsEmpty?: boolean
 }
 
-/** Asks for one line of text; null when the person gave none. */
+/** Asks for one line of text. Resolves to null when the person cancels or enters no valid text. */
 export async function promptText(
   title: string,
   label: string,

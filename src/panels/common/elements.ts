@@ -4,8 +4,9 @@ type Child = Node | string | false | null | undefined
 type Properties = Readonly<Record<string, unknown>>
 
 /**
- * Makes an element. `onClick` and the like listen, `text` is its text, `class` its classes, and everything else an attribute,
- * left out when it is missing or false. What comes from files, git or the agent enters as text alone.
+ * Creates an element. Functions such as `onClick` become listeners, `text` becomes the text content, and everything
+ * else becomes an attribute, unless it is missing or false. No string is parsed as HTML, because many come from files,
+ * git or the agent.
  */
 export function makeElement<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
@@ -45,7 +46,7 @@ export function makeIcon(name: IconName | (string & {}), extra = ''): SVGSVGElem
   return icon
 }
 
-/** A button of one icon, which has its title as its name. */
+/** Creates a button that shows only an icon. Its title is also its accessible name. */
 export function iconButton(
   icon: IconName,
   title: string,

@@ -1,4 +1,4 @@
-/** What stands for each thing and action in the panels: strokes in a box of 24 units. */
+/** The icons of the panels, as SVG paths in a box of 24 units. */
 export const PANEL_ICONS = {
   file: 'M6.75 3.75h7.5l4.5 4.5v10.5a1.5 1.5 0 0 1-1.5 1.5H6.75a1.5 1.5 0 0 1-1.5-1.5V5.25a1.5 1.5 0 0 1 1.5-1.5ZM14.25 3.75v4.5h4.5',
   folder:

@@ -8,14 +8,14 @@ export function setPlatform(given: NodeJS.Platform): void {
 
 export const isMac = () => platform === 'darwin'
 
-/** Stands before a key in the hint of a shortcut. */
+/** Returns the modifier as the hint of a shortcut shows it before the key. */
 export const shortcutPrefix = () => (isMac() ? '⌘' : 'Ctrl+')
 
 export function primaryModifier({ metaKey, ctrlKey }: MouseEvent | KeyboardEvent): boolean {
   return isMac() ? metaKey : ctrlKey
 }
 
-/** What showing a file in the system's own program is called. */
+/** Returns the text key for showing a file in the system's file manager. */
 export function revealLabelKey(): PanelTextKey {
   if (isMac()) return 'explorer.revealMac'
   return platform === 'linux' ? 'explorer.revealLinux' : 'explorer.revealWin'

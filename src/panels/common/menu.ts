@@ -4,7 +4,7 @@ import type { IconName } from './icons.ts'
 export interface MenuEntry {
   readonly label: string
   readonly icon?: IconName
-  /** The keys that do the same. */
+  /** The shortcut for the same action. */
   readonly kbd?: string
   readonly danger?: boolean
   readonly disabled?: boolean
@@ -15,7 +15,7 @@ const EDGE = 4
 
 let open: { readonly menu: HTMLElement; readonly opener: Element | null } | undefined
 
-/** Closes the menu on screen, and gives the keyboard back unless it went elsewhere. */
+/** Closes the open menu. Returns the focus to where it was before, unless it has already left the menu. */
 export function closeMenu(): void {
   if (!open) return
   const { menu, opener } = open
@@ -39,7 +39,7 @@ export function showMenu(x: number, y: number, entries: readonly (MenuEntry | 's
   enabled(menu)[0]?.focus()
 }
 
-/** Opens the menu of a button under it. */
+/** Opens a menu below its button. */
 export function showMenuUnder(button: Element, entries: Parameters<typeof showMenu>[2]): void {
   const { left, bottom } = button.getBoundingClientRect()
   showMenu(left, bottom + 2, entries)

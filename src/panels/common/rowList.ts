@@ -2,19 +2,19 @@ import { whenReleased } from './arming.ts'
 import { makeElement } from './elements.ts'
 
 const ROW_HEIGHT = 26
-/** Rows beyond what is seen, so that a quick scroll shows no gap. */
+/** How many rows are drawn above and below the visible ones, so that quick scrolling shows no gap. */
 const SPARE_ROWS = 12
 
 interface ListRow {
-  /** Names the row for as long as it stands for the same thing. */
+  /** Identifies the row as long as it stands for the same thing. */
   readonly key: string
-  /** Everything that its element shows: as long as this stays, the element does. */
+  /** Describes everything that the row's element shows. The element is reused as long as this text stays the same. */
   readonly shows: string
 }
 
 /**
- * A list of rows of one height, however many there are: only those in sight are elements. A row that has the keyboard stays in
- * the page wherever it is scrolled, and nothing is drawn anew under a pressed pointer.
+ * A list of rows of equal height. Only visible rows have elements, so the list may be very long. The row with the focus
+ * keeps its element even when it is scrolled out of sight, and no element is replaced while the pointer is pressed.
  */
 export class RowList<Row extends ListRow> {
   readonly element: HTMLElement
@@ -23,10 +23,10 @@ export class RowList<Row extends ListRow> {
   #items: readonly Row[] = []
   #places = new Map<string, number>()
   readonly #shown = new Map<string, { readonly element: HTMLElement; readonly shows: string }>()
-  /** Always an element: what the list names as its current row must exist. */
+  /** The key of the current row. It always has an element, because the list's accessible state may refer to it. */
   #current = ''
 
-  /** `element` is what scrolls. */
+  /** `element` is the scrolling element. */
   constructor(element: HTMLElement, draw: (row: Row) => HTMLElement) {
     this.element = element
     this.#draw = draw
@@ -39,7 +39,7 @@ export class RowList<Row extends ListRow> {
     return this.#items
   }
 
-  /** Shows these rows, as soon as no press is under way. */
+  /** Shows these rows, or waits until the pointer is released. */
   show(rows: readonly Row[], current = ''): void {
     whenReleased(() => {
       const first = this.#firstInSight()
@@ -48,13 +48,16 @@ export class RowList<Row extends ListRow> {
       this.#current = current
       this.#rows.style.height = `${rows.length * ROW_HEIGHT}px`
       const at = first && this.#places.get(first.key)
-      // From where it was: a list that got shorter may have been scrolled by that alone.
+      // This starts from the old position, because the browser may have scrolled when the list became shorter.
       if (first && at !== undefined) this.element.scrollTop = first.scrollTop + (at - first.at) * ROW_HEIGHT
       this.#update()
     })
   }
 
-  /** What the person reads stays where it is, whatever comes or goes above it. At the top they see what comes. */
+  /**
+   * Returns the first visible row, so that it keeps its place when rows above it come or go. Returns undefined at the
+   * top of the list, where the person should see new rows.
+   */
   #firstInSight() {
     const { scrollTop } = this.element
     const at = Math.ceil((scrollTop - this.#rows.offsetTop) / ROW_HEIGHT)
@@ -70,7 +73,7 @@ export class RowList<Row extends ListRow> {
     return this.#shown.get(key)?.element
   }
 
-  /** Scrolls no further than it takes to see the whole row. */
+  /** Scrolls only as far as needed to show the whole row. */
   reveal(key: string): void {
     whenReleased(() => {
       const at = this.indexOf(key)
@@ -83,7 +86,7 @@ export class RowList<Row extends ListRow> {
     })
   }
 
-  /** How many rows are seen at once. */
+  /** The number of rows by which Page Up and Page Down move. */
   get pageSize(): number {
     return Math.max(1, Math.floor(this.element.clientHeight / ROW_HEIGHT) - 1)
   }
@@ -124,7 +127,7 @@ export class RowList<Row extends ListRow> {
     shown.element.style.top = `${at * ROW_HEIGHT}px`
   }
 
-  /** Elements stand in the order of the list, for whoever has it read out or walks through it with the keyboard. */
+  /** Returns the element that follows row `at`. Elements keep the list's order for screen readers and the Tab key. */
   #nextTo(at: number): HTMLElement | null {
     let next: HTMLElement | null = null
     let nearest = Number.POSITIVE_INFINITY

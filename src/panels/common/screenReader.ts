@@ -1,7 +1,7 @@
 let isOn = false
 const listeners = new Set<(on: boolean) => void>()
 
-/** Calls back at once, and whenever the person starts or ends a screen reader. The answer ends it. */
+/** Calls the listener now and whenever a screen reader starts or ends. Returns a function that removes the listener. */
 export function onScreenReader(listener: (on: boolean) => void): () => void {
   listeners.add(listener)
   listener(isOn)

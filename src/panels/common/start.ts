@@ -9,7 +9,7 @@ import { setTexts } from './texts.ts'
 import { applyPageTheme, setCardFrame } from './theme.ts'
 import { errorText } from './toast.ts'
 
-/** Asks the application for what every panel page needs, and keeps it as the application says. */
+/** Loads what every panel page needs from the application, and applies its later changes. */
 async function initPanelPage(kind: PanelKind): Promise<PanelInit> {
   document.body.classList.add(`kind-${kind}`)
   document.documentElement.classList.toggle('dark', matchMedia('(prefers-color-scheme: dark)').matches)
@@ -29,10 +29,7 @@ async function initPanelPage(kind: PanelKind): Promise<PanelInit> {
   return init
 }
 
-/**
- * Starts a panel page. `build` draws it; what the application tells meanwhile arrives afterwards, in order. Whatever fails
- * stands in the page in place of its content.
- */
+/** Starts a panel page: loads its data and calls `build` to draw it. If this fails, the page shows the error. */
 export async function startPanelPage(kind: PanelKind, build: (init: PanelInit) => void | Promise<void>): Promise<void> {
   if (new URLSearchParams(location.search).get('test') === '1') {
     Object.assign(globalThis, { __kivoPanel: { armed: isArmed, settled: isSettled } })
@@ -53,7 +50,7 @@ export function emptyState(...content: readonly (Node | string)[]): HTMLElement 
 
 type EventOf<Type> = Extract<PanelViewEvent, { readonly type: Type }>
 
-/** Listens to the kinds of events that the page has a use for. */
+/** Adds a listener for each of the given event types. */
 export function onPanelEvents(listeners: { [Type in PanelViewEvent['type']]?: (event: EventOf<Type>) => void }): void {
   panelBridge.onEvent((event) => {
     const listener = listeners[event.type] as ((event: PanelViewEvent) => void) | undefined

@@ -12,8 +12,8 @@ export function setTexts(given: PanelTexts, language: Lang): void {
 }
 
 /**
- * The text that the page shows under that name. `n` chooses among its plural forms. Names of files and branches are put in
- * so that they can't turn around what a question says.
+ * Returns the text of a key in the page's language. `n` selects the plural form. Hidden characters in the values are
+ * made visible, so that the name of a file or branch can't change what a question says.
  */
 function translatePanelText(key: PanelTextKey | `git.status.${string}`, values: Values = {}): string {
   const shown = Object.entries(values).map(([name, value]) => [name, visible(value).text])

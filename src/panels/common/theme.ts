@@ -1,6 +1,6 @@
 import type { PanelTheme } from '../../shared/panels/events.ts'
 
-/** Follows every change of the colours; components that draw with colours of their own read them again then. */
+/** Calls the listener when the theme changes, for components that must read their colours again. */
 export function onThemeChange(listener: () => void): void {
   window.addEventListener('kivo-theme', listener)
 }
@@ -24,10 +24,10 @@ export function setCardFrame(card: boolean): void {
   tell({ frame: true })
 }
 
-/** The colour that a token has now, as six hexadecimal digits; what lies behind a see-through one is not mixed in. */
+/** Returns the current colour of a token as six hexadecimal digits. Ignores its transparency. */
 export function probeColor(variable: string, fallback: string): string {
   const probe = document.createElement('i')
-  // In a contrast theme every text has the system's colour for texts, which would become that of a surface.
+  // Without this, a contrast theme would replace the colour with the system's text colour.
   const bare = 'position: fixed; visibility: hidden; transition: none; forced-color-adjust: none'
   probe.style.cssText = `${bare}; color: var(${variable}, ${fallback})`
   document.body.append(probe)

@@ -2,13 +2,13 @@ import { makeElement } from './elements.ts'
 
 const INFO_MS = 3000
 const ERROR_MS = 6000
-/** A hook may say a lot, and people read some twenty characters a second. */
+/** The reading time per character, because the output of a git hook can be long. */
 const READ_MS = 50
 
 let shown: HTMLElement | undefined
 let timer: number | undefined
 
-/** Says something for a moment, in place of what was said before. */
+/** Shows a message for some seconds. It replaces the previous one. */
 export function showToast(text: string, kind: 'info' | 'error' = 'info'): void {
   shown?.remove()
   clearTimeout(timer)
@@ -19,13 +19,13 @@ export function showToast(text: string, kind: 'info' | 'error' = 'info'): void {
   timer = window.setTimeout(() => toast.remove(), ms)
 }
 
-/** What failed, without what the platform puts before a message on its way. */
+/** Returns the message of an error without the prefix that Electron adds to errors from the main process. */
 export function errorText(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error)
   return message.replace(/^Error invoking remote method '[^']*': (?:Error: )?/, '')
 }
 
-/** The operation's result; nothing when it failed, and the person is told why. */
+/** Returns the operation's result. If the operation fails, it shows the error and returns undefined. */
 export async function withErrorToast<Result>(run: () => Promise<Result>): Promise<Result | undefined> {
   try {
     return await run()

@@ -8,7 +8,7 @@ export function dirName(path: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf('/')))
 }
 
-/** Calls once, that long after the last call, with its arguments. */
+/** Returns a function that calls `run` only `ms` after its last call, with the arguments of that call. */
 export function debounce<Args extends readonly unknown[]>(run: (...args: Args) => void, ms: number) {
   let timer: number | undefined
   return (...args: Args) => {
@@ -17,7 +17,7 @@ export function debounce<Args extends readonly unknown[]>(run: (...args: Args) =
   }
 }
 
-/** Runs it never twice at once: asked meanwhile, it runs once more afterwards, however often it was asked. */
+/** Returns a function that never runs `run` twice at once. Calls during a run cause one more run afterwards. */
 export function oneAtATime(run: () => Promise<void>): () => Promise<void> {
   let running: Promise<void> | undefined
   let again = false
@@ -40,13 +40,13 @@ export function oneAtATime(run: () => Promise<void>): () => Promise<void> {
 
 export interface Changes {
   readonly paths: ReadonlySet<string>
-  /** So much changed that nobody named it. */
+  /** True when so much has changed that the event names no paths. */
   readonly all: boolean
 }
 
 /**
- * Hands over what changed in a burst of events, all of it at once, when the burst is over. What changes while that is
- * worked on waits for its end: on a slow disk it would pile up.
+ * Collects the changes of a burst of events and passes them to `run` together. Changes during a run wait for its end,
+ * because runs would pile up on a slow disk.
  */
 export function gatherChanges(run: (changes: Changes) => void | Promise<void>, ms: number) {
   let paths = new Set<string>()
@@ -69,7 +69,7 @@ const MINUTE = 60
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
-/** How long ago a time in seconds was. */
+/** Returns how long ago a time was. `seconds` is a Unix time. */
 export function relativeTime(seconds: number): string {
   const age = Math.max(0, Date.now() / 1000 - seconds)
   if (age < MINUTE) return t('time.now')

@@ -3,7 +3,7 @@ import { makeElement, makeIcon, textButton } from './elements.ts'
 import { t } from './texts.ts'
 import { withErrorToast } from './toast.ts'
 
-/** Asks for the trust that a folder needs, at length or in one line. The application tells the answer by an event. */
+/** Creates the card that asks the person to trust the folder, in full or on one line. An event reports their answer. */
 export function trustCard(text: string, compact: boolean): HTMLElement {
   const card = makeElement('section', { class: 'trust', role: 'region', 'aria-label': t('trust.title') })
   const waiting = makeElement('p', { role: 'status', text: t('trust.waiting') })

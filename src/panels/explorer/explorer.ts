@@ -18,10 +18,10 @@ import { type RowLook, Tree, type TreeRow } from './tree.ts'
 const SAVE_MS = 500
 const MAX_SAVED_FOLDERS = 500
 const CHANGES_MS = 120
-/** From so many changes on, the whole tree is read again. */
+/** If more paths than this have changed, the whole tree is read again. */
 const MAX_NAMED_CHANGES = 200
 
-/** Held down, these do nothing a second time. */
+/** The keys that act only once while they are held down. */
 const ACTING_KEYS = ['Enter', ' ', 'F2', 'Delete', 'Backspace']
 
 /** The files of the project folder, as a tree. */
@@ -36,7 +36,7 @@ class Explorer {
   readonly #list: RowList<TreeRow>
   #field: HTMLInputElement | undefined
   #endRename = () => {}
-  /** The newest request for each folder: an older answer that comes late is dropped. */
+  /** The number of the latest request for each folder. Responses to earlier requests are dropped. */
   readonly #loads = new Map<string, number>()
   #isTrashing = false
 
@@ -149,13 +149,13 @@ class Explorer {
     }
   }
 
-  /** A project that cannot be read must not look like one without files. */
+  /** Shows why the tree is empty: a project that can't be read must not look like one without files. */
   #sayWhyEmpty(failure?: string): void {
     this.#emptyTitle.textContent = failure ?? t('explorer.emptyTitle')
     this.#emptyHint.hidden = failure !== undefined
   }
 
-  /** The open folders below a folder: they may have been opened long ago, and changed since. */
+  /** Reads the open folders below a folder again, because they may have changed since they were opened. */
   async #loadBelow(folder: string): Promise<void> {
     for (const { path } of this.#tree.children.get(folder) ?? []) {
       if (!this.#tree.isOpen(path)) continue
@@ -172,9 +172,9 @@ class Explorer {
   }
 
   async onChanges({ paths, all }: Changes): Promise<void> {
-    // Not even known before: a click draws all that is known, and the second click of a pair would meet another row.
+    // Waits even before it reads: a click draws all known rows, so the second click of a pair could hit another row.
     await handRests()
-    // Other rules may hide or show files in every folder.
+    // A changed `.gitignore` may hide or show files in every folder.
     const hasRules = [...paths].some((path) => baseName(path) === '.gitignore')
     if (all || hasRules || paths.size > MAX_NAMED_CHANGES) {
       await this.#load('')
@@ -188,7 +188,7 @@ class Explorer {
     void this.decorate()
   }
 
-  /** Git takes its time in a large folder, and changes come faster. */
+  /** Updates the marks of git and of the agent. Runs one at a time, because git may be slower than the next change. */
   readonly decorate = oneAtATime(async () => {
     const found = await panelBridge.call('decorations').catch(() => undefined)
     if (!found) return
@@ -200,7 +200,7 @@ class Explorer {
     if (this.#tree.renaming === '') this.#element.focus()
   }
 
-  /** The person went to another part of the window: a name that they were typing counts as it stands. */
+  /** Ends a rename with the typed name, because the person went to another part of the window. */
   leave(): void {
     this.#endRename()
   }
@@ -210,15 +210,15 @@ class Explorer {
     void this.#drawAtRest()
   }
 
-  // Showing it
+  // Drawing
 
   draw(): void {
-    // Drawn anew, the row would take the half-typed name with it.
+    // A redraw would remove the row with the half-typed name.
     if (this.#tree.renaming !== '') return
     this.#drawNow()
   }
 
-  /** For what nobody here asked for: whatever the hand aims at stays in its place until it pressed. */
+  /** Draws a change that the person didn't cause. Waits until they don't aim at a row, because rows may move. */
   async #drawAtRest(): Promise<void> {
     await handRests()
     this.draw()
@@ -231,7 +231,7 @@ class Explorer {
     this.#nameCurrent()
   }
 
-  /** Tells a screen reader which row the keyboard is on. */
+  /** Tells screen readers which row is selected. */
   #nameCurrent(): void {
     const current = this.#list.elementOf(this.#tree.selected)
     if (current) this.#element.setAttribute('aria-activedescendant', current.id)
@@ -245,7 +245,7 @@ class Explorer {
     this.#nameCurrent()
   }
 
-  /** A click, or a key in its place. */
+  /** Handles a click on a row, or a key with the same effect. */
   async #act(entry: DirEntry, fromKeyboard = false): Promise<void> {
     const { path, type } = entry
     if (type === 'dir') {
@@ -286,14 +286,14 @@ class Explorer {
     this.#save()
   }
 
-  /** Reads the folder of something that it did not hold yet. */
+  /** Reads the parent folder of a path that the tree doesn't contain yet. */
   async #findNew(path: string): Promise<void> {
     if (path !== '' && !this.#tree.entryAt(path)) await this.#load(dirName(path))
   }
 
-  // The keyboard
+  // Keyboard
 
-  /** True when the key meant something here. */
+  /** Returns true when the key had an effect. */
   #onKey(event: KeyboardEvent): boolean {
     const { rows } = this.#list
     const at = this.#list.indexOf(this.#tree.selected)
@@ -333,7 +333,7 @@ class Explorer {
     return true
   }
 
-  // What is done to files
+  // Actions on files
 
   #rowMenu(entry: DirEntry): readonly (MenuEntry | 'sep' | false)[] {
     const { path, type } = entry
@@ -404,7 +404,7 @@ class Explorer {
     if (sent !== undefined) showToast(t('explorer.asked'))
   }
 
-  /** Where something new goes when nobody says where. */
+  /** Returns where the header's buttons create a file: in the selected folder, or beside the selected file. */
   #targetFolder(): string {
     const entry = this.#tree.entryAt(this.#tree.selected)
     if (!entry) return ''
@@ -421,12 +421,12 @@ class Explorer {
     const made = await withErrorToast(() => panelBridge.call(kind === 'file' ? 'createFile' : 'createDir', { path }))
     if (made === undefined) return
     await this.reveal(made)
-    // On the button the next space would ask for another name.
+    // If the focus returned to the button, the next press of the space bar would create another file.
     this.focus()
   }
 
   async #trash({ path, name, type, link }: DirEntry): Promise<void> {
-    // A second press of the key comes before the question does.
+    // The person may press the key again before the question appears.
     if (this.#isTrashing) return
     this.#isTrashing = true
     const next = this.#tree.neighbourOf(path)
@@ -436,7 +436,7 @@ class Explorer {
         { path },
         {
           title: t('explorer.trashTitle'),
-          // What a link leads to stays.
+          // Only the link goes to the trash, not the folder that it leads to.
           text: t(type === 'dir' && !link ? 'explorer.trashDir' : 'explorer.trashFile', { name }),
           ok: t('explorer.trashButton'),
           danger: true,
@@ -451,7 +451,7 @@ class Explorer {
     showToast(t('explorer.trashed', { name }))
   }
 
-  /** Lets the person change the name in its row. */
+  /** Lets the person edit the name in its row. */
   #rename({ path, name, type }: DirEntry): void {
     const field = makeElement('input', {
       class: 'field',
@@ -459,7 +459,7 @@ class Explorer {
       'aria-label': t('explorer.rename'),
       value: name,
     })
-    // As it is on the disk, blanks around it included.
+    // Compares with the exact name on the disk, which may have spaces around it.
     const isChanged = () => field.value !== name
     let isOver = false
     const end = async (commits: boolean) => {
@@ -474,7 +474,7 @@ class Explorer {
       this.#tree.renaming = ''
       this.#field = undefined
       if (renamed !== undefined) {
-        // The click that ended it may have chosen another row.
+        // The person may have ended the rename by a click on another row.
         if (this.#tree.selected === path) this.#tree.selected = renamed
         await this.#load(dirName(path))
       }
@@ -488,8 +488,9 @@ class Explorer {
       event.preventDefault()
       void end(event.key === 'Enter')
     })
-    // The whole window may lose the keyboard for a moment, and the person comes back to go on typing. The tree stands still
-    // until then, so an untouched name does not wait for them. Only the application knows when they went elsewhere in it.
+    // The window may lose the focus for a moment, and the person comes back to continue. The tree isn't redrawn until
+    // then, so the rename stays open only for a changed name. When the person goes to another part of the window, the
+    // application reports it and `leave` ends the rename.
     field.addEventListener('blur', () => {
       if (document.hasFocus() || !isChanged()) void end(true)
     })
@@ -505,7 +506,7 @@ class Explorer {
   }
 }
 
-/** Why a new file or folder can't have that name. */
+/** Returns why a new file or folder can't have this name, or undefined when it can. */
 function nameProblem(text: string): string | undefined {
   const name = text.trim()
   const isBad = /[<>:"|?*\0-\x1f]/.test(name) || /(?:^|[\\/])\.\.(?:[\\/]|$)/.test(name) || /^[\\/]/.test(name)

@@ -5,7 +5,7 @@ import type { RowLook } from './tree.ts'
 
 let drawn = 0
 
-/** The element of a row. `field` stands in place of the name while it is being changed. */
+/** Creates the element of a row. `field` replaces the name while the person edits it. */
 export function drawRow(look: RowLook, field: HTMLElement | undefined): HTMLElement {
   const { entry, depth, expanded, selected, git, byAgent, at, of } = look
   const isFolder = entry.type === 'dir'
@@ -13,7 +13,7 @@ export function drawRow(look: RowLook, field: HTMLElement | undefined): HTMLElem
   return makeElement(
     'div',
     {
-      // The tree names its current row by this.
+      // The tree refers to its selected row by this id.
       id: `row-${++drawn}`,
       class: classes.filter(Boolean).join(' '),
       role: 'treeitem',
@@ -52,7 +52,7 @@ function gitBadge(letter: string, isFolder: boolean): HTMLElement {
   })
 }
 
-/** Read out as part of the row's name, in place of a letter or a dot. */
+/** Makes a screen reader read the meaning of a mark in place of its letter or dot. */
 function spoken(meaning: string) {
   return { role: 'img', 'aria-label': meaning }
 }

@@ -2,24 +2,24 @@ import type { DirEntry } from '../../shared/panels/contract.ts'
 import type { Decorations } from '../../shared/panels/operations.ts'
 import { dirName } from '../common/tools.ts'
 
-/** What a row stands for, and all that it shows. */
+/** The entry of a row and everything that the row shows. */
 export interface RowLook {
   readonly entry: DirEntry
   readonly depth: number
   readonly expanded: boolean
   readonly selected: boolean
   readonly renaming: boolean
-  /** Git's letter for a file; "•" for a folder in which something changed. */
+  /** Git's letter for a file, or "•" for a folder that contains changes. */
   readonly git: string
-  /** Kivo changed it, or something in it. */
+  /** True when Kivo changed the file, or a file in the folder. */
   readonly byAgent: boolean
-  /** Its place in its folder, counted from 1, and how many there are. */
+  /** The position within its folder, counted from 1. `of` is the number of entries there. */
   readonly at: number
   readonly of: number
 }
 
 export class TreeRow {
-  /** The path, which no other row has. */
+  /** The path, which is unique in the tree. */
   readonly key: string
   readonly look: RowLook
 
@@ -28,13 +28,13 @@ export class TreeRow {
     this.look = look
   }
 
-  /** Asked of the rows in sight alone: all of them would take longer than a key press may. */
+  /** Computed only for visible rows, because the whole tree would take too long for a key press. */
   get shows(): string {
     return JSON.stringify(this.look)
   }
 }
 
-/** The folders above these paths. */
+/** Returns all folders above these paths. */
 function foldersAbove(paths: Iterable<string>): ReadonlySet<string> {
   const folders = new Set<string>()
   for (const path of paths) {
@@ -44,10 +44,10 @@ function foldersAbove(paths: Iterable<string>): ReadonlySet<string> {
   return folders
 }
 
-/** A name's one form for comparing. A Mac's disk may hold an accent apart from its letter, while git tells both as one. */
+/** Returns a path in its form for comparisons: a Mac's disk may store an accent apart from its letter, git doesn't. */
 const composed = (path: string) => path.normalize()
 
-/** What is known of the project folder, and what of it is shown. */
+/** The known part of the project folder, and the state of the tree that shows it. */
 export class Tree {
   readonly children = new Map<string, readonly DirEntry[]>()
   readonly expanded = new Set<string>()
@@ -81,7 +81,7 @@ export class Tree {
     return this.children.get(dirName(path))?.find((entry) => entry.path === path)
   }
 
-  /** Whether the folder's rows are in the tree; the project folder's always are. One that left the disk has none. */
+  /** Returns true when the tree shows the folder's entries. That is always so for the project folder. */
   isOpen(folder: string): boolean {
     for (let path = folder; path !== ''; path = dirName(path)) {
       if (!this.expanded.has(path) || this.entryAt(path)?.type !== 'dir') return false
@@ -89,7 +89,7 @@ export class Tree {
     return true
   }
 
-  /** The open folders at and below links. What they show lies elsewhere, and changes under its own name. */
+  /** Returns the open folders that are links or lie below one. Events report their changes under the real path. */
   openThroughLinks(): string[] {
     const found: string[] = []
     const look = (folder: string, isLinked: boolean) => {
@@ -103,7 +103,7 @@ export class Tree {
     return found
   }
 
-  /** What the keyboard is on when that entry is gone: the next one, the one before it, or the folder. */
+  /** Returns what is selected after the entry is deleted: the next entry, the previous one, or the folder. */
   neighbourOf(path: string): string {
     const entries = this.children.get(dirName(path)) ?? []
     const at = entries.findIndex((entry) => entry.path === path)

@@ -1,24 +1,25 @@
 import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
 
-/** A hand that clicks again without aiming anew moves the pointer no further. */
+/** How far the pointer may move between two clicks that belong together. */
 const SAME_PLACE_PX = 6
 
 /**
- * Rows move when one of them is staged, and another button lies under the pointer then. Quick clicks in one place all mean
- * what the first of them hit; so does one that comes before the person can have seen the rows move.
+ * Recognises clicks that hit the wrong row. When the person stages a row, the others move, and another button is under
+ * the pointer. Quick clicks in the same place all belong to the row that the first one hit. A click right after the
+ * rows have moved belongs to it, too, because the person can't have seen the move yet.
  */
 export class ClickSeries {
   #last = { x: 0, y: 0, at: Number.NEGATIVE_INFINITY, key: undefined as string | undefined }
   #movedAt = Number.NEGATIVE_INFINITY
 
-  /** The rows stand elsewhere from now on. */
+  /** Records that the rows have moved. */
   onMoved(): void {
     this.#movedAt = performance.now()
   }
 
-  /** Whether a click on this row was meant for what was there before. */
+  /** Returns true when a click was meant for the row that was there before. */
   isLate({ clientX: x, clientY: y, detail }: MouseEvent, key: string | undefined): boolean {
-    // Keys press buttons too, wherever these lie.
+    // The keyboard caused this click, so the position of the pointer doesn't matter.
     if (detail === 0) return false
     const last = this.#last
     const now = performance.now()

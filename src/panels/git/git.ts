@@ -22,7 +22,7 @@ import { drawRow, type GitRow, isNew, rowsOf, type Section } from './rows.ts'
 
 const RELOAD_MS = 250
 const MAX_SAVED_MESSAGE = 5000
-/** How long the page shows that Kivo writes a message; one that comes later is taken all the same. */
+/** How long the page shows that Kivo writes a message. A later message is accepted, too. */
 const MESSAGE_WAIT_MS = 120_000
 const HISTORY = 30
 const MAX_LOCAL_BRANCHES = 15
@@ -33,7 +33,7 @@ type Repository = Extract<GitState, { repo: object }>
 
 const NOTHING: GitChanges = { staged: [], unstaged: [], conflicts: [] }
 
-/** The repository of the project folder: what changed, what is committed, and where it goes. */
+/** Shows the repository of the project folder, and lets the person commit, pull, push and change branches. */
 class GitPage {
   #state: GitAnswer | undefined
   #failure = ''
@@ -129,8 +129,8 @@ class GitPage {
   // Reading
 
   /**
-   * Shows the repository as it is now. In a large one git takes longer than the next change: so there is one reading at a
-   * time, and one more after it if anything asked for it meanwhile.
+   * Shows the current state of the repository. Only one read runs at a time, because git may be slow in a large
+   * repository. Calls during a read cause one more read afterwards.
    */
   load(): Promise<void> {
     this.#isOutdated = true
@@ -167,7 +167,7 @@ class GitPage {
       whenReleased(() => this.#show())
       return
     }
-    // What a commit takes is told at once; the rows stay where they are until nobody aims at one.
+    // The commit buttons change at once. The rows wait until the person doesn't aim at one.
     this.#showButtons()
     void handRests().then(() => this.#show())
   }
@@ -186,7 +186,7 @@ class GitPage {
     return panelBridge.call('gitLog', { n: HISTORY }).catch(() => [])
   }
 
-  // Showing
+  // Drawing
 
   #showInstead(...content: readonly Node[]): void {
     this.#rows.hidden = true
@@ -218,7 +218,7 @@ class GitPage {
     this.#showButtons()
   }
 
-  /** Whoever stages one file after another finds the keyboard on the next one: a row takes it along when it goes. */
+  /** Shows the rows. If the focused row disappears, the next one gets the focus: files can be staged one by one. */
   #showRows(rows: readonly GitRow[]): void {
     const before = this.#list.rows
     const at = before.findIndex(({ key }) => this.#list.elementOf(key)?.contains(document.activeElement))
@@ -226,7 +226,7 @@ class GitPage {
     if (rows.length !== before.length || rows.some(({ key }, n) => key !== before[n]?.key)) this.#clicks.onMoved()
     const isLeft = ({ key }: GitRow) => this.#list.indexOf(key) >= 0
     const next = before.slice(at).find(isLeft) ?? before.slice(0, at).findLast(isLeft)
-    // Without scrolling: the row may have gone while the person reads elsewhere in the list.
+    // This must not scroll, because the person may be reading another part of the list.
     if (at >= 0 && next && next.key !== before[at]?.key) this.#list.elementOf(next.key)?.focus({ preventScroll: true })
   }
 
@@ -234,7 +234,7 @@ class GitPage {
     return emptyState(makeIcon('branch'), makeElement('b', { text: t(title) }), t(text), button)
   }
 
-  /** The same buttons stay as they are: a menu or a question may have to give the keyboard back to one of them. */
+  /** Redraws the header only if it has changed, so that a menu can return the focus to the button that opened it. */
   #drawHead(repository: Repository | undefined): void {
     const parts = [makeElement('h1', { text: 'Git' }), ...(repository ? this.#headButtons(repository) : [])]
     const old = [...this.#head.children]
@@ -305,7 +305,7 @@ class GitPage {
     ])
   }
 
-  /** The buttons of the commit box: what can be done now, and what is under way. */
+  /** Updates the buttons of the commit box to what is possible and what is running. */
   #showButtons(): void {
     const { kind, n } = this.#plan
     const pr = this.#state?.pr
@@ -331,7 +331,7 @@ class GitPage {
     return t(kind === 'all' ? 'git.commitAll' : 'git.commit')
   }
 
-  // The list, by pointer and keyboard
+  // Pointer and keyboard in the list
 
   #listen(): void {
     const list = this.#rows
@@ -360,7 +360,7 @@ class GitPage {
     })
     list.addEventListener('keydown', (event) => {
       const { target, key, altKey, ctrlKey, metaKey, shiftKey } = event
-      // On a row itself, or on the list before the first: the buttons in a row have keys of their own.
+      // Only keys on a row or on the list itself count, because the buttons in a row have their own keys.
       const isOwn = target instanceof HTMLElement && (target === list || target.dataset.key !== undefined)
       if (!isOwn || altKey || ctrlKey || metaKey) return
       const row = rowAt(target)
@@ -378,7 +378,7 @@ class GitPage {
     })
   }
 
-  /** Moves the keyboard to a row, over those that are no more than a note. */
+  /** Moves the focus to a row, and skips notes. */
   #focusRow(at: number, step: 1 | -1): void {
     const row = this.#list.rows[at]
     if (!row) return
@@ -402,7 +402,7 @@ class GitPage {
     this.#redrawKeeping(row.key)
   }
 
-  /** The row is drawn anew, and keeps the keyboard if it had it. */
+  /** Redraws the list. The row with this key keeps the focus if it had it. */
   #redrawKeeping(key: string): void {
     const hadKeyboard = this.#list.elementOf(key) === document.activeElement
     this.#draw()
@@ -425,7 +425,7 @@ class GitPage {
     const staged = section === 'staged'
     if (isOwnRepository(change)) showToast(t('git.submodule'))
     else if (status === 'D' && !staged) showToast(t('git.deleted'))
-    // The index has no plain version of a file in conflict; its own text shows both sides.
+    // The index has no single version of a file in conflict. The file itself shows both sides.
     else if (section === 'conflicts' || (!staged && (status === '?' || status === 'A')))
       void withErrorToast(() => panelBridge.call('open', { path }))
     else void withErrorToast(() => panelBridge.call('gitDiff', { path, staged }))
@@ -468,12 +468,12 @@ class GitPage {
     ]
   }
 
-  /** Gives the list the keyboard that the Code page sends here. */
+  /** Focuses the list when the Code page sends the focus to this panel. */
   focus(): void {
     ;(this.#rows.hidden ? this.#content : this.#rows).focus({ preventScroll: true })
   }
 
-  // What changes the repository: one thing at a time
+  // Changes to the repository, one at a time
 
   #act(name: string, work: () => Promise<unknown>, done?: string): void {
     if (this.#busy === '') void this.#run(name, work, done)
@@ -511,7 +511,7 @@ class GitPage {
     this.#act('switch', () => this.#confirmed('gitSwitch', { name }, armingTexts(name)), t('git.switched', { name }))
   }
 
-  /** The person may keep the marks of a conflict in a file: a text about Git has them on purpose. */
+  /** Stages files. The person may confirm a file with conflict markers: a text about Git has them on purpose. */
   async #stage(paths: readonly string[]): Promise<unknown> {
     const { openConflicts } = await panelBridge.call('gitStage', { paths })
     if (openConflicts.length === 0) return true
@@ -522,7 +522,7 @@ class GitPage {
   }
 
   #discard(chosen: readonly GitChange[]): void {
-    // Git puts back the files of this repository only.
+    // Git can't restore the files of another repository inside this one.
     const changes = chosen.filter(({ submodule }) => !submodule)
     const [first] = changes
     if (!first) {
@@ -551,7 +551,7 @@ class GitPage {
     const texts = armingTexts(this.#commitLabel())
     const work = async () => {
       const outcome = await this.#confirmed('gitCommit', args, texts)
-      // What the person wrote meanwhile is for the next commit.
+      // If the person has changed the message during the commit, it is for the next one.
       if (outcome !== CANCELLED && this.#message.value.trim() === message)
         this.#setMessage('', '.dialog, .menu, .row-list')
       return outcome
@@ -559,7 +559,7 @@ class GitPage {
     this.#act('commit', work, t('git.committed'))
   }
 
-  /** At once: the next key may end the application. */
+  /** Saves the message without a delay, because the next key may quit the application. */
   #save(): void {
     const message = this.#message.value.slice(0, MAX_SAVED_MESSAGE)
     if (message === this.#saved) return
@@ -567,12 +567,12 @@ class GitPage {
     panelBridge.call('setState', { state: { message } }).catch(() => {})
   }
 
-  /** Whoever is busy in one of the places where the keyboard stays goes on there. */
+  /** Replaces the commit message. Keeps the focus if it is inside `stays`, otherwise moves it to the message. */
   #setMessage(text: string, stays = '.dialog, .menu'): void {
     const before = document.activeElement
     this.#message.focus()
     this.#message.select()
-    // As typed, so that the person can take it back.
+    // This inserts the text as if it were typed, so that the person can undo it.
     if (!document.execCommand('insertText', false, text)) this.#message.value = text
     if (before instanceof HTMLElement && before.closest(stays)) before.focus({ preventScroll: true })
     this.#save()
@@ -597,7 +597,7 @@ class GitPage {
     })
   }
 
-  // What Kivo is asked for
+  // Requests to Kivo
 
   async #askForMessage(): Promise<void> {
     this.#waitFor(true)
@@ -630,7 +630,7 @@ class GitPage {
   }
 }
 
-/** Shows beside the icon how many commits wait, and says it too. */
+/** Adds the number of waiting commits to the button and to its accessible name. */
 function addNumber(button: HTMLButtonElement, n: number): void {
   if (n === 0) return
   button.append(makeElement('span', { text: n }))
@@ -643,7 +643,10 @@ function workingButton(label: 'git.kivoMessage' | 'git.pr', icon: IconName, work
   return button
 }
 
-/** Puts new buttons in the place of the old, unless they are the same: a press on one must not lose it. */
+/**
+ * Replaces the buttons that look different. A button that looks the same stays, so that it doesn't lose a press, and
+ * with it stays its old listener. So a listener must read its values when it is called.
+ */
 function replaceButtons(place: HTMLElement, ...buttons: readonly HTMLButtonElement[]): void {
   for (const [at, button] of buttons.entries()) {
     const old = place.children[at]

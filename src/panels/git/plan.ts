@@ -1,25 +1,25 @@
 import type { GitChange, GitChanges } from '../../shared/panels/git.ts'
 
-/** What a commit would take now: what is staged, or else everything that changed. */
+/** What a commit would contain now: the staged changes, or all changes when none is staged. */
 export interface CommitPlan {
   readonly kind: 'staged' | 'all' | 'none'
   readonly n: number
-  /** What has to be staged first. */
+  /** The paths that must be staged first. */
   readonly stagePaths: readonly string[]
 }
 
-/** Whether it is a repository of its own inside this one, which is a folder to everybody but git. */
+/** Returns true for a repository inside this one. It is a folder, so the editor can't open it. */
 export const isOwnRepository = ({ path, submodule }: GitChange) => submodule === true || path.endsWith('/')
 
 /**
- * What "all" means. Of a repository that lies inside this one, git would keep the commit's number and none of the files, and
- * the trash would take it whole, with its history.
+ * Returns the changes that "all" includes. Another repository inside this one is left out: git would store only its
+ * commit id and none of its files, and a discard would move it to the trash with its history.
  */
 export function allChanges(unstaged: readonly GitChange[]): GitChange[] {
   return unstaged.filter(({ path }) => !path.endsWith('/'))
 }
 
-/** A merge wants its commit even when it was settled without taking anything. */
+/** Plans the next commit. A merge needs a commit even when it has changed no file. */
 export function commitPlan({ staged, unstaged, conflicts }: GitChanges, merging = false): CommitPlan {
   if (staged.length > 0) return { kind: 'staged', n: staged.length, stagePaths: [] }
   const all = allChanges(unstaged)
@@ -29,13 +29,13 @@ export function commitPlan({ staged, unstaged, conflicts }: GitChanges, merging 
   return { kind: 'all', n: all.length, stagePaths: all.map(({ path }) => path) }
 }
 
-/** Whether git would refuse a branch of that name; an empty one is none yet. */
+/** Returns true when git would refuse a branch with this name. An empty name is not an error yet. */
 export function isBadBranchName(text: string): boolean {
   const name = text.trim()
   return name !== '' && (/[\s~^:?*[\\]|\.\.|@\{/.test(name) || /^[-/]/.test(name) || /(?:\/|\.lock|\.)$/.test(name))
 }
 
-/** The remote branches that have no local one, without the name of their remote in `name`. */
+/** Returns the remote branches without a local one. `name` doesn't contain the name of the remote. */
 export function onlyRemote(remote: readonly string[], local: readonly { readonly name: string }[]) {
   const known = new Set(local.map(({ name }) => name))
   return remote

@@ -34,7 +34,7 @@ const TITLES = {
 
 export const isNew = ({ status }: GitChange) => status === '?'
 
-/** All rows of a repository, from the first section to the last commit. */
+/** Returns all rows of a repository, from the first section to the last commit. */
 export function rowsOf(
   groups: GitChanges,
   collapsed: ReadonlySet<Section>,
@@ -62,7 +62,7 @@ export function rowsOf(
   return rows
 }
 
-/** What the buttons of rows do. */
+/** The actions of the buttons in the rows. */
 interface RowActions {
   changes(section: Section): readonly GitChange[]
   discard(changes: readonly GitChange[]): void
@@ -92,7 +92,7 @@ function buttons(...entries: readonly (readonly [IconName, string, () => void])[
 function drawSection(row: Extract<GitRow, { kind: 'section' }>, actions: RowActions): HTMLElement {
   const { section, open, n } = row
   const title = t(TITLES[section])
-  // As they are when the button is pressed: the row stays as long as their number does.
+  // Read at the click, because the row's element is reused as long as the number of changes stays the same.
   const changes = () => (section === 'history' ? [] : actions.changes(section))
   const paths = () => changes().map(({ path }) => path)
   const all = {
@@ -126,7 +126,7 @@ function drawChange({ key, section, change }: Extract<GitRow, { kind: 'change' }
   const { path, status, orig } = change
   const letter = section === 'conflicts' ? '!' : isNew(change) ? 'U' : status
   const meaning = t(`git.status.${letter}`)
-  // Git ends the name of a repository inside this one with "/".
+  // Git reports a repository inside this one with a "/" at the end.
   const file = path.replace(/\/$/, '')
   const where = orig ? t('git.renamedFrom', { name: orig }) : visible(dirName(file)).text
   const whole = visible(path).text

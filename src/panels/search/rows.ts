@@ -20,7 +20,7 @@ interface MatchRow {
   readonly shows: string
   readonly path: string
   readonly match: SearchMatch
-  /** Left as it is by a replacement. */
+  /** True when the person excluded the match from the replacement. */
   readonly out: boolean
 }
 
@@ -48,7 +48,7 @@ export function rowsOf(
   return rows
 }
 
-/** What is to be replaced: every match but those that the person left out. */
+/** Returns what will be replaced: all matches except the excluded ones. */
 export function targetsOf(files: readonly FileMatches[], excluded: ReadonlySet<string>): ReplaceFile[] {
   return files
     .map(({ path, matches }) => ({

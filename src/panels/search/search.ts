@@ -30,7 +30,7 @@ const DEFAULTS = {
 type State = typeof DEFAULTS
 type Named<Kind> = { [Name in keyof State]: State[Name] extends Kind ? Name : never }[keyof State]
 
-/** What was kept, as far as it is of the kind that it should be. */
+/** Restores the saved state. A member of the wrong type gets its default. */
 function restore(kept: unknown): State {
   const given = recordOf(kept)
   const state: Record<string, unknown> = { ...DEFAULTS }
@@ -39,16 +39,16 @@ function restore(kept: unknown): State {
   return state as State
 }
 
-/** Finds text in the project's files, and replaces it where the person says so. */
+/** Searches the project's files for a text, and replaces the matches that the person chose. */
 class SearchPage {
   readonly #state: State
   #files: FileMatches[] = []
   #searchId = ''
-  /** Counts the searches: what is told of an earlier one is no longer wanted. */
+  /** The number of the current search. Responses to earlier searches are ignored. */
   #turn = 0
   #searches = false
   #replaces = false
-  /** Something was typed during a replacement, which a search would end in the middle. */
+  /** True when the person typed during a replacement. The search waits, because it would stop the replacement. */
   #isPostponed = false
   #summary = ''
   #error = ''
@@ -91,7 +91,7 @@ class SearchPage {
           const at = this.#list.indexOf(file.path)
           this.#files = this.#files.filter((one) => one !== file)
           this.#draw()
-          // Its button had the keyboard: the next file gets it.
+          // The focus was on a button of the removed file, so the next file gets it.
           const next = this.#list.rows[at]
           if (next) this.#list.elementOf(next.key)?.focus({ preventScroll: true })
         },
@@ -124,10 +124,10 @@ class SearchPage {
     this.search()
   }
 
-  /** A field that searches again whenever its text changes. */
+  /** Creates a field that starts a search whenever its text changes. */
   #field(name: Named<string>, label: PanelTextKey, placeholder = label): HTMLInputElement {
     const field = makeElement('input', {
-      // In a filter the field is its own frame; elsewhere its buttons share one.
+      // A filter field has its own frame. The other fields share one with their buttons.
       class: name === 'include' || name === 'exclude' ? 'field' : undefined,
       spellcheck: 'false',
       'aria-label': t(label),
@@ -156,7 +156,7 @@ class SearchPage {
     return button
   }
 
-  /** A button that opens and closes what belongs to it. */
+  /** Makes a button open and close a part of the form. */
   #fold(button: HTMLButtonElement, name: 'replaceOpen' | 'filtersOpen', part: HTMLElement, then: () => void) {
     const show = () => {
       button.setAttribute('aria-expanded', String(this.#state[name]))
@@ -256,7 +256,7 @@ class SearchPage {
     return { query, ...options, replace: replaceOpen ? replace : null }
   }
 
-  /** What was told of a search before the answer that names it: nothing promises their order. */
+  /** The events of a search that came before the response with its id, because their order isn't guaranteed. */
   readonly #early = new Map<string, (() => void)[]>()
 
   #whenKnown(searchId: string, run: () => void): void {
@@ -313,7 +313,7 @@ class SearchPage {
     this.focus()
   }
 
-  // Showing
+  // Drawing
 
   #draw(): void {
     const { query, replaceOpen } = this.#state
@@ -399,7 +399,7 @@ class SearchPage {
     this.#replaces = false
     this.#draw()
     if (outcome === undefined || outcome === CANCELLED) {
-      // One that failed may have changed some of the files.
+      // A failed replacement may have changed some of the files.
       if (outcome === undefined) this.search(!this.#isPostponed)
       else if (this.#isPostponed) this.search()
       return
@@ -428,7 +428,7 @@ void startPanelPage('search', ({ state, scope }) => {
     'search-done': ({ searchId, ...how }) => page.onDone(searchId, how),
   })
   window.addEventListener('focus', () => {
-    // A question keeps the keyboard.
+    // An open question keeps the focus.
     if (!document.querySelector('.dialog')) page.focus()
   })
   page.start()

@@ -1,11 +1,11 @@
-/** What a pasted text is, before the person decides about it. */
+/** A pasted text, and what is risky in it. */
 interface PastedText {
   readonly text: string
-  /** Without control characters. */
+  /** The text without control characters. */
   readonly clean: string
-  /** Each line can run a command. */
+  /** True when the text has line breaks, so that each line can run a command. */
   readonly hasLines: boolean
-  /** Some of them run what stands at the prompt. */
+  /** True when the text has control characters. Some of them run what stands at the prompt. */
   readonly hasControls: boolean
 }
 
@@ -14,12 +14,12 @@ const MAX_PASSES = 64
 const CONTROLS = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/g
 
 /**
- * Takes out the marks between which a shell takes text as pasted: with one of its own, a text could end that early and have
- * the rest run as if it were typed.
+ * Removes the markers that tell a shell where a pasted text begins and ends. A text with its own end marker could make
+ * the shell run the rest as if the person had typed it.
  */
 export function sanitizePaste(pasted: string): PastedText {
   let text = pasted
-  // Two halves around a mark become one when it goes.
+  // Removing a marker can join two halves of another one.
   for (let pass = 0; pass < MAX_PASSES && text.search(MARKERS) >= 0; pass++) text = text.replace(MARKERS, '')
   if (text.search(MARKERS) >= 0) text = text.replaceAll('\x1b', '')
   const clean = text.replace(CONTROLS, '')

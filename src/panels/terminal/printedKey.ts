@@ -1,7 +1,10 @@
-/** The key that opens a terminal lies left of the 1; this is what most keyboards have on it. */
+/** The character that most keyboards have on the key left of the 1, which opens a terminal. */
 export const USUAL_KEY = '`'
 
-/** As that key is printed, if the character helps to find it: letters and digits lie elsewhere too. */
+/**
+ * Returns the character that is printed on the key, if it helps to find the key. Digits and Latin letters don't,
+ * because they are also on other keys.
+ */
 export function printedKey(character: string | undefined): string {
   const isOne = character !== undefined && [...character].length === 1
   if (!isOne || /[\p{C}\p{Z}\p{M}0-9]/u.test(character)) return USUAL_KEY
@@ -13,7 +16,7 @@ interface KeyboardLayout {
   get(code: string): string | undefined
 }
 
-/** Asks the browser for the person's keyboard. */
+/** Reads the character from the person's keyboard layout. */
 export async function readPrintedKey(): Promise<string> {
   const { keyboard } = navigator as { keyboard?: { getLayoutMap(): Promise<KeyboardLayout> } }
   try {

@@ -19,7 +19,7 @@ const SCROLLBACK = 8000
 const HIDE_CURSOR = '\x1b[?25l'
 const START_ANEW = '\x1bc'
 
-/** Widths are measured with the font that is there when the emulator is made. */
+/** Loads the font, which must be ready before an emulator is created because the emulator then measures it. */
 export async function loadTerminalFont(): Promise<void> {
   await document.fonts.load(`${FONT_PX}px "JetBrains Mono"`).catch(() => {})
 }
@@ -28,21 +28,24 @@ function openLink(event: MouseEvent, url: string): void {
   if (primaryModifier(event)) void withErrorToast(() => panelBridge.call('openExternal', { url }))
 }
 
-/** One tab: an emulator, and the shell behind it once the person started one. */
+/** One tab: an emulator, and its shell when the person has started one. */
 export class TerminalTab {
-  /** The host's name for the shell; none before it was started. */
+  /** The host's id of the shell, or undefined before its start. */
   id: string | undefined
   title: string
   exited = false
   #exitCode: number | null = null
-  /** Opened by the page. A click in it starts the shell. */
+  /** True until the person starts the shell by a click in the tab. */
   waiting: boolean
   closed = false
   readonly emulator: Terminal
   readonly area: HTMLElement
   readonly #fitting = new FitAddon()
   readonly #hint: HTMLElement
-  /** Old output is being drawn, in the size that it had: what the emulator answers to it was answered before. */
+  /**
+   * True while old output is drawn in its original size. The emulator answers requests in it again, and these answers
+   * must not reach the shell a second time.
+   */
   #isReplaying: boolean
   #drawn = 0
   readonly #stopListening: () => void
@@ -65,7 +68,7 @@ export class TerminalTab {
       theme: terminalTheme(),
       linkHandler: {
         activate: openLink,
-        // A program can print any text over an address.
+        // A program can print any text as a link, so the tooltip shows the real address.
         hover: (_event, url) => {
           this.area.title = URL.parse(url)?.href ?? ''
         },
@@ -98,7 +101,7 @@ export class TerminalTab {
     } else this.#wait()
   }
 
-  /** The name of its shell while that runs. */
+  /** The id of the shell while it runs. */
   get liveId(): string | undefined {
     return this.exited || this.closed ? undefined : this.id
   }
@@ -120,11 +123,11 @@ export class TerminalTab {
     this.emulator.write(HIDE_CURSOR)
   }
 
-  /** Starts the shell. Resolves with it, or with nothing when the host refused. */
+  /** Starts the shell. Resolves to undefined when the host refuses. */
   async start(): Promise<TerminalInfo | undefined> {
     this.waiting = false
     this.#hint.remove()
-    // In turn, for the cursor may be about to be hidden.
+    // This goes through the emulator's queue, because the sequence that hides the cursor may still be in it.
     this.emulator.write(START_ANEW)
     this.fit()
     const { cols, rows } = this.emulator
@@ -138,7 +141,7 @@ export class TerminalTab {
     }
   }
 
-  /** Takes over its shell, which may have started for another size than the tab has by now. */
+  /** Connects the tab with its shell. Reports the size again, because it may have changed during the start. */
   adopt({ id, title }: TerminalInfo): void {
     this.id = id
     this.title = title
@@ -146,7 +149,7 @@ export class TerminalTab {
     this.#tellSize()
   }
 
-  /** Draws output, and tells the host when it is done: the shell waits for that when there is much of it. */
+  /** Draws output and reports to the host when it is drawn: a shell with much output is paused until then. */
   write(data: string): void {
     this.emulator.write(data, () => this.#onDrawn(data.length))
   }
@@ -158,9 +161,9 @@ export class TerminalTab {
     this.#drawn = 0
   }
 
-  /** Shows this alone: the host's latest output, where the view has missed some or all of it. */
+  /** Replaces the content with the host's latest output, because the view has missed some or all of it. */
   replay(data: string): void {
-    // In turn: what waits to be drawn may still have something to answer.
+    // This goes through the emulator's queue, because the emulator may still have to answer requests in older output.
     this.emulator.write(START_ANEW, () => {
       this.#isReplaying = true
     })
@@ -182,7 +185,7 @@ export class TerminalTab {
     this.emulator.write(`\r\n\x1b[2m${t('terminal.exitedLine', { code: this.#exitCode ?? '?' })}\x1b[0m\r\n`)
   }
 
-  /** Gives the emulator as many columns and rows as there is room for. */
+  /** Gives the emulator as many columns and rows as fit into the tab. */
   fit(): void {
     const { clientWidth, clientHeight } = this.area
     if (this.closed || this.#isReplaying || clientWidth === 0 || clientHeight === 0) return

@@ -18,7 +18,7 @@ interface TabElement {
 
 const STEPS: Readonly<Partial<Record<string, number>>> = { ArrowLeft: -1, ArrowRight: 1 }
 
-/** The row of tabs. What stands there already stays the same element: drawn anew under a press, it would get no click. */
+/** The row of tabs. A tab keeps its element, because an element that is replaced during a press gets no click event. */
 export class TabBar {
   readonly element: HTMLElement
   readonly #list = makeElement('div', { class: 'strip', role: 'tablist' })
@@ -74,7 +74,7 @@ export class TabBar {
   #add(tab: TerminalTab): TabElement {
     const name = makeElement('span', { class: 'cut' })
     const state = makeElement('span', { class: 'hint', text: t('terminal.exited') })
-    // The second click of two was meant for the tab that stood here before this one moved up.
+    // The second click of a double click was meant for the tab that closed, not for the one that took its place.
     const onClose = ({ detail }: MouseEvent) => {
       if (detail < 2) this.#uses.close(tab)
     }

@@ -16,10 +16,10 @@ import { readPrintedKey, USUAL_KEY } from './printedKey.ts'
 import { loadTerminalFont, TerminalTab } from './tab.ts'
 import { TabBar } from './tabBar.ts'
 
-/** What the host tells of a shell that the page does not know yet. */
+/** An event about a shell that the page doesn't know yet. */
 type Early = { readonly data: string } | { readonly code: number | null }
 
-/** The terminals of one agent connection. No shell starts here before the person clicked for it. */
+/** The terminals of one agent connection. A shell starts only when the person clicks. */
 class TerminalPage {
   readonly #tabs: TerminalTab[] = []
   #active: TerminalTab | undefined
@@ -31,7 +31,7 @@ class TerminalPage {
   readonly #area = makeElement('div', { class: 'terminals' })
   readonly #trustCard = trustCard(t('trust.termOff'), true)
   #placeholder: HTMLElement | undefined
-  /** A shell may speak before the host's answer says which tab it belongs to. */
+  /** The events of shells that came before the host's response said which tab the shell belongs to. */
   readonly #early = new Map<string, Early[]>()
   #starting = 0
 
@@ -46,7 +46,7 @@ class TerminalPage {
       send: () => void this.sendSelection(),
       more: (button) => this.#active && showMenuUnder(button, this.#barMenu(this.#active)),
     })
-    // Whoever clicks there goes on typing in the terminal.
+    // A click on the tab bar must not take the focus from the terminal.
     this.#bar.element.addEventListener('mousedown', (event) => event.preventDefault())
     document.body.append(this.#bar.element, this.#area)
     for (const terminal of terminals) this.#tabs.push(this.#createTab(terminal.title, terminal))
@@ -67,14 +67,14 @@ class TerminalPage {
     })
   }
 
-  /** The keyboard came back to the page: to the question that is open, or else to the terminal. */
+  /** Moves the focus to the open question, or to the terminal when there is none. */
   #takeKeyboard(): void {
     const question = document.querySelector<HTMLElement>('.dialog')
     if (!question) this.#active?.emulator.focus()
     else if (!question.contains(document.activeElement)) question.focus()
   }
 
-  // What the host tells
+  // Events from the host
 
   #tab(id: string): TerminalTab | undefined {
     return this.#tabs.find((tab) => tab.id === id)
@@ -109,7 +109,7 @@ class TerminalPage {
   }
 
   onCloseKey(): void {
-    // The host gets the key in any case, and would refuse to end the shell.
+    // The host sends this even before the page is armed, but would then refuse to end the shell.
     if (this.#active && isArmed() && !document.querySelector('.dialog')) void this.closeTerminalTab(this.#active)
   }
 
@@ -129,7 +129,7 @@ class TerminalPage {
     const { area, emulator } = tab
     emulator.attachCustomKeyEventHandler((event) => {
       if (event.type !== 'keydown' || !this.#onKey(tab, event)) return true
-      // The emulator leaves the key alone then, but the browser would still paste or type.
+      // The emulator ignores the key now, but the browser would still paste or type.
       event.preventDefault()
       return false
     })
@@ -179,7 +179,7 @@ class TerminalPage {
   #onStarted(tab: TerminalTab, terminal: TerminalInfo): void {
     const { id } = terminal
     if (tab.closed) {
-      // Closed while it started: nobody would see that it runs.
+      // The person closed the tab during the start and would not see that the shell runs.
       void withErrorToast(() => panelBridge.call('termClose', { id }))
       return
     }
@@ -215,7 +215,7 @@ class TerminalPage {
     })
   }
 
-  /** What stands in place of the terminals while there are none. */
+  /** Shows a message in place of the terminals while there are none. */
   showTerminalPlaceholder(): void {
     this.#placeholder?.remove()
     this.#placeholder = undefined
@@ -238,9 +238,9 @@ class TerminalPage {
     )
   }
 
-  // What the person does in a terminal
+  // Actions in a terminal
 
-  /** True when the key is none of the shell's. */
+  /** Returns true when the shell must not get the key. */
   #onKey(tab: TerminalTab, event: KeyboardEvent): boolean {
     if (tab.waiting) return true
     const { key, code, shiftKey, ctrlKey, altKey } = event
@@ -268,7 +268,7 @@ class TerminalPage {
     if (text !== undefined) await this.guardedPaste(tab, text)
   }
 
-  /** Pastes only what the person knows to be able to run something. */
+  /** Pastes a text. If the text can run commands, the person must confirm it first. */
   async guardedPaste(tab: TerminalTab, pasted: string): Promise<void> {
     if (pasted === '' || tab.liveId === undefined) return
     const text = await confirmedPaste(pasted)
@@ -308,7 +308,7 @@ class TerminalPage {
     ]
   }
 
-  /** For tests: what a person would see. */
+  /** Gives tests access to what the person sees. */
   get hooks() {
     const lines = ({ emulator: { buffer } }: TerminalTab) =>
       Array.from({ length: buffer.active.length }, (_, n) => buffer.active.getLine(n)?.translateToString(true) ?? '')
@@ -323,7 +323,7 @@ class TerminalPage {
   }
 }
 
-/** Asks about a text that can run commands; empty when the person rather keeps it out. */
+/** Asks the person about a text that can run commands. Returns the text to paste, or "" when they decline. */
 async function confirmedPaste(pasted: string): Promise<string> {
   const { text, clean, hasLines, hasControls } = sanitizePaste(pasted)
   if (hasControls) {

@@ -51,7 +51,7 @@ const LIGHT = {
   brightWhite: '#171B36',
 } satisfies ITheme
 
-/** The emulator's colours, as the page is now. */
+/** Returns the emulator's colours for the page's current theme. */
 export function terminalTheme(): ITheme {
   const dark = document.documentElement.classList.contains('dark')
   const background = probeColor('--panel-bg', dark ? '#11142D' : '#FAF9FC')
