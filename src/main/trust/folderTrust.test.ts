@@ -17,7 +17,7 @@ import { readTrustData } from '../../shared/trust/folderTrust.ts'
 import { reducedTrustNotice } from '../app/reducedTrustNotice.ts'
 import { askTrustShown, FolderTrust, migrateRecentFolders, type TrustInspection } from './folderTrust.ts'
 
-/** A home folder with plain folders and repositories in it, and the store's data folder beside it. */
+/** Creates a home folder with plain folders and repositories, and the store's data folder beside it. */
 function place(t: TestContext, entries?: object[]) {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-store-')))
   t.after(() => rmSync(root, { recursive: true, force: true }))
@@ -41,7 +41,7 @@ function place(t: TestContext, entries?: object[]) {
     folder,
     store: () => new FolderTrust({ dir, broad: { home, others: [join(home, 'Documents')] }, now: () => 7 }),
     saved: () => readTrustData(JSON.parse(readFileSync(file, 'utf8'))).folders,
-    /** A work folder whose repository lies elsewhere. */
+    /** Creates a work folder whose repository lies in another folder. */
     repository(name: string, gitDir: string) {
       const work = folder(name)
       const env = { ...process.env, GIT_CONFIG_GLOBAL: '/dev/null', GIT_CONFIG_NOSYSTEM: '1' }

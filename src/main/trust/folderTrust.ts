@@ -32,15 +32,18 @@ export interface FolderTrustOptions {
   now?(): number
 }
 
-/** What the disk says of a folder at one moment. Plain values: what a question showed can be compared later. */
+/**
+ * What the disk holds for a folder at one moment. It has only plain values, so that the state that a question showed
+ * can be compared with a later one.
+ */
 export interface TrustInspection {
-  /** The real path, or the path as asked when there is no such folder. */
+  /** The real path, or the given path when there is no such folder. */
   readonly folder: string
   readonly exists: boolean
   readonly trusted: boolean
-  /** The folder, then what its repository keeps elsewhere. */
+  /** The folder itself, then the folders outside of it where its repository keeps data. */
   readonly required: readonly string[]
-  /** Those of the required paths that no entry covers. */
+  /** The required paths that no entry of the list covers. */
   readonly missing: readonly string[]
   readonly outside: readonly string[]
   readonly blocked: TrustBlock | undefined
@@ -51,8 +54,8 @@ function codeOf(error: unknown): string {
 }
 
 /**
- * The one list of folders in which the agent, git and terminals may run. Every question is answered from the disk as it
- * is now: nothing is remembered about a folder but that the person trusts its path.
+ * The list of folders in which the agent, git and terminals may run. Each check reads the disk again, because the list
+ * holds only the paths that the person trusts.
  */
 export class FolderTrust {
   readonly #file: StateFile
@@ -96,7 +99,7 @@ export class FolderTrust {
     }
   }
 
-  /** Takes back the list that could not be read at the start, before what was added since. */
+  /** Merges the list that could not be read at the start with the entries that were added since. */
   #restore(content: unknown): void {
     const { folders } = readTrustData(content)
     const isNew = ({ path }: TrustEntry) =>
@@ -106,12 +109,15 @@ export class FolderTrust {
     log.info('confiance des dossiers : liste relue')
   }
 
-  /** Call it when the application quits: a folder that is no longer trusted must not be so again at the next start. */
+  /**
+   * Saves a change that could not be saved before. Must be called at quit: otherwise a folder that the person removed
+   * would be trusted again at the next start.
+   */
   flush(): void {
     if (this.#unsaved) this.#save()
   }
 
-  /** Tells of every change; returns what ends that. */
+  /** Adds a listener for every change of the list. Returns the function that removes it. */
   onChange(listener: () => void): () => void {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)
@@ -127,14 +133,14 @@ export class FolderTrust {
     }
   }
 
-  /** The real paths of today: a documents folder can be moved while the application runs. */
+  /** Returns the current real paths, because a documents folder can be moved while the application runs. */
   #broadPlaces(): BroadPlaces {
     const real = (path: string) => this.#probe.realpath(path) ?? path
     const { home, others } = this.#broad
     return { home: home === undefined ? undefined : real(home), others: others.map(real) }
   }
 
-  /** Earlier versions trusted a home folder with all it holds. */
+  /** Limits entries for broad folders to the folder itself. Earlier versions trusted a whole home folder. */
   #reduceBroadEntries(): void {
     const places = this.#broadPlaces()
     for (const entry of this.#data.folders) {
@@ -147,14 +153,14 @@ export class FolderTrust {
     log.info('confiance des dossiers : entrées larges relues « ce dossier seulement »', this.#reduced.length)
   }
 
-  /** The broad folders that were reduced to themselves at this start, told once. */
+  /** Returns the broad folders whose entries were limited at this start. Later calls return none. */
   takeReduced(): string[] {
     const reduced = this.#reduced
     this.#reduced = []
     return reduced
   }
 
-  /** Whether trusting that real path would leave out its subfolders. */
+  /** Returns true when trust in that real path would not include its subfolders. */
   onlyItself(dir: string): boolean {
     return coversOnlyItself(dir, this.#broadPlaces(), this.#platform)
   }
@@ -189,7 +195,10 @@ export class FolderTrust {
     return this.inspect(dir).trusted
   }
 
-  /** Adds what no entry covers yet; a path is trusted with its subfolders only when `exact` does not say otherwise. */
+  /**
+   * Adds the paths that no entry covers, and returns how many. A path is trusted with its subfolders unless `exact`
+   * returns true for it or it is a broad folder.
+   */
   #add(paths: readonly string[], how: TrustOrigin, exact: (path: string) => boolean): number {
     const at = this.#now()
     const places = this.#broadPlaces()
@@ -205,7 +214,7 @@ export class FolderTrust {
     return count
   }
 
-  /** Adds what an inspection found missing. A repository elsewhere is trusted for itself, not for what lies beside it. */
+  /** Adds the missing paths of an inspection. A repository outside of the folder is trusted without its subfolders. */
   #addMissing({ folder, missing }: TrustInspection, how: TrustOrigin): void {
     const count = this.#add(missing, how, (path) => !samePath(path, folder, this.#platform))
     if (count === 0) return
@@ -222,7 +231,9 @@ export class FolderTrust {
     return true
   }
 
-  /** Records the person's yes, unless the folder or its repository is no longer what the question showed. */
+  /**
+   * Records that the person trusts the folder, unless it or its repository has changed since the question was shown.
+   */
   trustShown(shown: TrustInspection, how: TrustOrigin = 'question'): 'trusted' | 'changed' | 'missing' | 'blocked' {
     if (!shown.exists) return 'missing'
     if (shown.blocked) return 'blocked'
@@ -246,7 +257,9 @@ export class FolderTrust {
     this.#save()
   }
 
-  /** Takes the recent folders of an earlier version over, once, each for itself. Returns those that were taken. */
+  /**
+   * Trusts the recent folders of an earlier version once, each without its subfolders. Returns those that were added.
+   */
   migrate(recent: readonly string[]): string[] {
     if (this.#data.migrated) return []
     const places = this.#broadPlaces()
@@ -265,7 +278,7 @@ export class FolderTrust {
     return taken
   }
 
-  /** Oldest first. */
+  /** Returns the entries, oldest first. */
   list(): TrustEntry[] {
     return this.#data.folders.map((entry) => ({ ...entry }))
   }
@@ -293,8 +306,8 @@ export class FolderTrust {
 const MAX_ATTEMPTS = 3
 
 /**
- * Has the person asked until the folder is trusted as the question showed it, or gives up. `ask` resolves true only when
- * the person chose to trust.
+ * Asks the person again if the repository changes during the question, up to three times. Returns true when the folder
+ * is trusted. `ask` resolves true only when the person chose to trust.
  */
 export async function askTrustShown(
   store: Pick<FolderTrust, 'inspect' | 'trustShown'>,
@@ -314,7 +327,9 @@ export async function askTrustShown(
   return false
 }
 
-/** Runs the migration at most once, even when the trust file was deleted since. Returns the folders taken over. */
+/**
+ * Migrates the recent folders at most once, even if the trust file was deleted since. Returns those that were added.
+ */
 export function migrateRecentFolders(
   store: Pick<FolderTrust, 'markMigrated' | 'migrate'>,
   settings: { migrated(): boolean; markMigrated(): void },

@@ -34,7 +34,7 @@ test('mapped drives are those with a folder of another computer', () => {
   assert.deepEqual(parseNetUse(output), ['Z', 'Y'])
 })
 
-/** A watcher whose readings end when the test says so, on a clock of its own. */
+/** Builds a watcher whose reads end when the test says so, on a clock that the test controls. */
 function watched() {
   const state = { now: 0, readings: 0, tasks: [] as [number, () => void][], finish: (_table: string | Error) => {} }
   const watcher = mountWatcher({

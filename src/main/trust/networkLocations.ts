@@ -8,7 +8,7 @@ import { log } from '../core/log.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 
 const REFRESH_MS = 60_000
-/** Paths that name unknown volumes come in bursts: between the starts of two readings this much time passes. */
+/** The shortest time between the starts of two reads, because paths on unknown volumes come in bursts. */
 const MIN_GAP_MS = 1000
 
 const CHILD: ExecFileOptionsWithStringEncoding = { encoding: 'utf8', timeout: 5000, windowsHide: true }
@@ -17,10 +17,10 @@ const MAX_DRIVE_OUTPUT = 256 * 1024
 
 const run = promisify(execFile)
 
-/** File systems that may reach another computer even when the system calls them local. */
+/** The file systems that may lead to another computer, even if macOS calls them local. */
 const NET_FS = /^(?:smbfs|afpfs|nfs|webdav|ftp|cifs|macfuse|osxfuse|osxfusefs|fusefs|fuse)$/
 
-/** The mount points of the mount table that lead to other computers. */
+/** Returns the mount points in the output of `mount` that lead to other computers. */
 export function parseNetworkMounts(text: string): string[] {
   return text.split(/\r?\n/).flatMap((line) => {
     const [, point, list = ''] = /^.* on (\/.*) \(([^()]*)\)\s*$/.exec(line) ?? []
@@ -30,16 +30,16 @@ export function parseNetworkMounts(text: string): string[] {
   })
 }
 
-/** The letters, in capitals, of the drives that `net use` shows as folders of other computers. */
+/** Returns the letters, in capitals, of the drives that `net use` shows as folders of other computers. */
 export function parseNetUse(text: string): string[] {
   const letters = text.split(/\r?\n/).flatMap((line) => /(?:^|\s)([A-Za-z]):\s+\\\\[^\\\s]/.exec(line)?.[1] ?? [])
   return [...new Set(letters.map((letter) => letter.toUpperCase()))]
 }
 
 interface MountSources {
-  /** The names under `/Volumes`, none when they cannot be listed. */
+  /** Returns the names under `/Volumes`, or nothing when they can't be listed. */
   volumes(): Promise<string[] | undefined>
-  /** The text of the mount table; rejects when it cannot be read. */
+  /** Returns the output of `mount`. Rejects when it can't be read. */
   table(): Promise<string>
   now?(): number
   defer?(task: () => void, delayMs: number): void
@@ -50,7 +50,9 @@ const diskSources: MountSources = {
   table: async () => (await run('/sbin/mount', [], { ...CHILD, maxBuffer: MAX_MOUNT_OUTPUT })).stdout,
 }
 
-/** `read` reads the mounts now; `request` asks for a reading soon, however often it is called. */
+/**
+ * Returns `read`, which reads the mounts now, and `request`, which schedules a read. Several requests share one read.
+ */
 export function mountWatcher(sources: MountSources): { read(): Promise<void>; request(): void } {
   const now = sources.now ?? steadyNow
   const defer = sources.defer ?? ((task, delayMs) => void setTimeout(task, delayMs).unref())
@@ -96,7 +98,7 @@ export function mountWatcher(sources: MountSources): { read(): Promise<void>; re
   return { read, request }
 }
 
-/** Keeps the table of network mounts current on a Mac. */
+/** Keeps the list of network mounts up to date on macOS. */
 export function watchNetworkMounts(platform: string): void {
   if (platform !== 'darwin') return
   const watcher = mountWatcher(diskSources)
@@ -107,7 +109,7 @@ export function watchNetworkMounts(platform: string): void {
 
 let drives: ReadonlySet<string> = new Set()
 
-/** The letters, in capitals, of the Windows drives that are folders of other computers. */
+/** Returns the letters, in capitals, of the Windows drives that are folders of other computers. */
 export function mappedNetworkDrives(): ReadonlySet<string> {
   return drives
 }
@@ -121,7 +123,7 @@ async function readDrives(): Promise<void> {
   }
 }
 
-/** Keeps the set of mapped drives current on Windows. */
+/** Keeps the set of mapped drives up to date on Windows. */
 export function watchNetworkDrives(platform: string): void {
   if (platform !== 'win32') return
   void readDrives()

@@ -35,7 +35,7 @@ function git(cwd: string, ...args: string[]): string {
   ).toString()
 }
 
-/** The directories that git itself uses in a folder, none where it finds no repository. */
+/** Returns the directories that git itself uses in a folder, or nothing if it finds no repository. */
 function gitAnswer(folder: string): { gitDir: string; commonDir: string } | undefined {
   try {
     const [gitDir = '', commonDir = ''] = git(
@@ -83,7 +83,7 @@ test('the repository of a folder is the one that git uses', posixOnly, () => {
   symlinkSync('refs/heads/master', at('oldHead/.git/HEAD'))
   repository('detached')
   git('detached', 'checkout', '-q', '--detach')
-  // A written path whose `..` goes through a link: git leaves the folder that the link leads to.
+  // A path whose `..` follows a link: git goes up from the folder that the link leads to.
   mkdirSync(at('plain/through'))
   symlinkSync(at('outer/sub'), at('plain/through/door'))
   put('plain/through/.git', 'gitdir: door/../.git\n')

@@ -15,7 +15,7 @@ import { diskNetworkLink } from '../core/networkLinks.ts'
 
 const HEAD_BYTES = 255
 
-/** The answer of a look at the disk, or `otherwise` when the system refuses it. */
+/** Returns the result of `look`, or `otherwise` when the system refuses. */
 function attempt<T, U>(look: () => T, otherwise: U): T | U {
   try {
     return look()
@@ -24,7 +24,7 @@ function attempt<T, U>(look: () => T, otherwise: U): T | U {
   }
 }
 
-/** The first bytes of a regular file. Anything else, such as a named pipe put there meanwhile, never makes us wait. */
+/** Returns the first bytes of a regular file. Never blocks, even if a named pipe has just replaced the file. */
 function readStart(path: string, bytes: number, flags = 0): Buffer | undefined {
   const file = openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0) | flags)
   try {
@@ -49,7 +49,7 @@ function readHead(path: string): HeadRead {
   return start ? { kind: 'file', start: start.toString('latin1') } : { kind: 'unreadable' }
 }
 
-/** The disk of this computer, looked at anew for every question. */
+/** The disk of this computer. Each call reads it again. */
 export const diskProbe: TrustProbe = {
   isFile: (path) => attempt(() => statSync(path).isFile(), false),
   isDir: (path) => attempt(() => statSync(path).isDirectory(), false),
@@ -62,7 +62,7 @@ export const diskProbe: TrustProbe = {
       return text?.length === entry.size ? text.toString('utf8') : undefined
     }, undefined)
   },
-  // The system's own spelling of each name: paths are compared letter by letter.
+  // `native` returns the system's own spelling of each name, because paths are compared letter by letter.
   realpath: (path) => attempt(() => plainRealPath(realpathSync.native(path)), undefined),
   linkToNetwork: diskNetworkLink,
   readHead: (path) => attempt(() => readHead(path), { kind: 'unreadable' }),

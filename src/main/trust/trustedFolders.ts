@@ -14,15 +14,15 @@ export interface TrustedFoldersViewDeps {
   readonly lang: Lang
   colors(): Palette
   readonly folderTrust: Pick<FolderTrust, 'list' | 'remove' | 'clear'>
-  /** Makes the window that draws the list; it asks for the state whenever it needs one. */
+  /** Creates the window that draws the list. It calls `state` whenever it needs the current list. */
   window(content: { state(): TrustedState; onClosed(): void }): TrustedFoldersWindow
 }
 
-/** The one place where the person sees which folders they trust, and takes that back. */
+/** The window where the person sees which folders they trust, and can remove them. */
 export class TrustedFoldersView {
   readonly #deps: TrustedFoldersViewDeps
   readonly #window: TrustedFoldersWindow
-  /** The real path of each row of the last state. */
+  /** The real path of each row in the last state, by the row's id. */
   #paths: ReadonlyMap<string, string> = new Map()
 
   constructor(deps: TrustedFoldersViewDeps) {
@@ -43,7 +43,7 @@ export class TrustedFoldersView {
     return this.#window.isPage(page)
   }
 
-  /** Call it after every change of the list. */
+  /** Draws the list again. Must be called after every change of it. */
   refresh(): void {
     this.#window.push()
   }
@@ -52,7 +52,7 @@ export class TrustedFoldersView {
     this.#window.close()
   }
 
-  /** Does what the window's own page asks for; an id of an earlier state means nothing any more. */
+  /** Performs an action of the window's own page. Ids from an earlier state are ignored. */
   action(sender: number, action: TrustedAction): void {
     if (!this.isView(sender)) return
     switch (action.kind) {
@@ -89,7 +89,7 @@ export class TrustedFoldersView {
         empty: t(lang, 'trusted.empty'),
         exact: t(lang, 'trusted.exact'),
         remove: t(lang, 'trusted.remove'),
-        // The page puts the name of each row in.
+        // The page inserts the name of each row.
         removeLabel: t(lang, 'trusted.removeLabel'),
         clear: t(lang, 'trusted.clear'),
         clearQuestion: n === 1 ? t(lang, 'trusted.clearQuestionOne') : t(lang, 'trusted.clearQuestion', { n }),

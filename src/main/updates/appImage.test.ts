@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { newFolder } from '../core/testFolder.ts'
 
-/** Asks it for somebody who is no administrator, whoever runs the test. */
+/** Calls `canReplace` as a user without administrator rights, because an administrator may write everywhere. */
 const ASK = `
   import { canReplace } from ${JSON.stringify(new URL('./appImage.ts', import.meta.url).href)}
   if (process.getuid() === 0) process.setuid(65534)

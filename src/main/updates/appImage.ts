@@ -4,7 +4,7 @@ import type { AppUpdater } from 'electron-updater'
 import type { Lifecycle } from '../app/lifecycle.ts'
 import { writeWhole } from '../core/wholeFile.ts'
 
-/** The library's own members for installing, which its types leave out. */
+/** The members of `electron-updater` for installing, which its types leave out. */
 interface Installer {
   readonly installerPath: string | null
   doInstall(options: { readonly isForceRunAfter: boolean }): boolean
@@ -12,7 +12,7 @@ interface Installer {
 
 const RIGHTS = 0o777
 
-/** Whether the person can replace the image. An administrator may have put it there for everybody. */
+/** Returns true when the person can replace the image. An administrator may have put it there for all users. */
 export function canReplace(image: string): boolean {
   try {
     accessSync(dirname(image), constants.W_OK)
@@ -23,13 +23,14 @@ export function canReplace(image: string): boolean {
 }
 
 /**
- * Has an update take the place of that AppImage, whole and under its name: the system starts it from there. The library
- * itself would delete the old file before it has the new one, and start the new version beside this process.
+ * Makes an update replace that AppImage atomically and under its old name, because the system starts it from there. By
+ * default, `electron-updater` deletes the old file before it has the new one, and starts the new version too early,
+ * while this process still runs.
  */
 export function installInPlace(library: AppUpdater, image: string, lifecycle: Pick<Lifecycle, 'startAgain'>): void {
   const installer = library as unknown as Installer
   installer.doInstall = ({ isForceRunAfter }) => {
-    // Nothing is put where the person has taken the old one away.
+    // `statSync` throws if the person has removed the image. Nothing is installed then.
     const { mode } = statSync(image)
     writeWhole(image, readFileSync(installer.installerPath ?? ''), { mode: mode & RIGHTS })
     if (isForceRunAfter) lifecycle.startAgain()

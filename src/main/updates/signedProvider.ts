@@ -2,7 +2,7 @@ import type { UpdateInfo } from 'electron-updater'
 import type { GenericProvider } from 'electron-updater/out/providers/GenericProvider.js'
 import { checkUpdateSignature, type SignatureProblem, type UpdateKeys } from '../../shared/updates/updateSignature.ts'
 
-/** What a list of releases is read with: pieces of the library that its own feed is made of. */
+/** The parts of `electron-updater` from which its own feed is built. */
 export interface FeedParts {
   readonly GenericProvider: typeof GenericProvider
   parseUpdateInfo(text: string | null, file: string, url: URL): UpdateInfo
@@ -20,7 +20,7 @@ class UpdateSignatureError extends Error {
   }
 }
 
-/** What the library keeps to itself of its feed. */
+/** The members that the feed of `electron-updater` keeps private. */
 interface Feed {
   readonly baseUrl: URL
   readonly channel: string
@@ -29,8 +29,8 @@ interface Feed {
 }
 
 /**
- * A feed whose list of releases counts only with a signature of ours beside it. The list holds the digest of each package, so
- * the signature covers what is installed too.
+ * Returns a feed that accepts a list of releases only with our signature beside it. The list holds the digest of each
+ * package, so the signature also covers what is installed.
  */
 export function makeSignedProvider(
   parts: FeedParts,

@@ -1,7 +1,7 @@
 import type { EventEmitter } from 'node:events'
 import type { AppUpdater } from 'electron-updater'
 
-/** The library's own members for its requests, which its types leave out. */
+/** The members of `electron-updater` for its requests, which its types leave out. */
 interface Requests {
   readonly httpExecutor: {
     addTimeOutHandler(request: EventEmitter & { abort(): void }, fail: (error: Error) => void): void
@@ -9,8 +9,9 @@ interface Requests {
 }
 
 /**
- * Ends each request of the library whose server says nothing for that long. The library waits for the socket to set a time
- * limit on, and the platform's requests show none: a server that falls silent would end all updates until the next start.
+ * Aborts each request of `electron-updater` if the server sends nothing for `silentMs`. The library wants to set its
+ * timeout on the socket, which Electron's requests don't expose. Without this limit, a silent server would block all
+ * updates until the next start.
  */
 export function limitSilence(library: AppUpdater, silentMs: number): void {
   const { httpExecutor } = library as unknown as Requests

@@ -1,6 +1,6 @@
 /**
- * Tells when a downloaded update can really be installed. On macOS the system's own updater installs it, so it counts as
- * ready only once that one has taken it.
+ * Reports when a downloaded update can really be installed. On macOS the system's own updater installs it, so the
+ * update is ready only when that updater has it.
  */
 export class UpdateReadiness {
   readonly #viaSystem: boolean
@@ -15,13 +15,13 @@ export class UpdateReadiness {
     this.#failed = failed
   }
 
-  /** The application's own updater has downloaded and verified that version. */
+  /** Handles a version that `electron-updater` has downloaded and verified. */
   updaterDownloaded(version: string): void {
     if (this.#viaSystem && !this.#taken) this.#held = version
     else this.#ready(version)
   }
 
-  /** The system's updater has taken a download. */
+  /** Handles the system updater's event that it has taken a download. */
   nativeDownloaded(): void {
     this.#taken = true
     const version = this.#held

@@ -16,7 +16,7 @@ const require = createRequire(import.meta.url)
 const { HttpExecutor } = require('builder-util-runtime')
 const { AppImageUpdater } = require('electron-updater/out/AppImageUpdater.js')
 
-/** The library's own requests, without the platform's network. */
+/** The requests of `electron-updater`, sent by Node instead of Electron. */
 class NodeExecutor extends HttpExecutor {
   createRequest(options: RequestOptions, callback: (response: unknown) => void) {
     return request(options, callback)
@@ -47,7 +47,7 @@ const sigLine = (text: string, key = privateKey, id = 'test-1') =>
 
 const PACKAGE = Buffer.from('#!/bin/sh\n')
 
-/** A feed on this machine, and the application of version 1.0.0 that asks it. */
+/** Starts a feed on this computer, and version 1.0.0 of the application, which uses it. */
 async function startFeed(t: TestContext, version: string, change: Partial<UpdaterDeps> = {}) {
   const channel = [
     `version: ${version}`,
@@ -70,7 +70,7 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
     asked.push(path)
     const content = files[path]
     if (silent.has(path)) {
-      // A list never begins, a package never ends.
+      // A silent list sends nothing at all. A silent package stops after three bytes.
       if (content instanceof Buffer)
         response.writeHead(200, { 'Content-Length': content.length }).write(content.subarray(0, 3))
     } else if (content === undefined) response.writeHead(404).end()

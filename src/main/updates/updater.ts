@@ -11,27 +11,27 @@ import { UpdateReadiness } from './updateReadiness.ts'
 const FIRST_CHECK_MS = 30_000
 
 export interface UpdaterDeps {
-  /** This installation can replace itself. */
+  /** True when this installation can replace itself. */
   readonly supported: boolean
   readonly isMac: boolean
   readonly keys: UpdateKeys
   readonly feedUrl: string
   readonly intervalMs: number
-  /** A server that says nothing for so long has failed. */
+  /** How long a server may send nothing before the request fails. */
   readonly silentMs: number
   /** The AppImage that this process runs from. */
   readonly image: string | undefined
-  /** Loaded only where it is used. */
+  /** Loads the libraries, only when they are needed. */
   load(): { readonly library: AppUpdater; readonly parts: FeedParts; readonly system: EventEmitter }
   onReady(version: string): void
-  /** A version that the person was promised cannot be had or installed. */
+  /** Called when a version that the person expects can't be downloaded or installed. */
   onFailed(): void
   readonly lifecycle: Pick<Lifecycle, 'startAgain'>
 }
 
 type UpdateCheck =
   | { readonly result: 'disabled' | 'none' | 'error' }
-  /** `comes` when it is being downloaded. */
+  /** `comes` is true when the version is being downloaded or is ready. */
   | { readonly result: 'available'; readonly version: string; readonly comes: boolean }
 
 type UpdateStatus =
@@ -39,14 +39,14 @@ type UpdateStatus =
   | { readonly status: 'up_to_date' }
   | { readonly status: 'available' | 'downloading' | 'ready'; readonly version: string }
 
-/** Keeps the application up to date: looks for a newer version, downloads it and has it installed. */
+/** Keeps the application up to date: looks for a newer version, downloads it and installs it. */
 export class Updater {
   readonly supported: boolean
   readonly #deps: UpdaterDeps
   #library: AppUpdater | undefined
   #enabled = true
   #downloads = 0
-  /** The person was told that a version comes. */
+  /** True when the person was told that a version is being downloaded. */
   #promised = false
   #ready: string | undefined
 
@@ -63,7 +63,7 @@ export class Updater {
     return this.#ready !== undefined && this.#enabled
   }
 
-  /** The person wants updates by themselves, or only when they ask. */
+  /** Turns automatic updates on or off. Without them, the person can still ask for an update. */
   setEnabled(on: boolean): void {
     this.#enabled = on
     if (!this.#library) return
@@ -72,8 +72,8 @@ export class Updater {
   }
 
   /**
-   * The library prepares an installation at the end only of a download that ends while this is on. So it stays on until then,
-   * or turning updates on again would install nothing.
+   * Lets the library install at quit while a download runs, even if updates are off. The library prepares the
+   * installation only if this is on when the download ends, so turning updates on later would install nothing.
    */
   #setInstallsOnQuit(): void {
     if (this.#library) this.#library.autoInstallOnAppQuit = this.#enabled || this.#downloads > 0
@@ -140,7 +140,7 @@ export class Updater {
     system.on('error', (error: unknown) => readiness.nativeError(error))
   }
 
-  /** Looks for a newer version now. With updates off it is downloaded only when the person asked for it. */
+  /** Looks for a newer version now. If automatic updates are off, it is downloaded only when the person asked. */
   async check(byPerson = false): Promise<UpdateCheck> {
     const library = this.#library
     if (!library) return { result: 'disabled' }
@@ -148,7 +148,7 @@ export class Updater {
     try {
       const found = await library.checkForUpdates()
       if (!found?.isUpdateAvailable) return { result: 'none' }
-      // On macOS the system installs at the end whatever it was given: nothing is fetched there that nobody may want yet.
+      // On macOS the system installs every downloaded update at quit, so nothing is downloaded while updates are off.
       const download = found.downloadPromise ?? (byPerson && !this.#deps.isMac ? library.downloadUpdate() : undefined)
       if (download) this.#follow(download, byPerson)
       return {
@@ -190,11 +190,11 @@ export class Updater {
     return { status: this.#ready === version ? 'ready' : comes ? 'downloading' : 'available', version }
   }
 
-  /** Ends the application, puts the new version in its place and starts it. */
+  /** Quits the application, installs the new version and starts it. */
   install(): void {
     const library = this.#library
     if (!library || this.#ready === undefined) return
-    // The library tells of a failed installation only by this event, and then returns as if it had installed.
+    // The library reports a failed installation only by this event, and then returns as if it had succeeded.
     const { onFailed } = this.#deps
     library.once('error', onFailed)
     library.quitAndInstall(true, true)
