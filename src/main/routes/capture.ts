@@ -6,7 +6,7 @@ import type { Application } from '../application.ts'
 import type { Checks } from './checks.ts'
 import { type Ipc, type Message, refused } from './ipc.ts'
 
-/** Pictures of the screen and the sound of meetings, for the site's pages; and what the pages of a capture tell. */
+/** Registers the site's requests for screenshots and the sound of meetings, and the messages of the capture pages. */
 export function registerCaptureRoutes(ipc: Ipc, application: Application, checks: Checks): void {
   const { captureFlow, meetings, quickWindow, windows } = application
 
@@ -19,7 +19,7 @@ export function registerCaptureRoutes(ipc: Ipc, application: Application, checks
       try {
         return (await captureFlow.run(mode, { allowText: text })) ?? null
       } finally {
-        // The page that asked is where the person was.
+        // The person was in the page that asked, so it gets the focus back.
         if (isQuick) quickWindow.show()
         else windows.windowOf(owner)?.showAndFocus()
       }

@@ -7,7 +7,7 @@ import { BridgeError, type Check, refused, type SiteMessage } from './ipc.ts'
 
 export type Checks = ReturnType<typeof checksOf>
 
-/** Who may send a request, and what the person must have done for it: the rows of the routes name these. */
+/** Returns the checks for the routes: which page may send a request, and what the person must have done for it. */
 export function checksOf({ captureFlow, context, gestures, pages }: Application) {
   const refuse = (code: string, key: MessageKey) => new BridgeError(code, t(context.lang, key))
   const require = (holds: (owner: number) => boolean, refusal: (message: SiteMessage) => BridgeError): Check => {
@@ -21,26 +21,26 @@ export function checksOf({ captureFlow, context, gestures, pages }: Application)
   }
 
   return {
-    /** Any page of the site in a main window. */
+    /** Accepts any page of the site in a main window. */
     mainWindow: require((owner) => pages.isInMainWindow(owner), refused),
-    /** The Code page of a main window. */
+    /** Accepts the Code page of a main window. */
     codePage: require((owner) => pages.showsCode(owner), outsideCode),
-    /** A page that has left the Code page may still end what it started there. */
+    /** Also accepts a page that has left the Code page, because it may still end what it started there. */
     pageOfCode: require((owner) => pages.isInMainWindow(owner), outsideCode),
-    /** The page with the settings of this application. */
+    /** Accepts the page with this application's settings. */
     settingsPage: require((owner) => pages.showsSettings(owner), () => refuse('refused', 'settings.notHere')),
 
-    /** The person acted in the page a moment ago. The text tells them what to click. */
+    /** Requires that the person acted in the page a moment ago. `key` is the text that tells them what to click. */
     clicked: (key?: MessageKey): Check =>
       require((owner) => gestures.recent(owner), () => (key ? refuse('gesture_required', key) : refused())),
-    /** One click serves once for each purpose. */
+    /** Requires a click that was not used for this purpose before. */
     clickedFor: (purpose: string, key: MessageKey, code = 'gesture_required'): Check =>
       require((owner) => gestures.take(owner, purpose), () => refuse(code, key)),
-    /** The page may make something open now. */
+    /** Limits how often a page may open something. */
     mayOpen: require((owner) => pages.mayOpen(owner), refused),
-    /** The page may bring a window forward now. */
+    /** Requires that the person uses the page, because it may then bring a window to the front. */
     mayComeForward: require((owner) => pages.mayComeForward(owner), refused),
-    /** One picture of the screen at a time, and none any more for a page when the person has just turned one down. */
+    /** Allows one capture at a time. After the person has cancelled one, the page needs a new gesture. */
     mayCapture: all(
       require(() => !captureFlow.busy, () => refuse('busy', 'capture.busy')),
       require((owner) => pages.mayComeForward(owner), refused),
@@ -53,17 +53,17 @@ export function checksOf({ captureFlow, context, gestures, pages }: Application)
   }
 }
 
-/** The members of a payload, for components that read each value themselves. */
+/** Returns the members of a payload, for components that validate each value themselves. */
 export const membersOf = (payload: unknown) => readMembers(payload) ?? {}
 
-/** What must hold one after the other. */
+/** Combines several checks, which run in this order. */
 export const all =
   (...checks: readonly Check[]): Check =>
   (message) => {
     for (const check of checks) check(message)
   }
 
-/** A value, or a refusal when there is none. */
+/** Returns the value, or throws a `BridgeError` when there is none. */
 export function found<Value>(value: Value | null | undefined, code: string, message: RefusalText): Value {
   if (value === null || value === undefined) throw new BridgeError(code, message)
   return value

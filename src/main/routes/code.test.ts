@@ -13,7 +13,7 @@ import { SITE, testIpc } from './fixture.ts'
 
 const [CODE, CHAT, QUICK] = [1, 2, 3]
 
-/** Page 1 shows the Code page, page 2 a conversation, page 3 is in the quick window. Each click serves once. */
+/** Page 1 shows the Code page, page 2 a conversation, page 3 is in the quick window. Each click counts once. */
 function desk() {
   const seen: string[] = []
   const clicks = new Set<string>()
@@ -24,7 +24,7 @@ function desk() {
       seen.push(`${String(name)} ${JSON.stringify(args)}`)
       return name === 'resolveFolder' && args[0] !== 'known' ? null : '/home/me/shop'
     }
-  // Its own operations, and those of its parts.
+  // Answers every call of the bridge and of its parts.
   const codeBridge = new Proxy({} as Application['codeBridge'], {
     get: (_, part) => new Proxy(called(part), { get: (_, name) => called(name) }),
   })

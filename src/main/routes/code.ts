@@ -4,11 +4,14 @@ import type { Application } from '../application.ts'
 import { all, type Checks, found, membersOf } from './checks.ts'
 import { BridgeError, type Ipc } from './ipc.ts'
 
-/** What the site's Code page may ask and tell of the agents. */
+/** Registers the requests and messages of the site's Code page about the agents. */
 export function registerCodeRoutes(ipc: Ipc, application: Application, checks: Checks): void {
   const { codeBridge, context, gestures, openers, pages, platform, windowWork } = application
   const { clicked, clickedFor, codePage: page, mayStartAgent, pageOfCode } = checks
-  /** A click counts for a few seconds, in which a page could start the same program hundreds of times. */
+  /**
+   * Requires a recent click, and limits how often it can be used. It counts for a few seconds, in which a page could
+   * start the same program hundreds of times.
+   */
   const clickedToOpen = (key: MessageKey) =>
     all(clicked(key), ({ owner }) => {
       if (!pages.mayOpen(owner)) throw new BridgeError('busy', t(context.lang, 'code.tooManyOpenings'))

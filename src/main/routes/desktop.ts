@@ -14,14 +14,14 @@ import { BridgeError, type Check, type Ipc, refused } from './ipc.ts'
 
 const UPDATE_TEXTS = {
   up_to_date: 'update.upToDate',
-  // Found, but not downloaded: the person has turned that off.
+  // A version was found but not downloaded, because the person has turned updates off.
   available: 'update.waits',
   downloading: 'update.downloading',
   ready: 'update.ready',
   unavailable: 'update.unavailable',
 } as const
 
-/** The desktop features that the site's pages may ask for. */
+/** Registers the desktop features that the site's pages can use. */
 export function registerDesktopRoutes(ipc: Ipc, application: Application, checks: Checks): void {
   const { context, folders, gestures, iconMenu, pages, quietHours, settingsFlow, trustedFolders, windows } = application
   const { background, lifecycle, updater } = application

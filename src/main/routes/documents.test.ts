@@ -58,7 +58,7 @@ test('a document opens with one click in the Code page that works in its folder'
   assert.equal(await ask('mine', 'a.pdf', { click: false }), 'gesture_required: Open the preview with a click.')
   assert.match(await ask('mine', 'a.pdf', { owner: 2 }), /^refused: Open the Code page/)
   assert.equal(await ask('other', 'a.pdf'), 'refused: Unknown session.')
-  // That click is spent.
+  // The first click is used up.
   assert.match(await ask('mine', 'a.pdf', { click: false }), /^gesture_required/)
   assert.equal(await ask('mine', 'gone.pdf'), 'missing: This file does not exist (any more).')
   assert.equal(await ask('mine', '../x.pdf'), 'refused: Path refused: it is not in the project folder.')

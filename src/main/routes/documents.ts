@@ -4,7 +4,7 @@ import type { Application } from '../application.ts'
 import { type Checks, found, membersOf } from './checks.ts'
 import { BridgeError, type Ipc } from './ipc.ts'
 
-/** Documents of a project that the Code page has shown, each in a window of its own. */
+/** Registers the requests that open a project's documents, each in its own window. */
 export function registerDocumentRoutes(ipc: Ipc, application: Application, checks: Checks): void {
   const { codeBridge, context, documents } = application
 

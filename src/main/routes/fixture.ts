@@ -3,7 +3,10 @@ import { type BridgeReply, Ipc, type Message } from './ipc.ts'
 
 export const SITE = 'https://chat.example'
 
-/** The way of messages without a platform: pages 1 to 9 are the site's. They send from their main frame unless told otherwise. */
+/**
+ * Builds the handling of messages without Electron. Pages 1 to 9 belong to the site. By default, a message comes from
+ * page 1 and its main frame.
+ */
 export function testIpc(lang: Lang = 'fr') {
   const requests = new Map<string, (message: Message) => Promise<unknown>>()
   const listeners = new Map<string, (message: Message) => void>()
@@ -19,7 +22,7 @@ export function testIpc(lang: Lang = 'fr') {
   return {
     channels: requests,
     ask,
-    /** The answer in one line, with ordinary spaces. */
+    /** Returns the reply as one line, with ordinary spaces. */
     askInShort: async (channel: string, sender: number, payload?: unknown) => {
       const reply = (await ask(channel, { sender, payload })) as BridgeReply
       return reply.ok ? 'ok' : `${reply.code}: ${reply.message.replaceAll('\u00A0', ' ')}`

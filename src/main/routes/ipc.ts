@@ -9,18 +9,20 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { localizeMessage } from '../../shared/texts/refusals.ts'
 import { log, safeUrl } from '../core/log.ts'
 
-/** What a page sent, and who really sent it: read as it arrives, for the frame may be gone a moment later. */
+/** A message with its real sender. It is read as soon as it arrives, because the frame may be closed a moment later. */
 export interface Message {
   readonly channel: string
   /** The id of the page that sent it. */
   readonly sender: number
-  /** The address of the frame that sent, not of its page; none when the frame is gone. */
+  /** The address of the frame that sent the message, not of its page. Missing when the frame is closed. */
   readonly frameUrl: string | undefined
   readonly isMainFrame: boolean
   readonly payload: unknown
 }
 
-/** A message of a site's page. Everything that the application keeps for the page has the page's id as its `owner`. */
+/**
+ * A message of a site's page. `owner` is the page's id, under which the application stores what belongs to the page.
+ */
 export interface SiteMessage extends Omit<Message, 'sender'> {
   readonly owner: number
 }
@@ -29,32 +31,34 @@ export type BridgeReply =
   | { readonly ok: true; readonly value?: unknown }
   | { readonly ok: false; readonly code: string; readonly message: string }
 
-/** How a route refuses a request. */
+/** The error with which a route refuses a request. */
 export class BridgeError extends CodedError {}
 
 export const refused = () => new BridgeError('refused', 'Demande refusée.')
 
 const isOfPanels = (channel: string) => Object.values<string>(CODE_PANELS_IPC).includes(channel)
 
-/** Lets a message pass, or throws a `BridgeError`. */
+/** A function that accepts a message, or throws a `BridgeError`. */
 export type Check<Sent = SiteMessage> = (message: Sent) => void
 
-/** What becomes of one kind of message, in the order of these members. */
+/** How one kind of message is handled. The steps run in the order of these members. */
 interface Steps<Sent, Value, Answer = unknown> {
-  /** Which pages may send it, beyond what holds for every sender. */
+  /** Which pages may send the message, after the check of its sender. */
   readonly page?: Check<Sent> | 'any'
-  /** The payload as a clean value; nothing when it does not read. Without a reader `run` gets none of it. */
+  /** Returns the payload as a clean value, or nothing when it is invalid. Without a reader, `run` gets no value. */
   readonly read?: (payload: unknown) => Value | null | undefined
-  /** What the person must have done for it, or how often it may come. */
+  /** What the person must have done for the message, or how often it may come. */
   readonly person?: Check<Sent>
-  /** Hands it to the component that does it. */
+  /** Passes the value to the component that does the work. */
   readonly run: (value: Value, message: Sent) => Answer | Promise<Answer>
 }
 
-/** A route of the site names the pages that may send it, or `any`. A forgotten `page` would otherwise admit all of them. */
+/** The steps for a message of the site. `page` is required, because a forgotten check would let every page send it. */
 type SiteSteps<Value, Answer = unknown> = Steps<SiteMessage, Value, Answer> & { readonly page: Check | 'any' }
 
-/** A request without a value may be answered with anything: the page gets nothing of it. */
+/**
+ * The type of a route's answer. When the page expects no value, the route may return anything, and the page ignores it.
+ */
 type AnswerOf<Channel extends keyof Answers> = Answers[Channel] extends undefined ? unknown : Answers[Channel]
 
 async function take<Sent extends SiteMessage | Message, Value, Answer>(
@@ -71,14 +75,14 @@ async function take<Sent extends SiteMessage | Message, Value, Answer>(
 export interface IpcDeps {
   readonly lang: Lang
   readonly allowedOrigins: readonly string[]
-  /** Whether that is the site's page in a main window or in the quick window. */
+  /** Returns true for the site's page in a main window or in the quick window. */
   isSitePage(id: number): boolean
-  /** The platform's side: a request gets one answer, other messages get none. */
+  /** Registers the handler of a request in Electron. A request gets one reply, a message for `on` gets none. */
   handle(channel: string, answer: (message: Message) => Promise<unknown>): void
   on(channel: string, listener: (message: Message) => void): void
 }
 
-/** Where the messages of all pages come in: who sent them is checked here, and how they are answered. */
+/** Receives the messages of all pages, checks their senders and sends the replies. */
 export class Ipc {
   readonly #deps: IpcDeps
 
@@ -96,12 +100,12 @@ export class Ipc {
     return isSite ? { ...rest, owner } : undefined
   }
 
-  /** The message, if a page of one of the application's own origins sent it. */
+  /** Returns the message if a page from `origin`, one of the application's own origins, sent it. */
   #fromOwn(origin: string, message: Message): Message | undefined {
     return this.#isFrom([origin], message) ? message : undefined
   }
 
-  /** A request of the site's pages. It is answered with one `BridgeReply`, never with the platform's own error. */
+  /** Registers a request of the site's pages. The reply is always a `BridgeReply`, never an error of Electron. */
   handle<Channel extends keyof Answers, Value = undefined>(
     channel: Channel,
     steps: SiteSteps<Value, AnswerOf<Channel>>,
@@ -129,7 +133,7 @@ export class Ipc {
     return { ok: false, code: 'error', message: localizeMessage(lang, 'Une erreur est survenue.') }
   }
 
-  /** A request of the site's pages that is answered with its value alone, and with `refusal` in place of any refusal. */
+  /** Registers a request of the site's pages whose reply is the plain value, or `refusal` when it is refused. */
   handlePlainly<Channel extends keyof Answers, Value = undefined>(
     channel: Channel,
     refusal: Answers[Channel],
@@ -146,30 +150,32 @@ export class Ipc {
     })
   }
 
-  /** A message of the site's pages that nobody answers. They do not learn of a refusal either. */
+  /** Registers a message of the site's pages without a reply. They don't learn of a refusal either. */
   on<Value = undefined>(channel: string, steps: SiteSteps<Value>): void {
     this.#on(channel, steps, this.#fromSite)
   }
 
-  /** The same for the application's own pages. The sender is one of them; each route knows which of them it is for. */
+  /**
+   * Registers a message of the application's own pages without a reply. Each route must check which of them sent it.
+   */
   onShell<Value = undefined>(channel: string, steps: Steps<Message, Value>): void {
     this.#on(channel, steps, (message) => this.#fromOwn(SHELL_ORIGIN, message))
   }
 
-  /** A request of a panel's page. The panels answer it themselves, refusals included. */
+  /** Registers a request of the panels' pages. `answer` builds the whole reply, also for a refusal. */
   handlePanel(channel: string, answer: (message: Message) => Promise<PanelReply>): void {
     this.#deps.handle(channel, async (message) =>
       this.#isFrom([PANELS_ORIGIN], message) ? answer(message) : { ok: false, message: 'Demande refusée.' },
     )
   }
 
-  /** A message of a panel's page that nobody answers. */
+  /** Registers a message of the panels' pages without a reply. */
   onPanel(channel: string, run: (message: Message) => void): void {
     const steps: Steps<Message, undefined> = { run: (_, message) => run(message) }
     this.#on(channel, steps, (message) => this.#fromOwn(PANELS_ORIGIN, message))
   }
 
-  /** `accept` returns nothing for a message of a page that may not send it. */
+  /** Registers a message without a reply. `accept` returns nothing if its sender may not send it. */
   #on<Sent extends SiteMessage | Message, Value>(
     channel: string,
     steps: Steps<Sent, Value>,

@@ -4,7 +4,7 @@ import type { Application } from '../application.ts'
 import type { Checks } from './checks.ts'
 import type { Ipc } from './ipc.ts'
 
-/** What the bot's page asks of the tasks that this computer takes. */
+/** Registers the requests of the bot's page about the tasks that this computer takes. */
 export function registerKivoBotRoutes(ipc: Ipc, { kivoBotPc, pages }: Application, checks: Checks): void {
   const page = checks.mainWindow
   ipc.handle(DESKTOP_IPC.kivoBotSetState, {

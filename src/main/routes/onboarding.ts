@@ -6,7 +6,7 @@ import type { Application } from '../application.ts'
 import { log } from '../core/log.ts'
 import { BridgeError, type Check, type Ipc, type Message, refused } from './ipc.ts'
 
-/** What the welcome page says, and the site's pages that lead to it. */
+/** Registers the messages of the welcome page, and the site's request to open it. */
 export function registerOnboardingRoutes(ipc: Ipc, { context, gestures, onboarding, pages }: Application): void {
   const page: Check<Message> = ({ sender, frameUrl = '' }) => {
     if (!onboarding.isPage(sender) || URL.parse(frameUrl)?.pathname !== `/${WELCOME_PAGE}.html`) throw refused()
@@ -23,7 +23,7 @@ export function registerOnboardingRoutes(ipc: Ipc, { context, gestures, onboardi
       if (!pages.showsCode(owner) && !pages.showsSettings(owner)) throw refused()
     },
     read: readSetupStep,
-    // In Code, the Enter key sends messages: it does not ask for the assistant.
+    // Enter doesn't count, because it sends messages on the Code page.
     person: ({ owner }) => {
       if (!gestures.takePointer(owner, 'open-setup'))
         throw new BridgeError('refused', t(context.lang, 'setup.noGesture'))

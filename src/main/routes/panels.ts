@@ -31,7 +31,7 @@ function readPlace(payload: unknown) {
   return panelId && rect ? { panelId, rect, radius: readRadius(bounds) } : undefined
 }
 
-/** What the site's Code page asks of the panels that lie over it, and what the pages in these ask. */
+/** Registers the Code page's requests about the panels that lie over it, and the requests of the panels' own pages. */
 export function registerPanelRoutes(ipc: Ipc, application: Application, checks: Checks): void {
   const { codePanels, pages } = application
   const page: Check = ({ owner }) => {

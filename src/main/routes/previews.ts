@@ -4,7 +4,7 @@ import type { Application } from '../application.ts'
 import { all, type Checks, membersOf } from './checks.ts'
 import { BridgeError, type Check, type Ipc } from './ipc.ts'
 
-/** What the site's Code page asks of its previews. */
+/** Registers the requests of the site's Code page about its previews. */
 export function registerPreviewRoutes(ipc: Ipc, application: Application, checks: Checks): void {
   const { context, pages, previews } = application
   const inWindow: Check = ({ owner }) => {

@@ -7,7 +7,7 @@ import { SITE, testIpc } from './fixture.ts'
 import { BridgeError } from './ipc.ts'
 import { registerQuickRoutes } from './quick.ts'
 
-/** Page 1 is in a main window, page 2 in the quick window. */
+/** Builds the routes with two pages: 1 is in a main window, 2 in the quick window. */
 function desk(answers: (number | Promise<number>)[] = [], secret = false, taken?: CaptureAttachment) {
   const { askInShort, ask, ipc } = testIpc()
   const seen: string[] = []

@@ -11,7 +11,7 @@ import { confirmOptions } from '../core/native.ts'
 import { type Checks, found } from './checks.ts'
 import { BridgeError, type Ipc } from './ipc.ts'
 
-/** What the site's pages may ask of the quick window. */
+/** Registers the site's requests about the quick window. */
 export function registerQuickRoutes(
   ipc: Ipc,
   application: Application,
@@ -22,7 +22,9 @@ export function registerQuickRoutes(
   const refuse = (key: MessageKey) => new BridgeError('refused', t(lang, key))
   let asking = false
 
-  /** Whether the page may have what was copied; a second question while one is open counts as refused. */
+  /**
+   * Asks the person whether the page may have the clipboard's text. A second request during the question is refused.
+   */
   const mayPaste = async (owner: number): Promise<boolean> => {
     if (asking) return false
     asking = true
@@ -72,7 +74,7 @@ export function registerQuickRoutes(
     person: checks.mayComeForward,
     run: (path) => {
       const current = windows.current()
-      // First: without any window the application would end with the quick one.
+      // Opened before the quick window is hidden, because the application would end without any window.
       const window = current ?? windows.open(path)
       quickWindow.hide()
       if (current) void window.navigate(path)

@@ -13,7 +13,7 @@ import { registerQuickRoutes } from './quick.ts'
 import { registerShellRoutes } from './shell.ts'
 import { registerSiteRoutes } from './site.ts'
 
-/** Answers the messages of every page. */
+/** Registers the routes for the messages of all pages. */
 export function registerRoutes(ipc: Ipc, application: Application): void {
   const checks = checksOf(application)
   registerSiteRoutes(ipc, application, checks)

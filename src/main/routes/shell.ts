@@ -8,10 +8,10 @@ import type { MainWindow } from '../windows/mainWindow.ts'
 import { membersOf } from './checks.ts'
 import type { Ipc, Message } from './ipc.ts'
 
-/** The page is drawn a moment after it says that it is ready. */
+/** How long a page needs to be drawn after it has reported that it is ready. */
 const FIRST_SHOW_MS = 30
 
-/** What the application's own pages may tell. */
+/** Registers the messages of the application's own pages. */
 export function registerShellRoutes(ipc: Ipc, application: Application): void {
   const { approvals, codeBridge, gestures, kivoPlaces, lifecycle, platform, trustedFolders, windows } = application
   const fromTitle = ({ sender }: Message) => windows.all.find((window) => window.isTitleContents(sender))
@@ -48,7 +48,7 @@ export function registerShellRoutes(ipc: Ipc, application: Application): void {
     const owner = window.siteContentsId
     if (!action || owner === undefined || !window.currentAppUrl()) return
     if (action.type === 'action') {
-      // What the person did in the title strip for the page counts as done in the page.
+      // What the person does in the title strip is meant for the page, so it counts as a gesture in the page.
       gestures.mark(owner)
       gestures.markActivation(owner)
       gestures.markInput(owner)

@@ -17,11 +17,11 @@ import { log, safeUrl } from '../core/log.ts'
 import type { Checks } from './checks.ts'
 import { type Check, type Ipc, refused } from './ipc.ts'
 
-/** What every page of the site may tell and ask. */
+/** Registers the messages and requests that every page of the site can send. */
 export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWindow, mayOpen }: Checks): void {
   const { authSessions, badge, context, notifications, platform, siteLanguage, windows } = application
   const { lang, site } = context
-  // A gateway that answers for the site knows nothing of its colours.
+  // A gateway's error page in place of the site doesn't know the site's colours.
   const noErrorPage: Check = ({ owner }) => {
     if (windows.windowOf(owner)?.showsErrorPage) throw refused()
   }
@@ -35,7 +35,7 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
     return outcome
   }
   const setTheme = (theme: SiteTheme, owner: number) => {
-    // The page's own window first: the others only follow.
+    // The window of the page that changed the theme comes first.
     const own = windows.windowOf(owner)
     own?.strip.setSiteTheme(theme)
     for (const window of windows.all) if (window !== own) window.strip.setSiteTheme(theme)
@@ -49,7 +49,7 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
   )
   ipc.on(SITE.openExternal, {
     page: 'any',
-    // An address that opens nothing doesn't count as an opening.
+    // An address that can't be opened must not count as an opening.
     read: (payload) => externalUrl(readUrlPayload(payload)),
     person: mayOpen,
     run: (address) => platform.openExternal(address),
@@ -66,7 +66,7 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
   ipc.on(SITE.siteLang, { page: mainWindow, read: readSiteLang, run: (spoken) => siteLanguage.seen(spoken) })
   ipc.on(SITE.titleBar, {
     page: mainWindow,
-    // Whatever is no declaration takes the last one back.
+    // Anything but a valid declaration removes the last one.
     run: (_, { owner, payload }) => windows.windowOf(owner)?.strip.setPageBar(readPageTitleBar(payload, barLabels)),
   })
 }

@@ -11,7 +11,10 @@ export function approvalQueueDeps({ context, gestures, windows }: Application): 
   }
 }
 
-/** To be called for every page: a question must know what was being written when it appeared. */
+/**
+ * Records what the person writes in a page. Must be called for every page, because a question must know whether the
+ * person was writing when it appeared.
+ */
 export function followWriting({ gestures, windows }: Application, contents: WebContents): void {
   const { id } = contents
   gestures.followWriting(contents, () => windows.all.some((window) => window.isApprovalContents(id)))

@@ -13,7 +13,7 @@ import { mappedNetworkDrives } from '../trust/networkLocations.ts'
 import { agentNoticesDeps } from './agentNotices.ts'
 import { askTrust } from './folderTrust.ts'
 
-/** Many folders may change at once; the menus that list them follow once. */
+/** The delay before the menus are updated, so that many changed folders cause a single update. */
 const FOLDER_MENU_MS = 300
 
 export function codeBridgeDeps(application: Application): CodeBridgeDeps {
@@ -92,7 +92,9 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
   }
 }
 
-/** The question about a page on another device waits in a window that the person may not have before them. */
+/**
+ * Notifies the person that a page on another device wants to connect, if the window with that question isn't visible.
+ */
 function tellOfAttach({ context: { lang }, lifecycle, notifications, windows }: Application, owner: number): void {
   if (windows.windowOf(owner)?.visible) return
   notifications.notice({

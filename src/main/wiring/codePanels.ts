@@ -54,7 +54,7 @@ export function codePanelsDeps(application: Application): CodePanelsDeps {
       if (pages.isInMainWindow(owner)) platform.send(owner, channel, payload, isSite)
     },
     colors: () => paletteOf(settings.get()),
-    // Linux doesn't tell.
+    // Always false on Linux, where Electron can't detect a screen reader.
     screenReader: () => app.accessibilitySupportEnabled === true,
 
     agents: codeBridge.connections,

@@ -19,12 +19,12 @@ function guardContext(application: Application): GuardContext {
     pages,
     platform,
     windows,
-    // A network that leads the site elsewhere does so at every attempt to load it again.
+    // If a network redirects the site to another address, the window's automatic retries must not open that one.
     allowExternal: ({ id }) => !windows.windowOf(id)?.loadsUnasked && pages.mayOpen(id),
   }
 }
 
-/** The keys of a main window act as well while a problem or a question covers its site and has the keyboard. */
+/** Makes the keys of a main window work while an error or a question covers the site and has the focus. */
 function takeCoverKeys({ context, windowKeys, windows }: Application, contents: WebContents): void {
   const { id } = contents
   const covers = (window: MainWindow) => window.isOverlayContents(id) || window.isApprovalContents(id)
@@ -37,11 +37,11 @@ function takeCoverKeys({ context, windowKeys, windows }: Application, contents: 
   })
 }
 
-/** Called for every page that the application makes, before it loads anything. */
+/** Returns the function that must be called for every new page, before it loads anything. */
 export function guardContents(application: Application): (contents: WebContents) => void {
   const guard = guardContext(application)
   return (contents) => {
-    // Any page could keep its window with a question of its own, and the application would be half ended.
+    // A page could object in `beforeunload` and keep its window open when the rest of the application has ended.
     contents.on('will-prevent-unload', (event) => {
       if (application.lifecycle.quitting) event.preventDefault()
     })

@@ -18,7 +18,7 @@ export function docPreviewsDeps({ context, gestures, windows }: Application): Do
   const { devtools, lang, paths, settings } = context
   const pdfs = new PdfFiles()
   const refused = () => log.warn('aperçu PDF : requête bloquée')
-  // Most people never open a document, and a start waits for no session that it does not need.
+  // Created at first use. Most people never open a document, and the start should not wait for these sessions.
   let pages: Session | undefined
   let viewer: Session | undefined
   const pdfAt = (address: string) => {

@@ -3,7 +3,7 @@ import { app } from 'electron'
 import type { AppContext, Application } from '../application.ts'
 import { askTrustShown, type FolderTrustOptions } from '../trust/folderTrust.ts'
 
-/** A place that the system does not know is left out. */
+/** Returns one of the system's folders for the person, or nothing when the system doesn't know it. */
 function systemFolder(name: 'home' | 'desktop' | 'documents' | 'downloads'): string | undefined {
   try {
     return app.getPath(name)
@@ -29,8 +29,8 @@ export function folderTrustOptions({ dataFolder }: AppContext): FolderTrustOptio
 }
 
 /**
- * Asks the person whether they trust a folder, unless they do already. Says whether it is trusted then. `unanswered` is
- * called when it is not because the question ended without an answer.
+ * Asks the person whether they trust a folder, unless they already do. Returns true if it is trusted afterwards. If the
+ * question ends without an answer, calls `unanswered` and returns false.
  */
 export function askTrust(
   { approvals, folderTrust }: Application,

@@ -14,7 +14,7 @@ import type { MainWindow } from '../windows/mainWindow.ts'
 import { agentNoticesDeps } from './agentNotices.ts'
 import { askTrust } from './folderTrust.ts'
 
-/** The real path of a folder; nothing for a file, a whole disk or what is gone. */
+/** Returns the real path of a folder, or nothing for a file, a whole disk or a missing folder. */
 async function checkFolder(path: string): Promise<string | undefined> {
   try {
     const folder = await realpath(path)
@@ -25,10 +25,10 @@ async function checkFolder(path: string): Promise<string | undefined> {
   }
 }
 
-/** The window of that page, or another one that can ask the person instead. */
+/** Returns the window of that page, or another one that can ask the person. */
 function askingWindow({ lifecycle, windows }: Application, owner: number): MainWindow | undefined {
   const others = [windows.current(), ...windows.all]
-  // A window that is closing has no page any more.
+  // A window that is closing has no page.
   const other = others.find((window) => window?.siteContentsId !== undefined)
   return windows.windowOf(owner) ?? other ?? lifecycle.mainWindow()
 }
@@ -86,7 +86,7 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
       askingPage: (accepted) => askingWindow(application, accepted)?.siteContentsId ?? accepted,
       notices: new AgentNotices({
         ...agentNoticesDeps(application),
-        // A question stands in the window, whatever its page shows, and the result on the page of the bot.
+        // A question appears over the window, whatever its page shows. The result is on the bot's page.
         folderOpening: {
           openPlace: (owner) => (application.kivoBotPc.taskRuns ? showWindow(owner) : openPage(BOT_PAGE)),
         },

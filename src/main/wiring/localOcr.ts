@@ -8,7 +8,7 @@ import { ipcDeps } from './ipc.ts'
 
 export function localOcrDeps(application: Application): LocalOcrDeps {
   const { devtools, paths } = application.context
-  // A start waits for no session that most people never need.
+  // Created at first use. Most people never need this session, and the start should not wait for it.
   let pages: Session | undefined
   return {
     openPage(onGone) {

@@ -5,7 +5,7 @@ import { paletteOf } from '../windows/windowColors.ts'
 
 type Shared = 'lang' | 'shellSession' | 'devtools' | 'bridgeScript' | 'icon' | 'colors' | 'parent'
 
-/** What all small windows of the application have in common. */
+/** Returns the options that all small windows of the application share. */
 export function localWindowBase({ context, windows }: Application): Pick<LocalWindowOptions, Shared> {
   const { devtools, lang, paths, settings, shellSession } = context
   return {

@@ -4,15 +4,18 @@ import { MainWindow } from '../windows/mainWindow.ts'
 import type { WindowStart } from '../windows/registry.ts'
 import { keepKeyboardInContent } from '../windows/titleKeyboard.ts'
 
-/** A window whose start screen does not get ready is shown all the same. */
+/** How long a window waits for its start screen before it is shown without it. */
 const SHOW_ANYWAY_MS = 1500
 
-/** Windows makes the taskbar button of a hidden window anew. Until it stands, it takes neither a bar nor a picture. */
+/**
+ * How long Windows needs to create a new taskbar button for a window that was hidden. Until then, the button takes
+ * neither a progress bar nor a badge.
+ */
 const TASKBAR_BUTTON_MS = 500
 
 const isMac = process.platform === 'darwin'
 
-/** A main window with everything that the application decides for it. */
+/** Creates a main window with everything that the application decides for it. */
 export function createMainWindow(application: Application, start: WindowStart): MainWindow {
   const { context, windows, gestures, leave, lifecycle, windowWork } = application
   const { settings } = context
@@ -28,7 +31,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
       !lifecycle.quitting &&
       windows.all.length <= 1 &&
       (isMac || (settings.get().closeToTray && application.tray.available)),
-    // A page that records, hears or sees must not vanish from the person's eyes.
+    // A page that records or uses the microphone or camera must not disappear from the taskbar.
     minimizeOnClose: () =>
       !lifecycle.quitting &&
       !isMac &&
@@ -49,13 +52,14 @@ export function createMainWindow(application: Application, start: WindowStart): 
     onFocus: () => {
       windows.lastFocused = window
       application.shortcuts.sync()
-      // Whoever missed the notice of a task, or has notices off, finds it here.
+      // The person may have missed the notice about an offered task, or turned notices off.
       void application.kivoBotPc.offers.openNext()
     },
     onClosed: () => {
       windows.remove(window)
       application.quickWindow.closeUnseen()
-      // A closed settings page no longer keeps the shortcuts at rest, even when no other window takes the keyboard.
+      // The shortcuts are paused while a settings page is open. They must work again when its window is closed, even if
+      // no other window gets the focus.
       application.shortcuts.sync()
       application.menus.refresh()
     },
@@ -64,7 +68,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
   return window
 }
 
-/** What the application does with a window beside what the window asks of it. */
+/** Connects a new window with the components that act on it. */
 function follow(application: Application, window: MainWindow): void {
   const { background, context, gestures, meetings, windowKeys } = application
   const { win, site, title } = window
@@ -74,7 +78,7 @@ function follow(application: Application, window: MainWindow): void {
   gestures.attach(title.webContents)
   keepKeyboardInContent(window, context.devtools, (action) => windowKeys.inMainWindow(window, action))
 
-  // A window that its close button hides has its site turned off.
+  // The close button hides the window together with its site's view.
   win.on('show', () => site.setVisible(true))
   if (process.platform === 'win32')
     win.on('show', () => setTimeout(() => restoreTaskbarButton(application, window), TASKBAR_BUTTON_MS))
@@ -82,7 +86,7 @@ function follow(application: Application, window: MainWindow): void {
   win.on('blur', syncShortcuts)
   site.webContents.on('did-navigate', syncShortcuts)
   site.webContents.on('did-navigate-in-page', syncShortcuts)
-  // Windows ends the application right after this, without any other event of a quit.
+  // Windows ends the application right after this event, and no other event of a quit follows.
   win.on('session-end', () => {
     context.settings.flush()
     application.folderTrust.flush()
@@ -92,7 +96,7 @@ function follow(application: Application, window: MainWindow): void {
   setTimeout(() => window.showByItself(), SHOW_ANYWAY_MS)
 }
 
-/** Puts back what the window's taskbar button showed before the window was hidden. */
+/** Restores what the window's taskbar button showed before the window was hidden. */
 function restoreTaskbarButton({ background, badge }: Application, { win }: MainWindow): void {
   if (win.isDestroyed()) return
   badge.refresh()

@@ -9,7 +9,7 @@ export function trayDeps(application: Application): AppTrayDeps {
   return {
     lang: context.lang,
     icon: trayIconPath(context.paths, process.platform),
-    // The desk of a development run has a tray without the bus that tells of it.
+    // A development run may have a tray without the D-Bus service that `desktopShowsTrays` asks.
     isShown: async () => (!context.installed && process.env.KIVOAI_DESKTOP_TRAY === '1') || desktopShowsTrays(),
     context: () => application.menus.context(),
     more: () => [application.kivoBotPc.trayItems(), application.iconMenu.trayItems()],

@@ -14,7 +14,7 @@ import type { OnboardingDeps } from '../onboarding/onboarding.ts'
 import { LocalWindow } from '../windows/localWindow.ts'
 import { localWindowBase } from './localWindow.ts'
 
-/** The cookie that the site has for a person who signed in. */
+/** The cookie that the site sets when the person has signed in. */
 const SIGNED_IN = 'token'
 const UPDATE_TIMEOUT_MS = 300_000
 
@@ -32,7 +32,7 @@ function watchSignIn({ context }: Application): OnboardingDeps['signIn'] {
   }
 }
 
-/** A run for tests opens nothing by itself, unless that is what it tests. */
+/** Returns false in a test run, unless the test is about the assistant. */
 function opensByItself({ KIVOAI_DESKTOP_TEST, KIVOAI_DESKTOP_ONBOARDING }: NodeJS.ProcessEnv): boolean {
   return KIVOAI_DESKTOP_TEST !== '1' || KIVOAI_DESKTOP_ONBOARDING === '1'
 }

@@ -24,7 +24,7 @@ export function previewManagerDeps(application: Application): PreviewManagerDeps
     const contents = pages.isInMainWindow(owner) ? webContents.fromId(owner) : undefined
     return contents?.isDestroyed() ? undefined : contents
   }
-  /** When the person last touched the Code page or anything that lies over it. */
+  /** Returns when the person last used the Code page or anything that lies over it. */
   const lastInput = (owner: number) => {
     const siteAt = gestures.lastInputAt(owner)
     const shown = application.previews.contentsIdsOf(owner).map((page) => gestures.lastInputAt(page))

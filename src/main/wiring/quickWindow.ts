@@ -5,7 +5,7 @@ export function quickWindowOptions({ context, lifecycle, windows, windowWork }: 
   return {
     ...context,
     mayOpen: () => !lifecycle.quitting,
-    // A Mac's application stays without windows. Elsewhere it ends with the last one, and nobody sees this one.
+    // On macOS the application runs on without windows. Elsewhere a hidden quick window must not keep it running.
     staysHidden: () => process.platform === 'darwin' || windows.all.length > 0,
     onSitePageGone: (owner) => windowWork.forgetPage(owner),
   }

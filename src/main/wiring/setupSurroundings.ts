@@ -2,7 +2,7 @@ import { app } from 'electron'
 import { type Lang, pickLang } from '../../shared/texts/language.ts'
 import type { SetupSurroundings } from '../onboarding/setupHelper.ts'
 
-/** For a process that the installer started: the platform is not ready, and will not be. */
+/** Returns what the installer's switches need. Electron is not ready in such a process, and never will be. */
 export function setupSurroundings(): SetupSurroundings {
   return {
     packaged: app.isPackaged,

@@ -7,7 +7,7 @@ import type { SharePickerDeps } from '../site/sharePicker.ts'
 import { LocalWindow } from '../windows/localWindow.ts'
 import { localWindowBase } from './localWindow.ts'
 
-/** The ids of the application's own windows among the sources of a screen share. */
+/** Returns the ids of the application's own windows among the sources of a screen share. */
 export function ownMediaSourceIds(): string[] {
   return BaseWindow.getAllWindows().flatMap((window) => {
     try {

@@ -7,7 +7,7 @@ import type { SiteInputDeps } from '../site/siteInput.ts'
 
 const isMac = process.platform === 'darwin'
 
-/** Dictation and the welcome assistant learn of the page's keys, which still reach the page. */
+/** Passes the page's keys to dictation and the welcome assistant. The page gets them too. */
 function onKey({ quickWindow, dictation, onboarding, pages }: Application, { id }: WebContents, press: Input): void {
   if (press.type === 'keyUp') {
     if (quickWindow.isQuickSite(id)) dictation.onKeyUp(press)

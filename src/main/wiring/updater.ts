@@ -8,7 +8,7 @@ import { ownAppImage } from '../system/launcher.ts'
 import { canReplace } from '../updates/appImage.ts'
 import type { UpdaterDeps } from '../updates/updater.ts'
 
-/** Whether this installation can replace itself by a newer one. */
+/** Returns true when this installation can replace itself with a newer one. */
 function canUpdate(installed: boolean): boolean {
   const { KIVOAI_DISABLE_UPDATES, PORTABLE_EXECUTABLE_FILE } = process.env
   if (!installed || PORTABLE_EXECUTABLE_FILE || KIVOAI_DISABLE_UPDATES === '1') return false
@@ -28,7 +28,7 @@ export function updaterDeps(application: Application): UpdaterDeps {
     intervalMs: UPDATE_INTERVAL_MS,
     silentMs: 60_000,
     load: () => {
-      // A package that others load as well, with files of its own.
+      // The package is not part of the bundle, because it loads files of its own.
       const load = createRequire(import.meta.url)
       return {
         library: load('electron-updater').autoUpdater,
