@@ -92,11 +92,11 @@ import { sharePickerDeps } from './wiring/sharePicker.ts'
 import { trustedFoldersDeps } from './wiring/trustedFolders.ts'
 import { updaterDeps } from './wiring/updater.ts'
 
-/** What is settled before anything is built, and holds as long as the process lives. */
+/** What is decided before the components are built, and stays the same as long as the process runs. */
 export interface AppContext {
   readonly lang: Lang
   readonly site: Site
-  /** Runs from an installed package, not from a developer's folder. */
+  /** True when the application runs from an installed package, not from a developer's folder. */
   readonly installed: boolean
   readonly devtools: boolean
   readonly appVersion: string
@@ -117,9 +117,9 @@ class Settled {
 }
 
 /**
- * Every component of the application, through which they reach each other. They are built in this order; `start()` sets them
- * going. A function that fills a component's dependencies takes at once only what stands above it, and reads everything else
- * when it is called.
+ * All components of the application, which reach each other through this record. They are built in the order of these
+ * members, and `start()` starts them. A function that builds a component's dependencies may read only the members above
+ * it. It must read all others later, when a dependency is called.
  */
 export class Application extends Settled {
   readonly platform: Platform = platform
@@ -151,9 +151,9 @@ export class Application extends Settled {
   readonly activityPoll = new ActivityPoll(this)
   readonly shortcuts = new GlobalShortcuts(this)
   readonly dictation = new Dictation(this)
-  /** What goes to the quick window from elsewhere. */
+  /** Passes files, captures and the clipboard to the quick window. */
   readonly quickHandOver = new QuickHandOver(this)
-  /** Who records, and the light that tells of it. */
+  /** The recordings of meetings, and the light that shows them. */
   readonly meetings = new Meetings(this, meetingLightDeps(this))
   readonly captureFlow = new CaptureFlow(captureFlowDeps(this))
   /** Reads the text of captures on this computer. */
@@ -182,7 +182,7 @@ export class Application extends Settled {
   readonly agentUpdates = new KivoCliAutoUpdate(kivoCliAutoDeps(this))
   readonly background = new BackgroundWork(backgroundWorkDeps(this))
   readonly keepAwake = new KeepAwake(keepAwakeDeps(this))
-  /** Only where the Windows Explorer can have entries of this application. */
+  /** Exists only where the Windows Explorer can have entries of this application. */
   readonly explorerMenu = explorerMenu(this.context)
   readonly aboutWindow = new LocalWindow(aboutWindowOptions(this))
   readonly tray = new AppTray(trayDeps(this))

@@ -3,10 +3,12 @@ import { globSync, readFileSync } from 'node:fs'
 import { dirname, join, normalize, sep } from 'node:path'
 import { test } from 'node:test'
 
-/** Whose code the files of a folder may load besides their own. The wiring knows all: it puts the application together. */
+/**
+ * The folders whose code a folder may load besides its own. `wiring` may load all, because it connects the components.
+ */
 const ALSO: Readonly<Record<string, readonly string[]>> = { routes: ['app'] }
 
-/** What a file loads at run time. The linter sees to it that an import of types alone says `import type`. */
+/** Returns what a file loads at run time. The linter ensures that an import of types says `import type`. */
 function loadedBy(file: string): string[] {
   const text = readFileSync(join(import.meta.dirname, file), 'utf8')
   const imports = text.matchAll(/^(?:import|export)(?! type\b)[^'\n]*(?:\{[^}]*\}[^'\n]*)?'(\.[^']+)'/gm)

@@ -4,6 +4,6 @@ import { setupSurroundings } from './wiring/setupSurroundings.ts'
 const installerCode = await runInstallerSwitches(process.argv, setupSurroundings)
 if (installerCode !== undefined) process.exit(installerCode)
 
-// Awaited, so that the platform does not become ready before all of this has run.
+// Awaited here, so that Electron doesn't become ready before all of this has run.
 const [{ launch }, { start }] = await Promise.all([import('./launch.ts'), import('./start.ts')])
 launch(start)

@@ -13,7 +13,7 @@ import { log } from './core/log.ts'
 import { patiently } from './core/wholeFile.ts'
 import { registerShellScheme } from './system/shellPages.ts'
 
-/** The application can't keep anything in its data folder. */
+/** The error when the application can't write to its data folder. */
 class DataFolderError extends Error {
   readonly folder: string
 
@@ -25,7 +25,7 @@ class DataFolderError extends Error {
 
 function makeDataFolder(folder: string): void {
   try {
-    // It holds copies of files that may be the person's alone.
+    // The folder holds copies of files that only the person may read.
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     tryToWrite(folder)
   } catch (error) {
@@ -34,11 +34,11 @@ function makeDataFolder(folder: string): void {
 }
 
 /**
- * Throws where no file can be made, which access rights don't tell on every system. The platform could not lock the folder
- * either, and would take that for another running instance.
+ * Throws when no file can be created in the folder, because permissions alone don't prove that on every system.
+ * Electron could not lock such a folder and would take that for another running instance.
  */
 function tryToWrite(folder: string): void {
-  // Windows keeps the name of a deleted file as long as another program reads it, so each process has a name of its own.
+  // Each process uses its own name, because Windows blocks the name of a deleted file while another program reads it.
   const trial = join(folder, `write-test-${process.pid}`)
   patiently(() => writeFileSync(trial, ''))
   try {
@@ -48,7 +48,7 @@ function tryToWrite(folder: string): void {
   }
 }
 
-/** Without a window a process that failed to start would go on unseen, so it says what happened and ends. */
+/** Shows why the start failed and ends the process, which would otherwise run on without a window. */
 function failStart(error: unknown): void {
   log.error('démarrage en échec', error)
   const lang = pickLang(app.getPreferredSystemLanguages())
@@ -60,7 +60,7 @@ function failStart(error: unknown): void {
   app.exit(1)
 }
 
-/** Everything that must be settled before the platform is ready. Nothing when another instance runs: it takes over. */
+/** Decides everything that must be set before Electron is ready. Returns nothing when another instance takes over. */
 function prepare(): Launched | undefined {
   const installed = app.isPackaged
   const site = resolveSite(process.env, installed)
@@ -71,10 +71,10 @@ function prepare(): Launched | undefined {
   const dataFolder = userDataFolder(process.env, app.getPath('appData'), installed)
   makeDataFolder(dataFolder)
   app.setPath('userData', dataFolder)
-  // Windows shows the notices of a name only when a shortcut has it, which the installer makes.
+  // Windows shows notifications for an id only when a shortcut has that id. The installer creates it.
   if (process.platform === 'win32' && installed) app.setAppUserModelId(APP_ID)
-  // An AppImage starts without the sandbox where the system closes it. Then the process that all pages are forked from has none,
-  // and a page that asks for one anyway never shows. Each page asks for its own.
+  // Where the system forbids the sandbox, an AppImage starts without it. All pages are then forked from a process
+  // without a sandbox, and a page that requires one would never appear. Everywhere else, each page gets one.
   if (!startsUnsandboxed(process.argv)) app.enableSandbox()
   registerShellScheme()
 
@@ -84,8 +84,8 @@ function prepare(): Launched | undefined {
 }
 
 /**
- * Settles what must be settled early, and calls `start` once the platform is ready, unless another instance runs.
- * To be called while the main script loads, so that nothing the system hands over is missed.
+ * Prepares the process and calls `start` when Electron is ready, unless another instance runs. Must be called while the
+ * main script loads, so that nothing is missed that the system hands over.
  */
 export function launch(start: (launched: Launched) => void): void {
   process.on('uncaughtException', (error) => log.warn('erreur non interceptée', error))
@@ -111,7 +111,7 @@ export function launch(start: (launched: Launched) => void): void {
       .then(() => start(launched))
       .catch(failStart)
   } catch (error) {
-    // The platform starts only where it can write, and before that some systems have no box to show.
+    // Electron becomes ready only if it can write to its folder, and some systems can't show a box before that.
     if (error instanceof DataFolderError) app.setPath('userData', mkdtempSync(join(tmpdir(), 'kivo-desktop-')))
     app.whenReady().then(() => failStart(error))
   }

@@ -5,12 +5,12 @@ import { type HandOver, nextArguments } from './core/launch.ts'
 import { log } from './core/log.ts'
 import { startNext } from './system/startNext.ts'
 
-/** How long the agents may take to put their conversations away. */
+/** How long the agents may take to save their conversations. */
 const AGENTS_END_MS = 2500
 
 /**
- * What happens as the application ends, in the order in which it does. A quit that waits for the agents begins anew
- * afterwards, so everything before that must bear to be done twice.
+ * Registers what happens when the application quits, in this order. A quit that waits for the agents starts again
+ * afterwards, so everything before that point must be safe to run twice.
  */
 export function registerQuit(application: Application, handOver: HandOver): void {
   const { authSessions, codeBridge, context, folderTrust, kivoLogin, lifecycle, windows } = application
@@ -35,9 +35,9 @@ export function registerQuit(application: Application, handOver: HandOver): void
       codeBridge
         .shutdown(AGENTS_END_MS)
         .catch((error) => log.warn('arrêt des sessions en échec', error))
-        // Their terminals were closed with them.
+        // The agents' terminals were closed with them.
         .then(() => application.codePanels.terminalsEnded())
-        // A quit that is asked for while this one is still being called off would be lost.
+        // While this quit is being cancelled, a new one would be lost.
         .finally(() => setImmediate(() => app.quit()))
       return
     }
@@ -59,7 +59,7 @@ export function registerQuit(application: Application, handOver: HandOver): void
     kivoLogin.cancel(true)
   })
 
-  // On macOS the windows are closed before the application is told that it ends.
+  // On macOS the windows are closed before `before-quit` is sent.
   autoUpdater.on('before-quit-for-update', () => {
     log.info('fermeture pour la mise à jour')
     prepareQuit()

@@ -28,13 +28,15 @@ import { guardContents } from './wiring/contents.ts'
 import { ipcDeps } from './wiring/ipc.ts'
 import { siteSessionOptions } from './wiring/siteSession.ts'
 
-/** A desktop that starts together with the application needs a moment to show icons. */
+/**
+ * How long to wait for a tray icon. A desktop that starts together with the application needs a moment to show icons.
+ */
 const TRAY_WAIT_MS = 20_000
 
 /**
- * Builds every component once and sets them going, in an order that others rely on. There is no `await` in here: the
- * messages of the first page, further launches and system events are handled after this pass, when all that answers them
- * stands.
+ * Builds all components and starts them in an order that they rely on. There must be no `await` in this function: the
+ * messages of the first page, later launches and system events are then handled after it, when all of their handlers
+ * exist.
  */
 export function start(launched: Launched): Application {
   const { installed, site, gateUrl, handOver } = launched
@@ -45,14 +47,14 @@ export function start(launched: Launched): Application {
   watchNetworkMounts(process.platform)
   watchNetworkDrives(process.platform)
   nativeTheme.themeSource = 'system'
-  // The platform's own menu would reload and close windows without asking. A Mac needs one for copying and pasting.
+  // Electron's default menu would reload and close windows without a question. macOS needs a menu for copy and paste.
   if (process.platform !== 'darwin') Menu.setApplicationMenu(null)
-  // Every window listens to both; ten of them are no leak.
+  // Every window listens to both, so many listeners don't mean a leak.
   for (const source of [nativeTheme, powerMonitor]) source.setMaxListeners(0)
   setKivoPackaged(installed)
   if (devKivoBin(process.env, installed)) log.info('Kivo CLI : lanceur de développement (KIVOAI_KIVO_BIN)')
 
-  // Before the first session, for each takes it over as it is made.
+  // Set before the first session is created, because each session copies it.
   app.userAgentFallback = buildUserAgent(app.userAgentFallback, app.getVersion())
   const context = settleContext(launched)
   serveShell(context.shellSession, context.paths.renderer)
@@ -72,12 +74,12 @@ export function start(launched: Launched): Application {
   nativeTheme.on('updated', () => applyTheme(application))
   app.on('accessibility-support-changed', () => application.codePanels.screenReaderChanged())
 
-  // The first window asks whether it may hide.
+  // The first window needs to know whether there is a tray before it may hide.
   application.tray.create()
-  // Wayland desktops look up this application's `.desktop` file before they give it a global shortcut.
+  // Wayland desktops look up the application's `.desktop` file before they give it a global shortcut.
   if (application.onboarding.protocolWanted()) void registerLinkScheme(notificationIconPath(context.paths))
 
-  // Before the first window, or its pages would go unguarded.
+  // Registered before the first window is created, or its pages would not be guarded.
   const guard = guardContents(application)
   app.on('web-contents-created', (_event, contents) => guard(contents))
   const hidden = startsHidden(application)
@@ -96,7 +98,7 @@ export function start(launched: Launched): Application {
   application.activityPoll.start()
   if (installed && process.platform === 'darwin') void adoptLoginPath(defaultShell().file)
 
-  // Last, for what waited is handled at once.
+  // Each receiver immediately gets what was queued for it, so everything above must be ready.
   handOver.showMain = () => application.lifecycle.showAll()
   handOver.receiveLinks((link) => application.links.follow(link))
   handOver.receiveFolders((folder) => {
@@ -115,7 +117,7 @@ export function start(launched: Launched): Application {
   return application
 }
 
-/** Trusts the recent folders of an earlier version. */
+/** Trusts the recent folders of an earlier version of the application. */
 function takeOverTrust({ context: { settings }, folderTrust }: Application): void {
   const record = {
     migrated: () => settings.get().codeTrustMigrated,
@@ -126,7 +128,7 @@ function takeOverTrust({ context: { settings }, folderTrust }: Application): voi
   if (taken.length > 0) log.info('confiance des dossiers : dossiers récents repris', taken.length)
 }
 
-/** On two systems the person can change the start at login in the system's own settings. */
+/** Reads whether the application starts at login. The person can change that in the settings of Windows and macOS. */
 function readLoginItem({ context: { installed, settings }, loginItem }: Application): void {
   if (!installed) return
   try {
@@ -157,13 +159,13 @@ function settleContext({ installed, site }: Launched): AppContext {
   }
 }
 
-/** Only an application that can be brought back without a window may start without one. */
+/** Returns true when the first window starts hidden. That requires a way for the person to bring it back. */
 function startsHidden({ context: { settings }, tray }: Application): boolean {
   const canComeBack = process.platform === 'darwin' || tray.exists
   return canComeBack && settings.get().startHidden && launchedHidden(process.argv)
 }
 
-/** Shows the hidden window after all where no icon appeared that would bring it back. */
+/** Shows the hidden window if the desktop shows no tray icon that could bring it back. */
 function showWithoutTray({ lifecycle, tray, windows }: Application): void {
   if (process.platform === 'darwin') return
   const show = () => {
@@ -172,7 +174,7 @@ function showWithoutTray({ lifecycle, tray, windows }: Application): void {
   setTimeout(show, TRAY_WAIT_MS).unref()
 }
 
-/** Ends a run that nobody watches. */
+/** Ends a test run after the time in `KIVOAI_DESKTOP_AUTOQUIT_MS`. */
 function quitUnattended(installed: boolean): void {
   const ms = Number(process.env.KIVOAI_DESKTOP_AUTOQUIT_MS)
   if (!installed && process.env.KIVOAI_DESKTOP_TEST === '1' && ms > 0) setTimeout(() => app.quit(), ms)
