@@ -74,7 +74,7 @@ function prepare(): Launched | undefined {
   // Windows shows notifications for an id only when a shortcut has that id. The installer creates it.
   if (process.platform === 'win32' && installed) app.setAppUserModelId(APP_ID)
   // Where the system forbids the sandbox, an AppImage starts without it. All pages are then forked from a process
-  // without a sandbox, and a page that requires one would never appear. Everywhere else, each page gets one.
+  // without a sandbox, and a page that requires one would never appear. Elsewhere, every page gets a sandbox.
   if (!startsUnsandboxed(process.argv)) app.enableSandbox()
   registerShellScheme()
 

@@ -1,6 +1,6 @@
 import { fitWithin, MAX_CAPTURE_BYTES, type Size } from '../../shared/site/desktop.ts'
 
-/** The length of the longer side, in pixels, at which a picture is not made smaller any more. */
+/** A picture whose longer side has at most this many pixels is not made smaller. */
 const MIN_SIDE = 480
 const SHRINK = 0.8
 

@@ -58,7 +58,7 @@ const PAUSE_TOLERANCE_MS = 150
 interface Press {
   readonly at: number
   readonly byFinger: boolean
-  /** When the series of quick presses began that this press belongs to. */
+  /** The time of the first press in this series of quick presses. */
   readonly restedAt: number
 }
 
@@ -66,7 +66,7 @@ interface ViewRecord {
   press?: Press
   /** When each kind of input last happened. */
   readonly at: Partial<Record<Kind, number>>
-  /** When the activation happened that was last taken for each purpose. */
+  /** For each purpose, the time of the activation that was last used for it. */
   readonly taken: Map<string, number>
 }
 

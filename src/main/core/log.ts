@@ -17,7 +17,7 @@ function partText(part: unknown): string {
     if (part instanceof Error) return `${part.name}: ${part.message}`
     return JSON.stringify(part) ?? ''
   } catch {
-    // For example a record that refers to itself, a BigInt or a getter that throws.
+    // Some values have no text, for example a record that refers to itself, a BigInt or a getter that throws.
     return '(illisible)'
   }
 }

@@ -17,7 +17,7 @@ export const diskLinkReader: LinkReader = (path) => {
   }
 }
 
-/** Calls `networkLink` for the real disk. */
+/** Calls `networkLink` with the real disk. */
 export function diskNetworkLink(abs: string, folder: string, below?: string): string | undefined {
   return networkLink(abs, diskLinkReader, folder, process.platform, below)
 }

@@ -21,7 +21,7 @@ export interface AppPaths {
   asset(...parts: string[]): string
 }
 
-/** Returns where a file lies that other programs must open: in the installed application, beside the archive. */
+/** Returns the path of a file that other programs open. In the installed application, it lies beside the archive. */
 function unpacked(file: string): string {
   const archive = `.asar${sep}`
   const at = file.indexOf(archive)

@@ -365,7 +365,8 @@ class TaskRun {
           if (offered.length > 0) notices.permissionAnswered(owner)
           answer(offered.includes(optionId) ? { outcome: 'selected', optionId } : { outcome: 'cancelled' })
         },
-        // The page was reloaded or its window closed, which is no refusal. It must first remove all its questions.
+        // The page was reloaded or its window closed, which is no refusal. The queue must first drop that page's
+        // questions.
         () => setImmediate(ask),
       )
     }

@@ -58,7 +58,7 @@ function kivoUpdateLockHeld(folder: string): boolean {
 }
 
 /**
- * Locks out other processes that update the agent. Returns the function that unlocks, or nothing if one has the lock.
+ * Takes the lock for updates of the agent. Returns the function that releases it, or nothing if another process has it.
  */
 export function takeKivoUpdateLock(folder: string): (() => void) | undefined {
   const file = join(folder, UPDATE_LOCK)
@@ -100,7 +100,10 @@ function realPath(path: string): string {
   return process.platform === 'win32' ? real.toLowerCase() : real
 }
 
-/** Returns true when the agent lies where its own installer puts it. Only such a copy is updated automatically. */
+/**
+ * Returns true when the agent lies where its own installer puts it, and always if `KIVO_INSTALL_DIR` is set. Other
+ * copies are not updated automatically.
+ */
 function isManagedKivo(file: string, env: Environment, { active, versions }: KivoLayout): boolean {
   if (env.KIVO_INSTALL_DIR) return true
   const real = realPath(file)

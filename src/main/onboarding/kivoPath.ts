@@ -17,7 +17,7 @@ export type PathOutcome =
 // Windows: the value `Path` of the person's own environment
 
 interface RegText {
-  /** An expandable value replaces `%NAME%` by a variable. In a plain one, it would stay as text. */
+  /** In an expandable value, Windows replaces `%NAME%` by that variable. A plain value keeps it as text. */
   readonly type: 'REG_SZ' | 'REG_EXPAND_SZ'
   readonly value: string
 }

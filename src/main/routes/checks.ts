@@ -25,7 +25,9 @@ export function checksOf({ captureFlow, context, gestures, pages }: Application)
     mainWindow: require((owner) => pages.isInMainWindow(owner), refused),
     /** Accepts the Code page of a main window. */
     codePage: require((owner) => pages.showsCode(owner), outsideCode),
-    /** Also accepts a page that has left the Code page, because it may still end what it started there. */
+    /**
+     * Accepts any page in a main window, because one that has left the Code page may still end what it started there.
+     */
     pageOfCode: require((owner) => pages.isInMainWindow(owner), outsideCode),
     /** Accepts the page with this application's settings. */
     settingsPage: require((owner) => pages.showsSettings(owner), () => refuse('refused', 'settings.notHere')),

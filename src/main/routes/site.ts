@@ -35,7 +35,7 @@ export function registerSiteRoutes(ipc: Ipc, application: Application, { mainWin
     return outcome
   }
   const setTheme = (theme: SiteTheme, owner: number) => {
-    // The window of the page that changed the theme comes first.
+    // The window of this page changes first, and the others follow.
     const own = windows.windowOf(owner)
     own?.strip.setSiteTheme(theme)
     for (const window of windows.all) if (window !== own) window.strip.setSiteTheme(theme)

@@ -16,7 +16,8 @@ export function startNext(args: string[]): void {
     app.relaunch({ execPath: launcherPath(), args })
     return
   }
-  // Electron's own helper lies in the AppImage, which disappears with this process, and can't mount another one.
+  // `app.relaunch` doesn't work here: its helper lies in the AppImage, which disappears with this process, and the
+  // helper can't mount another one.
   const env = withoutAppImage(process.env)
   spawn('/bin/sh', ['-c', AFTER, String(process.pid), image, ...args], { detached: true, stdio: 'ignore', env }).unref()
 }

@@ -72,8 +72,9 @@ export class Updater {
   }
 
   /**
-   * Lets the library install at quit while a download runs, even if updates are off. The library prepares the
-   * installation only if this is on when the download ends, so turning updates on later would install nothing.
+   * Sets whether the library installs an update at quit. While a download runs this stays on, even if updates are off:
+   * the library prepares the installation only if it is on when the download ends, so turning updates on later would
+   * install nothing.
    */
   #setInstallsOnQuit(): void {
     if (this.#library) this.#library.autoInstallOnAppQuit = this.#enabled || this.#downloads > 0

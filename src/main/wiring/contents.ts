@@ -19,7 +19,7 @@ function guardContext(application: Application): GuardContext {
     pages,
     platform,
     windows,
-    // If a network redirects the site to another address, the window's automatic retries must not open that one.
+    // If a network redirects the site to another address, the window's automatic retries must not open that address.
     allowExternal: ({ id }) => !windows.windowOf(id)?.loadsUnasked && pages.mayOpen(id),
   }
 }

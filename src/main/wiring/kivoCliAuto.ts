@@ -7,7 +7,7 @@ import type { KivoCliAutoUpdateDeps } from '../onboarding/kivoCliAuto.ts'
 
 const NOTICE_MS = 30_000
 
-/** Returns false in a test run, unless the test is about these updates. */
+/** Returns false when a test runs a development build, unless the test is about these updates. */
 function mayUpdate(installed: boolean, { KIVOAI_DESKTOP_TEST, KIVOAI_DESKTOP_KIVO_AUTO }: NodeJS.ProcessEnv): boolean {
   return installed || KIVOAI_DESKTOP_TEST !== '1' || KIVOAI_DESKTOP_KIVO_AUTO === '1'
 }

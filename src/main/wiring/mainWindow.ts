@@ -78,7 +78,7 @@ function follow(application: Application, window: MainWindow): void {
   gestures.attach(title.webContents)
   keepKeyboardInContent(window, context.devtools, (action) => windowKeys.inMainWindow(window, action))
 
-  // The close button hides the window together with its site's view.
+  // The close button also hides the site's view, which comes back with the window.
   win.on('show', () => site.setVisible(true))
   if (process.platform === 'win32')
     win.on('show', () => setTimeout(() => restoreTaskbarButton(application, window), TASKBAR_BUTTON_MS))
