@@ -29,7 +29,10 @@ async function initPanelPage(kind: PanelKind): Promise<PanelInit> {
   return init
 }
 
-/** Starts a panel page: loads its data and calls `build` to draw it. If this fails, the page shows the error. */
+/**
+ * Starts a panel page: loads its data and calls `build` to draw it. The host holds back all events until then, and
+ * sends them afterwards in their order. If the start fails, the page shows the error.
+ */
 export async function startPanelPage(kind: PanelKind, build: (init: PanelInit) => void | Promise<void>): Promise<void> {
   if (new URLSearchParams(location.search).get('test') === '1') {
     Object.assign(globalThis, { __kivoPanel: { armed: isArmed, settled: isSettled } })

@@ -3,10 +3,10 @@ import { makeElement, makeIcon } from '../common/elements.ts'
 import { shortcutPrefix } from '../common/keys.ts'
 import { t } from '../common/texts.ts'
 
-/** Choosing "Ask" takes the keyboard from the editor for a moment; the button must still be there. */
+/** How long the button stays after the editor has lost the focus, because a click on the button takes it away. */
 const BLUR_MS = 120
 
-/** Offers to ask the agent about what is selected, at the end of the selection. */
+/** Shows a button at the end of the selection, with which the person asks the agent about the selected text. */
 export function addAskButton(code: editor.IStandaloneCodeEditor, ask: () => void): void {
   const keys = `${shortcutPrefix()}L`
   const button = makeElement(
@@ -20,7 +20,7 @@ export function addAskButton(code: editor.IStandaloneCodeEditor, ask: () => void
     event.preventDefault()
     event.stopPropagation()
   })
-  // The editor gives what it places a form of its own.
+  // The editor component changes the style of this element, so the button is inside it.
   const place = makeElement('div', {}, button)
   const { BELOW, ABOVE } = editor.ContentWidgetPositionPreference
   const widget: editor.IContentWidget = {

@@ -8,7 +8,7 @@ import type { EditorBar, Workbench } from './workbench.ts'
 
 const ICONS = { warn: 'warning', kivo: 'kivo', info: 'check' } as const
 
-/** The line that says what is special about the active tab, and what can be done about it. */
+/** The bar that reports something special about the active tab, with buttons for what the person can do about it. */
 export class MessageBar {
   readonly element = makeElement('div', { class: 'message', role: 'status', hidden: true })
   #shown: EditorBar | undefined
@@ -56,7 +56,7 @@ const ENCODINGS: Readonly<Record<TextEncoding, string>> = {
   latin1: 'Windows-1252',
 }
 
-/** Where the person is in the active tab, and what kind of file it is. */
+/** Draws the status line: the position in the active tab, and the properties of its file. */
 export function drawStatus(element: HTMLElement, bench: Workbench): void {
   const { active, documents, shownEditor } = bench
   element.hidden = !active

@@ -11,10 +11,10 @@ import { withErrorToast } from '../common/toast.ts'
 import { currentTheme, defineEditorThemes } from './themes.ts'
 import { workerFor } from './workers.ts'
 
-/** The code editor component, set up as the editor page wants it. */
+/** Sets up the editor component for the editor page. */
 
 const FONT = "'JetBrains Mono', ui-monospace, 'SF Mono', Menlo, Consolas, monospace"
-/** Narrower, the code needs the room. */
+/** A narrower editor shows no minimap, because the code needs the room. */
 const MINIMAP_FROM_PX = 560
 
 function sharedOptions(): editor.IEditorOptions & editor.IGlobalEditorOptions {
@@ -38,7 +38,7 @@ function sharedOptions(): editor.IEditorOptions & editor.IGlobalEditorOptions {
     fixedOverflowWidgets: true,
     contextmenu: true,
     links: true,
-    // Enter ends the line. The component would take a suggested word with it, and Tab does that too.
+    // Enter must only end the line. By default it would also accept a suggestion, for which Tab is enough.
     acceptSuggestionOnEnter: 'off',
     unicodeHighlight: { ambiguousCharacters: true, invisibleCharacters: true },
     scrollbar: {
@@ -48,12 +48,12 @@ function sharedOptions(): editor.IEditorOptions & editor.IGlobalEditorOptions {
       horizontalSliderSize: 6,
       useShadows: false,
     },
-    // Otherwise a file with such a character opens a question of the browser's, which offers to change the file.
+    // By default, a file with such characters opens a dialog that offers to change the file.
     unusualLineTerminators: 'off',
   }
 }
 
-/** Pages may not read the clipboard themselves: without this, "Paste" in the menu does nothing. */
+/** The clipboard for the editor component. Panel pages can't read the clipboard, so "Paste" in its menu needs this. */
 const clipboard = {
   triggerPaste: () => undefined,
   readText: async () => (await withErrorToast(() => panelBridge.call('clipboardRead'))) ?? '',
@@ -83,14 +83,14 @@ export async function createEditors(codeHost: HTMLElement, diffHost: HTMLElement
     schemas: [],
     enableSchemaRequest: false,
   })
-  // Whatever is measured before that has the widths of another font.
+  // The font must be loaded first, because the component measures the width of its characters.
   await document.fonts.load(`13px ${FONT}`).catch(() => [])
 
-  // The component's own rules for Clojure need exponential time for a name with many dots, in a block of Markdown too.
+  // The component's own rules for Clojure take exponential time for a name with many dots, even inside Markdown.
   languages.registerTokensProviderFactory('clojure', { create: () => ({ tokenizer: { root: [] } }) })
 
   const options = sharedOptions()
-  // Before anything else of the component: the first call alone may bring services.
+  // This must be the first call to the component, because only the first one can replace its services.
   const code = editor.create(codeHost, { ...options, model: null }, { clipboardService: clipboard })
   defineEditorThemes()
   editor.setTheme(currentTheme())
@@ -98,7 +98,7 @@ export async function createEditors(codeHost: HTMLElement, diffHost: HTMLElement
     ...options,
     originalEditable: false,
     renderSideBySide: true,
-    // Most panels are narrower than the component finds fit for two sides.
+    // The component would show most comparisons in one column, because most panels are narrower than its limit.
     useInlineViewWhenSpaceIsLimited: false,
     enableSplitViewResizing: true,
     ignoreTrimWhitespace: false,
@@ -110,7 +110,7 @@ export async function createEditors(codeHost: HTMLElement, diffHost: HTMLElement
     defineEditorThemes()
     editor.setTheme(currentTheme())
   })
-  // The component can't find out by itself.
+  // The component can't detect a screen reader by itself.
   onScreenReader((on) => {
     for (const one of [code, diff]) one.updateOptions({ accessibilitySupport: on ? 'on' : 'auto' })
   })
@@ -131,7 +131,7 @@ export async function createEditors(codeHost: HTMLElement, diffHost: HTMLElement
   return { code, diff }
 }
 
-/** The component's menus lie in shadow trees, which its style sheet reaches only under its own class. */
+/** Adds the class that the style sheet of the component's menus expects, because they are in shadow trees. */
 function styleShadowParts(): void {
   const hosts = document.getElementsByClassName('shadow-root-host')
   const style = () => {
@@ -141,7 +141,7 @@ function styleShadowParts(): void {
   new MutationObserver(style).observe(document.body, { childList: true, subtree: true })
 }
 
-/** The language of a file, by its name or its ending; nothing for plain text. */
+/** Returns the language of a file by its name or extension, or undefined for plain text. */
 export function languageForPath(path: string): string | undefined {
   const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
   const ending = name.includes('.') ? name.slice(name.lastIndexOf('.')) : undefined
@@ -152,7 +152,7 @@ export function languageForPath(path: string): string | undefined {
     .find(({ filenames, extensions }) => lists(filenames, name) || lists(extensions, ending))?.id
 }
 
-/** What people call a language. */
+/** Returns the name of a language for the person. */
 export function languageName(id: string): string {
   return languages.getLanguages().find((one) => one.id === id)?.aliases?.[0] ?? id
 }

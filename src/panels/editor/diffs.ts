@@ -8,17 +8,17 @@ import type { EditorBar, EditorTab, Workbench } from './workbench.ts'
 
 type Comparison = Exclude<TabKind, 'file' | 'disk'>
 
-/** Which version stands on the left. */
+/** The version on the left side of each comparison. */
 const SOURCES = { agent: 'agent', git: 'index', gitStaged: 'head' } as const
 
-/** Compares a file with an earlier version of it, anew when it is compared already. */
+/** Opens a comparison of a file with an earlier version. Replaces the tab if it is already open. */
 export async function openDiffTab(bench: Workbench, path: string, kind: Comparison, focus = true): Promise<void> {
   const older = bench.findTab({ kind, path })
   const place = older && bench.removeTab(older)
   const tab = await makeTab(bench, path, kind)
   if (!tab) {
     bench.settle(place, path)
-    // What can't be compared can still be kept or abandoned.
+    // The person can still keep or revert a change that can't be compared, so the file itself opens.
     if (kind !== 'agent' || !bench.agentPaths.has(path)) return
     await bench.openFile(path, { focus })
     const file = bench.findTab({ kind: 'file', path })
@@ -26,7 +26,7 @@ export async function openDiffTab(bench: Workbench, path: string, kind: Comparis
     return
   }
   const { opened, ...shown } = tab
-  // Two requests at once make one tab.
+  // Concurrent calls must leave only one tab.
   const twin = bench.findTab(shown)
   if (twin) bench.removeTab(twin)
   bench.insertTab(shown)
@@ -59,7 +59,7 @@ async function makeTab(bench: Workbench, path: string, kind: Comparison) {
   return { kind, path: document.path, before, after, opened }
 }
 
-/** Shows what the disk holds beside the person's version. */
+/** Compares the document with the file on the disk. */
 export async function compareWithDisk(bench: Workbench, document: EditorDocument, text?: string): Promise<void> {
   const { path, model } = document
   if (!model) return
@@ -77,7 +77,7 @@ function info(bench: Workbench, tab: EditorTab, text: string): EditorBar {
   return { kind: 'info', text, actions: [{ label: t('editor.openFile'), run: () => void bench.openFile(tab.path) }] }
 }
 
-/** Staging, a commit or another branch gives the sides that come from git another text. */
+/** Updates the texts that come from git, which change when the person stages, commits or switches the branch. */
 export async function refreshGitSides(bench: Workbench): Promise<void> {
   for (const { kind, path, before, after } of [...bench.tabs]) {
     if (kind === 'git' || kind === 'gitStaged') await refreshSide(before, path, SOURCES[kind])

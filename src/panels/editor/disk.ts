@@ -7,29 +7,29 @@ import { baseOf, type EditorDocument, isDirty, markClean, type TextOnDisk, takeV
 import { mergeWithDisk, withOwnLineEnds } from './merge.ts'
 import type { Workbench } from './workbench.ts'
 
-/** Keeps the open documents in step with the disk. What the person wrote is replaced only when they say so. */
+/** Updates the open documents when their files change. Unsaved text is never replaced without the person's consent. */
 
-/** Looks at the documents whose file changed, or a folder around it. */
+/** Checks the documents whose file or parent folder has changed. */
 export async function checkDisk(bench: Workbench, { paths, all }: Changes): Promise<void> {
   const isConcerned = (path: string) => {
     for (let place = path; place !== ''; place = dirName(place)) if (paths.has(place)) return true
     return all
   }
-  // A change of a file is reported under its own path, not under those of the links to it.
+  // The watcher reports a change under the file's real path, not under the path of a link to it.
   const changed = bench.documents.all.filter(({ path, target }) => isConcerned(path) || isConcerned(target ?? path))
   for (const document of changed) {
     await bench.saved(document)
     const { path } = document
     const stamp = await panelBridge.call('stamp', { path }).catch(() => undefined)
     if (stamp === undefined) continue
-    // A file that was deleted and comes back may hold what it held before.
+    // A deleted file may come back with the same content, so the fingerprint alone is not enough.
     const isNews = stamp !== baseOf(document).fingerprint || document.missing !== (stamp === null)
     if (isNews) await syncFromDisk(bench, path)
     else if (bench.hasWarning(document) && !document.missing) bench.setDocumentBar(document)
   }
 }
 
-/** What the disk holds, read while no save was changing it. */
+/** Reads the file from the disk. Repeats it when a save or a rename has happened during the read. */
 async function readStill(bench: Workbench, document: EditorDocument): Promise<ReadResult | undefined> {
   for (;;) {
     await bench.saved(document)
@@ -39,7 +39,7 @@ async function readStill(bench: Workbench, document: EditorDocument): Promise<Re
   }
 }
 
-/** Brings a document in step with the disk; with `force`, whatever the person wrote. */
+/** Updates a document from the disk. With `force`, it also replaces the person's unsaved text. */
 export async function syncFromDisk(bench: Workbench, path: string, force = false): Promise<void> {
   const document = bench.documents.get(path)
   const reply = document && (await readStill(bench, document))
@@ -50,7 +50,7 @@ export async function syncFromDisk(bench: Workbench, path: string, force = false
   else if (reply.kind === 'text') onText(bench, document, reply, force)
 }
 
-/** Tells the person that the file is gone, and offers to make it again. */
+/** Notifies the person that the file was deleted, and offers to create it again. */
 export function markMissing(bench: Workbench, document: EditorDocument): void {
   if (document.missing) return
   document.missing = true
@@ -62,7 +62,7 @@ export function markMissing(bench: Workbench, document: EditorDocument): void {
   })
 }
 
-/** A file that could not be shown may be another one now. */
+/** Reads a file again that could not be shown as text, because its content may have changed. */
 async function reload(bench: Workbench, document: EditorDocument): Promise<void> {
   const { path } = document
   bench.setDocumentBar(document)
@@ -115,10 +115,10 @@ function take(bench: Workbench, document: EditorDocument, reply: TextOnDisk): vo
   if (readOnly !== reply.readOnly) bench.refresh(document.path)
 }
 
-/** Both changed the same lines. Until the person chooses, no save replaces what the disk holds. */
+/** Both sides changed the same lines, so the person must choose. Until then, no save replaces the file. */
 function askWhich(bench: Workbench, document: EditorDocument, reply: TextOnDisk, isNew: boolean): void {
   document.theirs = reply
-  // A question that is on screen holds for every version, and no other button may come under the pointer.
+  // An open question applies to every later version, too. New buttons could appear under the person's pointer.
   if (!isNew && bench.hasWarning(document)) return
   const keepMine = () => {
     const { model, theirs, versions } = document

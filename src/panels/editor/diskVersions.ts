@@ -1,24 +1,25 @@
-/** What a file held on the disk. The fingerprint is null when there was no file, or when nobody knows it any more. */
+/** The content of a file on the disk. The fingerprint is null when there was no file or when it is unknown. */
 export interface DiskVersion {
   readonly text: string
   readonly fingerprint: string | null
 }
 
-/** A version that holds for every state of the text after this one. */
+/** A version that applies to all states of the text after `after`, up to the next entry. */
 interface Entry extends DiskVersion {
   readonly after: number
 }
 
-/** The texts of earlier versions are kept up to this size. An open log that keeps growing would fill the memory. */
+/** The limit for the texts of all versions, because an open log file that keeps growing would fill the memory. */
 const MAX_CHARACTERS = 32 * 1024 * 1024
 
 const FIRST = -1
 const UNKNOWN: Entry = { text: '', fingerprint: null, after: FIRST }
 
 /**
- * The versions of the disk that a document's text is based on, one for each state of the text. A save replaces only the
- * version of the current state. Undo also takes back what came from the disk: the text is then based on the version before,
- * and the save asks the person. States are the editor component's version numbers, which undo and redo restore.
+ * The versions of the file that a document's text is based on, one for each state of the text. A save may replace only
+ * the version that belongs to the current state. When the person undoes a change that came from the disk, the text is
+ * based on the previous version again, so the save asks them first. A state is the editor component's alternative
+ * version id, which undo and redo restore.
  */
 export class DiskVersions {
   #entries: readonly Entry[]
@@ -31,13 +32,13 @@ export class DiskVersions {
     return this.#entries.findLast(({ after }) => after < state) ?? UNKNOWN
   }
 
-  /** The person saved this state of the text, or chose it over what the disk holds. */
+  /** Records the version for a state that the person has saved or preferred to the file on the disk. */
   settle(state: number, { text, fingerprint }: DiskVersion): void {
     const past = this.#entries.filter(({ after }) => after < state)
     this.#entries = [...past.slice(0, -1), { text, fingerprint, after: past.at(-1)?.after ?? FIRST }]
   }
 
-  /** A change from the disk was put into the text, which was in this state before. */
+  /** Records that a version from the disk was merged into the text. `state` is the state before the merge. */
   merged(state: number, { text, fingerprint }: DiskVersion): void {
     const entries = [...this.#entries, { text, fingerprint, after: state }]
     let room = MAX_CHARACTERS
@@ -48,7 +49,7 @@ export class DiskVersions {
     this.#entries = cut < 0 ? entries : [UNKNOWN, ...entries.slice(cut + 1)]
   }
 
-  /** The text was changed in this state, so what was undone before can't be redone any more. */
+  /** Records an edit that started from this state. Drops the versions of undone changes, which no redo can restore. */
   edited(state: number): void {
     this.#entries = this.#entries.filter(({ after }) => after < state)
   }

@@ -9,35 +9,35 @@ import { type DiskVersion, DiskVersions } from './diskVersions.ts'
 import { changedLines, lineEndOf } from './merge.ts'
 import { type Unsaved, withCommon } from './unsaved.ts'
 
-/** A file as the page has it; one for each path, whatever shows it. */
+/** An open file. There is one document for each path, even if several tabs show it. */
 export interface EditorDocument {
   path: string
-  /** None for a file that can't be shown as text. */
+  /** Undefined for a file that can't be shown as text. */
   model: editor.ITextModel | undefined
   encoding: TextEncoding
   readOnly: boolean
   readonly versions: DiskVersions
-  /** Where the file lies in the project, if its path leads there through a link. */
+  /** The file's real path in the project, if `path` leads through a link. */
   target: string | undefined
-  /** The text is what the disk holds as long as the model stands at this version. */
+  /** The model's version that matches the file on the disk. */
   savedVersion: number
   missing: boolean
   problem: Exclude<ReadResult['kind'], 'text'> | null
   size: number
-  /** How many saves were begun: what was read meanwhile may be what was there before. */
+  /** The number of started saves. If it changes during a read, the read may have returned the old content. */
   saves: number
-  /** The version on the disk that can't be merged, as long as the person has not chosen. */
+  /** The version on the disk that could not be merged, until the person has chosen a version. */
   theirs?: DiskVersion | undefined
 }
 
 export type TextOnDisk = Extract<ReadResult, { kind: 'text' }>
 
-/** The version on the disk that the text is based on now. A save replaces no other. */
+/** Returns the version on the disk that the current text is based on. A save may replace only this version. */
 export function baseOf({ model, versions }: EditorDocument): DiskVersion {
   return versions.at(model?.getAlternativeVersionId() ?? 0)
 }
 
-/** Puts what the disk holds now into the document. The text becomes `text`, which may have the person's changes too. */
+/** Applies a new version from the disk. `text` becomes the document's text and may include the person's changes. */
 export function takeVersion(document: EditorDocument, version: DiskVersion, text: string): void {
   const { model, versions } = document
   if (!model) return
@@ -48,7 +48,7 @@ export function takeVersion(document: EditorDocument, version: DiskVersion, text
   document.theirs = undefined
 }
 
-/** Undoing every change makes it clean again. */
+/** Returns true when the text has unsaved changes. When the person undoes all of them, the document is clean again. */
 export function isDirty({ model, savedVersion }: EditorDocument): boolean {
   return model !== undefined && model.getAlternativeVersionId() !== savedVersion
 }
@@ -61,17 +61,17 @@ const NO_FILE: DiskVersion = { text: '', fingerprint: null }
 
 interface DocumentEvents {
   onText(document: EditorDocument): void
-  /** It has text that an earlier editor left, upon the version of the disk that it was written on. */
+  /** Called when a document has got the unsaved text of an earlier editor. The file may have changed since then. */
   onRevived(document: EditorDocument): void
 }
 
 export class Documents {
   readonly #events: DocumentEvents
   readonly #all = new Map<string, EditorDocument>()
-  /** What is being read. A file may get another name meanwhile. */
+  /** The reads in flight. `path` changes when the file is renamed during the read. */
   readonly #loads = new Map<{ path: string }, Promise<EditorDocument>>()
   #models = 0
-  /** What earlier editors left unsaved, until the file is opened again. */
+  /** The unsaved texts of earlier editors whose files are not open yet. */
   readonly left = new Map<string, Unsaved>()
 
   constructor(events: DocumentEvents) {
@@ -82,7 +82,7 @@ export class Documents {
     return [...this.#all.values()]
   }
 
-  /** By path, for tests. */
+  /** Gives tests access to the documents by their paths. */
   get map(): ReadonlyMap<string, EditorDocument> {
     return this.#all
   }
@@ -91,13 +91,13 @@ export class Documents {
     return this.#all.get(path)
   }
 
-  /** The document of a path, read once however many ask. With `create` the file may be a new one. */
+  /** Returns the document of a path. Concurrent calls share one read. With `create`, the file need not exist. */
   async ensure(path: string, create = false): Promise<EditorDocument> {
     const known = this.#all.get(path)
     return known && !(create && known.problem === 'missing') ? known : this.reload(path, create)
   }
 
-  /** Reads a file that could not be shown, or not yet. */
+  /** Reads a file that is not open yet or could not be shown as text. */
   async reload(path: string, create = false): Promise<EditorDocument> {
     for (const [{ path: loaded }, document] of this.#loads) if (loaded === path) return document
     const load = { path }
@@ -132,7 +132,7 @@ export class Documents {
     return { ...plain, target, readOnly: true, missing: reply.kind === 'missing', problem: reply.kind, size }
   }
 
-  /** As it was in the editor that is gone; how the disk stands now is looked at afterwards. */
+  /** Restores a document as the earlier editor left it. The caller then compares it with the disk. */
   #revive(path: string, { text, base }: Unsaved): EditorDocument {
     const { fingerprint, encoding, missing } = base
     const plain = newDocument(path, { fingerprint, text: withCommon(base, text) })
@@ -155,7 +155,7 @@ export class Documents {
     return document
   }
 
-  /** What is not there yet is read, or opened again, under its new name. */
+  /** Applies a rename to the files that are still being read, and to the unsaved texts that are not open yet. */
   renameComing(from: string, to: string): void {
     for (const load of this.#loads.keys()) load.path = renamedPath(load.path, from, to)
     const left = [...this.left]
@@ -164,7 +164,7 @@ export class Documents {
     for (const [path, unsaved] of left) this.left.set(paths.get(path) ?? path, unsaved)
   }
 
-  /** A path beside this one that no document has. */
+  /** Returns a path for which there is no document, based on this one. */
   freePath(path: string): string {
     return freePath(path, (one) => this.#all.has(one) || this.left.has(one))
   }
@@ -208,20 +208,20 @@ function createModel(authority: string, path: string, text: string): editor.ITex
   }
 }
 
-/** A side of a comparison that is no document. */
+/** Creates the model for a side of a comparison that belongs to no document. */
 export function createSideModel(path: string, side: 'base' | 'index' | 'gone' | 'disk', text: string) {
   const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0')
   return createModel(`${side}-${random}`, path, text)
 }
 
 /**
- * Gives a document another text, as one change that can be undone. Only the lines that differ are touched, so that the
- * cursor stays with its text while somebody types.
+ * Replaces the text of a model in one step that can be undone. Changes only the lines that differ, so that the cursor
+ * stays in its place while the person types.
  */
 export function replaceText(model: editor.ITextModel, text: string): void {
   const old = model.getLinesContent()
   const edits = changedLines(old, text.split(/\r\n|\r|\n/)).map(({ start, end, lines }) => {
-    // Whole lines go with the break after them, or with the one before them at the end of the text.
+    // A whole line includes the line break after it. At the end of the text it includes the one before it.
     if (end < old.length) return edit(start + 1, 1, end + 1, 1, lines.map((line) => `${line}\n`).join(''))
     const last = old.at(-1)?.length ?? 0
     if (start === 0) return edit(1, 1, old.length, last + 1, lines.join('\n'))

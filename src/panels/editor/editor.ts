@@ -19,10 +19,10 @@ import { AgentReview } from './review.ts'
 import { TabBar } from './tabBar.ts'
 import { type Surfaces, Workbench } from './workbench.ts'
 
-/** A save or an agent at work changes many files in a row. */
+/** How long changes are collected, because a save or a working agent changes many files in a row. */
 const CHANGES_MS = 150
 
-/** The page's areas, one under the other, and what draws them. */
+/** Builds the areas of the page from top to bottom, and connects them with the components that draw them. */
 async function buildPage(agentPaths: readonly string[]): Promise<{ bench: Workbench; keeper: StateKeeper }> {
   const codeHost = makeElement('div', { class: 'host', hidden: true })
   const diffHost = makeElement('div', { class: 'host', hidden: true })
@@ -98,7 +98,7 @@ function addActions(editor: ReturnType<typeof textEditors>[number], bench: Workb
   })
 }
 
-/** Puts the file, and the lines that are selected, into the person's next message. */
+/** Adds the file and the selected lines to the person's next message. */
 async function askKivo({ active, shownEditor }: Workbench): Promise<void> {
   if (!active) return
   const selection = shownEditor.getSelection()
@@ -108,7 +108,7 @@ async function askKivo({ active, shownEditor }: Workbench): Promise<void> {
   if (sent !== undefined) showToast(t('editor.asked'))
 }
 
-/** Whole lines are selected up to the beginning of the next one. */
+/** Returns the selected lines. A selection of whole lines ends at the start of the next line, which doesn't count. */
 function linesOf({
   startLineNumber,
   endLineNumber,
@@ -122,7 +122,7 @@ function linesOf({
   return { startLine: startLineNumber, endLine: isWhole ? endLineNumber - 1 : endLineNumber }
 }
 
-/** Keys that work wherever the keyboard is in the page. The component hears those that it has first. */
+/** Handles keys that work everywhere in the page. The editor component gets them first when it has the focus. */
 function listenToKeys(bench: Workbench): void {
   window.addEventListener('focus', () => {
     if (document.activeElement === document.body) bench.focus()
@@ -145,7 +145,7 @@ function listenToApplication(bench: Workbench, keeper: StateKeeper): void {
   }, CHANGES_MS)
   const onGit = oneAtATime(async () => {
     await refreshGitSides(bench)
-    // The Code page tells how many files changed, and learns it when a panel asks.
+    // The host sends the Code page the number of changed files only when a panel requests the decorations.
     await panelBridge.call('decorations').catch(() => undefined)
   })
   void onGit()

@@ -1,6 +1,6 @@
 import { diffOps } from '../../shared/core/lineDiff.ts'
 
-/** Lines `start` to `end` of a text, and what stands in their place in another version of it. */
+/** The lines `start` to `end` of a text (without `end`), and the lines that replace them in another version. */
 interface Change {
   readonly start: number
   readonly end: number
@@ -27,15 +27,15 @@ export function changedLines(before: readonly string[], after: readonly string[]
 
 const LINE_END = /\r\n|\r|\n/
 
-/** The lines of a text; its last one is empty when the text ends with a line break. */
+/** Returns the lines of a text. The last one is empty when the text ends with a line break. */
 const linesOf = (text: string) => text.split(LINE_END)
 
-/** How a text ends its lines: with both characters as soon as one line does. */
+/** Returns the line break of a text: `\r\n` if at least one line has it. */
 export const lineEndOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n')
 
 /**
- * The editor component gives all lines of a text the same end. In a file that mixes them, this gives the lines back the ends
- * that they had before, and a new line that of the line above it.
+ * Restores the line breaks of a file that mixes them, because the editor component gives all lines the same one. A new
+ * line gets the line break of the line above it.
  */
 export function withOwnLineEnds(before: string, text: string): string {
   const ends = before.match(new RegExp(LINE_END, 'g')) ?? []
@@ -58,8 +58,8 @@ export function withOwnLineEnds(before: string, text: string): string {
 }
 
 /**
- * Brings two changed versions of a text together. Nothing when both changed the same lines, or lines that touch, each in its
- * own way: then the person chooses.
+ * Merges two changed versions of a text. Returns undefined when they changed the same or adjacent lines differently, so
+ * that the person must choose.
  */
 export function mergeWithDisk(base: string, mine: string, theirs: string): string | undefined {
   const old = linesOf(base)
@@ -74,7 +74,7 @@ export function mergeWithDisk(base: string, mine: string, theirs: string): strin
     const first = next
     const start = changes[first]?.start ?? 0
     let end = start
-    // All that touch are settled together.
+    // Changes that touch each other are merged as one.
     for (; next < changes.length && (next === first || (changes[next]?.start ?? 0) <= end); next++) {
       end = Math.max(end, changes[next]?.end ?? 0)
     }
@@ -92,7 +92,7 @@ export function mergeWithDisk(base: string, mine: string, theirs: string): strin
   return parts.flat().join(lineEndOf(mine))
 }
 
-/** Lines `start` to `end` with these changes in them. */
+/** Returns the lines `start` to `end` with these changes applied. */
 function applied(old: readonly string[], start: number, end: number, changes: readonly Change[]): readonly string[] {
   const parts: (readonly string[])[] = []
   let at = start

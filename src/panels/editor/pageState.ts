@@ -7,11 +7,11 @@ import { type EditorPageState, readUnsaved, type UnsavedBase, withoutCommon } fr
 import type { Workbench } from './workbench.ts'
 
 const SAVE_MS = 700
-/** Who types without a pause loses no more than this with a page that fails. */
+/** The longest time without a save while the person types, which limits what a crash of the page can lose. */
 const LONGEST_MS = 3000
 const MAX_RESTORED_TABS = 30
 
-/** What the next editor of this folder begins with. */
+/** Returns the state that the next editor of this folder restores. */
 function stateOf({ tabs, active, documents }: Workbench): EditorPageState {
   const dirty: Record<string, string> = {}
   const bases: Record<string, UnsavedBase> = {}
@@ -37,18 +37,18 @@ function stateOf({ tabs, active, documents }: Workbench): EditorPageState {
   }
 }
 
-/** Hands the application what must outlive the page. */
+/** Saves the state that must survive the page in the main process. */
 export class StateKeeper {
   readonly #bench: Workbench
   #timer: number | undefined
   #since = 0
-  /** The unsaved files that the application knows of. */
+  /** The unsaved files that were last reported to the application. */
   #told = ''
   #isOn = false
 
   constructor(bench: Workbench) {
     this.#bench = bench
-    // Whoever goes elsewhere, or holds a key for a command, may end the page with it.
+    // The page may be closed right after the person leaves it or begins a shortcut, so the state is saved first.
     window.addEventListener('blur', () => this.flush())
     window.addEventListener(
       'keydown',
@@ -59,7 +59,7 @@ export class StateKeeper {
     )
   }
 
-  /** What is restored is kept only when all of it is there again. */
+  /** Starts saving. Called only after the restore, because an incomplete state would replace the saved one. */
   begin(): void {
     this.#isOn = true
     this.soon()
@@ -71,7 +71,7 @@ export class StateKeeper {
     if (this.#timer === undefined) this.#since = now
     clearTimeout(this.#timer)
     this.#timer = window.setTimeout(() => this.flush(), Math.min(SAVE_MS, this.#since + LONGEST_MS - now))
-    // Before the application ends it has to know at once that something would be lost.
+    // The application must know at once which files are unsaved, so that it can warn the person before it quits.
     if (this.#unsaved() !== this.#told) this.flush()
   }
 
@@ -89,7 +89,7 @@ export class StateKeeper {
   }
 }
 
-/** Opens again what the last editor of this folder had open, with what was not saved there. */
+/** Restores the tabs and the unsaved texts of the last editor of this folder. */
 export async function restoreState(bench: Workbench, state: unknown): Promise<void> {
   const { tabs, active } = recordOf(state)
   for (const [path, unsaved] of readUnsaved(state)) bench.documents.left.set(path, unsaved)

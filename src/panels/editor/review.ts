@@ -19,9 +19,9 @@ type Known = Extract<EarlierVersion, { available: true }>
 interface TabReview {
   readonly note: 'created' | 'deleted' | ''
   hunks: readonly ShownHunk[]
-  /** What the disk held when the hunks were told. */
+  /** The fingerprint of the file for which the hunks were computed. */
   stamp: string | null
-  /** The hunk that the person is at. */
+  /** The index of the current hunk. */
   at: number
 }
 
@@ -31,12 +31,12 @@ const NOTES = {
   '': ['editor.agentBar', 'editor.agentBarShort'],
 } as const
 
-/** The line of the current text that a hunk's row stands above, counted from 1. */
+/** Returns the line of the current text above which a hunk's row is shown, counted from 1. */
 function lineOf({ newStart, newCount }: ShownHunk): number {
   return Math.max(1, newCount > 0 ? newStart + 1 : newStart)
 }
 
-/** Lets the person go through what the agent changed in a file, and keep or abandon it, hunk by hunk or whole. */
+/** Lets the person review the agent's changes in a file, and keep or revert single hunks or the whole file. */
 export class AgentReview {
   readonly #bench: Workbench
   readonly #reviews = new WeakMap<EditorTab, TabReview>()
@@ -78,7 +78,7 @@ export class AgentReview {
   }
 
   async #load(tab: EditorTab, withBase = false): Promise<void> {
-    // What was kept is no difference any more.
+    // With `withBase`, the baseline is read again, because kept changes have become a part of it.
     await Promise.all([this.#fetchHunks(tab), withBase && refreshSide(tab.before, tab.path, 'agent')])
     if (this.#bench.tabs.includes(tab)) this.#drawBar(tab)
   }
@@ -136,12 +136,12 @@ export class AgentReview {
     this.#draw()
   }
 
-  /** Asks when something that the person wrote would go with Kivo's changes. */
+  /** Asks the person for consent when a revert would also delete text that they wrote. */
   async #mayAbandon(place: TabPlace): Promise<boolean> {
     const tab = this.#bench.findTab(place)
     const document = this.#bench.documents.get(place.path)
     if (!tab || !document) return true
-    // A file that Kivo made goes to the trash whole.
+    // A file that Kivo created goes to the trash as a whole, with what the person has saved in it.
     const isTheirsToo = document.saves > 0 && this.#reviews.get(tab)?.note === 'created'
     if (!isDirty(document) && !isTheirsToo) return true
     const choice = { label: t('editor.revertButton'), value: 'revert', primary: true }
@@ -152,7 +152,7 @@ export class AgentReview {
 
   // One hunk
 
-  /** The request for one hunk, which becomes the current one; nothing while the file has unsaved text. */
+  /** Makes a hunk the current one and returns the request for it. Returns undefined while the file has unsaved text. */
   #choose(tab: EditorTab, index: number) {
     const review = this.#reviews.get(tab)
     const hunk = review?.hunks[index]
@@ -192,7 +192,7 @@ export class AgentReview {
   }
 
   async #after(tab: EditorTab, remaining: number, message: string): Promise<void> {
-    // Not by force: the person may have gone on writing meanwhile.
+    // Without `force`, because the person may have typed something during the request.
     await syncFromDisk(this.#bench, tab.path)
     if (remaining === 0) await this.#bench.closeTab(tab, true)
     else {
@@ -202,14 +202,14 @@ export class AgentReview {
     showToast(message)
   }
 
-  /** Shows the file as it is now, after the application refused. */
+  /** Shows the current state of the file after the application has refused a request. */
   async #reload(tab: EditorTab): Promise<void> {
     await syncFromDisk(this.#bench, tab.path)
     await this.#load(tab, true)
     this.#draw()
   }
 
-  /** The agent had made the file, and now it is in the trash. */
+  /** Closes the tabs of a file that the agent had created and that is now in the trash. */
   async #onDeleted({ path }: TabPlace): Promise<void> {
     for (const tab of this.#bench.tabs.filter((one) => one.path === path)) await this.#bench.closeTab(tab, true)
     showToast(t('editor.revertedDeleted', { name: baseName(path) }))
@@ -217,7 +217,7 @@ export class AgentReview {
 
   // The whole file
 
-  /** A comparison has done its work; a file stays open, without the line about the agent. */
+  /** Closes a finished comparison. A file stays open, only its bar about the agent disappears. */
   async #finish(tab: TabPlace): Promise<void> {
     const shown = this.#bench.findTab(tab)
     if (shown?.kind === 'agent') await this.#bench.closeTab(shown, true)
@@ -240,7 +240,7 @@ export class AgentReview {
     const reply = await withErrorToast(() => actConfirmed('revert', { path }, texts))
     if (!reply || reply === CANCELLED) return
     if (reply.deleted) {
-      // They were told that this goes as well.
+      // The person has agreed to lose the unsaved text.
       if (document) markClean(document)
       return this.#onDeleted(tab)
     }

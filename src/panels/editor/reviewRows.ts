@@ -5,13 +5,13 @@ import { t } from '../common/texts.ts'
 
 const ROW_PX = 32
 
-/** A hunk as its row shows it. Lines count from 1. */
+/** The content of a hunk's row. Lines count from 1. */
 interface HunkRow {
   readonly id: string
-  /** The row stands above it. */
+  /** The line above which the row is shown. */
   readonly line: number
   readonly isCurrent: boolean
-  /** The first and the last line that it adds. */
+  /** The first and the last line that the hunk adds. */
   readonly added: readonly number[] | undefined
   keep(): void
   revert(): void
@@ -22,7 +22,10 @@ interface Shown {
   readonly widget: editor.IOverlayWidget
 }
 
-/** A row above each hunk, on the right side of a comparison. The editor leaves room for it, and the page lays it there. */
+/**
+ * Shows a row with buttons above each hunk, on the right side of a comparison. Each row is an overlay above an empty
+ * zone that the editor reserves for it.
+ */
 export class HunkRows {
   readonly #editor: editor.IStandaloneCodeEditor
   readonly #current: editor.IEditorDecorationsCollection
@@ -50,7 +53,7 @@ export class HunkRows {
             afterLineNumber: hunk.line - 1,
             heightInPx: ROW_PX,
             domNode: makeElement('div'),
-            // Told at every drawing, far away while it is out of sight.
+            // Called at every redraw, with a position far outside while the zone is not visible.
             onDomNodeTop: (top) => {
               widget.getDomNode().style.top = `${Math.round(top)}px`
             },
@@ -70,7 +73,7 @@ export class HunkRows {
     this.#current.set(range ? [{ range, options }] : [])
   }
 
-  /** As wide as the text. */
+  /** Makes the rows as wide as the text. */
   #fit(): void {
     const { contentLeft, contentWidth, verticalScrollbarWidth } = this.#editor.getLayoutInfo()
     for (const { widget } of this.#rows) {
@@ -94,7 +97,7 @@ function rowWidget({ isCurrent, keep, revert }: HunkRow, index: number, total: n
     button(t('editor.hunkKeep'), t('editor.hunkKeepTitle'), keep, 'btn small primary'),
     button(t('editor.hunkRevert'), t('editor.hunkRevertTitle'), revert, 'btn small'),
   )
-  // The text below must not take the press.
+  // The editor must not handle the press as a click in the text.
   row.addEventListener('mousedown', (event) => event.stopPropagation())
   return { getId: () => `kivo.hunk.${index}`, getDomNode: () => row, getPosition: () => null }
 }

@@ -13,10 +13,10 @@ import { openDiffTab } from './diffs.ts'
 import { isDirty } from './documents.ts'
 import type { EditorTab, Workbench } from './workbench.ts'
 
-/** What is no file of the project has an address that begins so. */
+/** Returns true for a document that is no file of the project, such as the personal instructions. */
 const isOutside = (path: string) => path.startsWith('//kivo/')
 
-/** Where a document lies, in words that mean something to the person. */
+/** Returns the location of a document as the person knows it. */
 export const placeText = (path: string) => (isOutside(path) ? t('editor.personalInstructions') : visible(path).text)
 
 const HINTS = {
@@ -26,7 +26,7 @@ const HINTS = {
   disk: 'editor.tabDisk',
 } as const
 
-/** The name of a tab, and what tells it from others. */
+/** Returns the name of a tab, and a hint that distinguishes it from other tabs. */
 function tabLabel(tab: EditorTab, tabs: readonly EditorTab[]): { name: string; hint: string | undefined } {
   const name = visible(baseName(tab.path)).text
   if (tab.kind !== 'file') return { name, hint: t(HINTS[tab.kind]) }
@@ -39,7 +39,7 @@ interface Shown {
   shows: string
 }
 
-/** The open tabs, and at their end what can be done with the active one. */
+/** The open tabs, followed by the buttons for the active one. */
 export class TabBar {
   readonly element = makeElement('div', { class: 'tabs', role: 'tablist' })
   readonly #bench: Workbench
@@ -61,7 +61,7 @@ export class TabBar {
     new ResizeObserver(() => this.#reveal(this.#active)).observe(this.element)
   }
 
-  /** Only what changed becomes another element: a press, the keyboard and the scrolling stay where they are. */
+  /** Updates only what has changed, so that presses, the focus and the scroll position are not lost. */
   draw(): void {
     whenReleased(() => {
       const { tabs, active } = this.#bench
@@ -82,7 +82,7 @@ export class TabBar {
     })
   }
 
-  /** Scrolls no further than it takes to see the tab beside the buttons that lie over the bar's end. */
+  /** Scrolls only as far as needed to show the tab. The buttons at the end of the bar cover a part of it. */
   #reveal(tab: EditorTab | undefined): void {
     const element = tab && this.#shown.get(tab)?.element
     if (!element) return
@@ -106,7 +106,7 @@ export class TabBar {
     if (shown.shows === shows) return shown.element
     shown.shows = shows
     const { element } = shown
-    // The second half of a double click lands on the next tab's button.
+    // The second click of a double click hits the button of the next tab and must not close that one, too.
     const onClose = ({ detail }: MouseEvent) => {
       if (detail < 2) void this.#bench.closeTab(tab)
     }
@@ -131,7 +131,7 @@ export class TabBar {
     const element = makeElement('div', { class: 'tab', role: 'tab' })
     element.addEventListener('click', () => bench.activateTab(tab))
     element.addEventListener('mousedown', (event) => {
-      // The middle button would begin to scroll.
+      // The middle button would start scrolling.
       if (event.button === 1) event.preventDefault()
     })
     element.addEventListener('auxclick', ({ button }) => {
@@ -223,7 +223,7 @@ export class TabBar {
       shownEditor.focus()
       void shownEditor.getAction(action)?.run()
     }
-    // Without a text there is nothing to search in.
+    // These actions need a text.
     const disabled = !bench.shownEditor.getModel() || !bench.active
     if (!(button instanceof Element)) return
     showMenuUnder(button, [
@@ -237,7 +237,7 @@ export class TabBar {
         disabled,
         run: run('editor.action.startFindReplaceAction'),
       },
-      // On macOS the other key finds the next match.
+      // On macOS, ⌘G finds the next match.
       {
         label: t('editor.goToLine'),
         kbd: isMac() ? '⌃G' : 'Ctrl+G',

@@ -5,7 +5,7 @@ interface Colors {
   readonly base: editor.BuiltinTheme
   readonly tokens: Readonly<Record<string, string>>
   readonly colors: Readonly<Record<string, string>>
-  /** What the panel's own surface is taken for when it has none. */
+  /** The background when the panel defines none. */
   readonly surface: string
   readonly line: string
 }
@@ -135,7 +135,7 @@ const DARK: Colors = {
   },
 }
 
-/** What the component's own themes colour apart from its class, and the class whose colour it has here. */
+/** Maps the specific tokens that the component's own themes colour separately to the general tokens above. */
 const PARTS: Readonly<Record<string, string>> = {
   'string.key.json': 'attribute.name',
   'string.value.json': 'string',
@@ -156,14 +156,14 @@ const PARTS: Readonly<Record<string, string>> = {
 const isDark = () => document.documentElement.classList.contains('dark')
 
 export function currentTheme(): string {
-  // The component has themes of its own for the contrast themes of the system.
+  // The component has its own themes for the system's contrast themes.
   if (matchMedia('(forced-colors: active)').matches) {
     return matchMedia('(prefers-color-scheme: dark)').matches ? 'hc-black' : 'hc-light'
   }
   return isDark() ? 'kivo-dark' : 'kivo-light'
 }
 
-/** Defines both themes; the one in use lies on the surface that the panel has now. */
+/** Defines both themes. The current one gets the panel's background. */
 export function defineEditorThemes(): void {
   define('kivo-light', LIGHT, !isDark())
   define('kivo-dark', DARK, isDark())

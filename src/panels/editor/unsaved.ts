@@ -2,25 +2,25 @@ import { isRecord, recordOf } from '../../shared/core/json.ts'
 import type { TextEncoding } from '../../shared/panels/text.ts'
 
 /**
- * What an unsaved text was written upon: the version of the file that the editor last knew. Only where the two differ is the
- * older text kept, since they mostly hold the same.
+ * The version of the file that an unsaved text is based on. Only the part that differs from the unsaved text is stored,
+ * because the two are mostly the same.
  */
 export interface UnsavedBase {
   readonly fingerprint: string | null
   readonly encoding: TextEncoding
-  /** There was no such file. */
+  /** True when the file did not exist. */
   readonly missing: boolean
-  /** How many characters both begin with, and end with, and what the older text has between. */
+  /** How many characters both texts share at the start and at the end, and the older text between them. */
   readonly start: number
   readonly end: number
   readonly between: string
 }
 
-/** What the editor leaves with the application, for the next editor of the same folder. */
+/** The state that the editor saves in the main process for the next editor of the same folder. */
 export interface EditorPageState {
   readonly tabs: readonly { readonly path: string; readonly diff?: 'agent' }[]
   readonly active?: string
-  /** The full text of every document that is not saved. */
+  /** The full text of every unsaved document, by path. */
   readonly dirty: Readonly<Record<string, string>>
   readonly bases: Readonly<Record<string, UnsavedBase>>
 }
@@ -44,10 +44,10 @@ export interface Unsaved {
   readonly base: UnsavedBase
 }
 
-/** Of a text that came without one: a version that no disk holds, so that nothing is overwritten without a question. */
+/** The base of a text that was stored without one. It matches no file, so every save asks before it overwrites one. */
 const UNKNOWN_BASE: UnsavedBase = { fingerprint: null, encoding: 'utf8', missing: false, start: 0, end: 0, between: '' }
 
-/** The unsaved texts of a kept state, by path. */
+/** Reads the unsaved texts from a saved state, by path. */
 export function readUnsaved(state: unknown): Map<string, Unsaved> {
   const { dirty, bases } = recordOf(state)
   const known = recordOf(bases)

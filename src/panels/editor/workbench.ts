@@ -14,47 +14,47 @@ import { withOwnLineEnds } from './merge.ts'
 
 export interface EditorTab extends TabPlace {
   path: string
-  /** The two sides of a comparison. The second one mostly is the document's own. */
+  /** The two sides of a comparison. `after` is usually the document's own model. */
   readonly before?: editor.ITextModel
   readonly after?: editor.ITextModel
   viewState?: editor.ICodeEditorViewState | editor.IDiffEditorViewState | null
 }
 
-/** The line under the tabs that says what is special about what is shown. */
+/** The bar under the tabs that reports something special about the active tab. */
 export interface EditorBar {
   readonly kind: 'info' | 'warn' | 'kivo'
   readonly text: string
-  /** For narrow panels. */
+  /** The text for narrow panels. */
   readonly short?: string
   readonly steps?: { readonly at: number; readonly total: number; previous(): void; next(): void }
   readonly actions: readonly { readonly label: string; readonly primary?: boolean; run(): void }[]
 }
 
-/** What the review of the agent's changes does when something happens to its tabs. */
+/** The callbacks with which the review of the agent's changes follows its tabs. */
 interface ReviewHooks {
-  /** The tab is there and about to be shown. */
+  /** Called when a comparison was created, before it is shown. */
   opened?(tab: EditorTab, before: Extract<EarlierVersion, { available: true }>): Promise<void>
-  /** The file can't be compared, and its own tab is shown instead. */
+  /** Called when the file can't be compared and its own tab is shown instead. */
   whole?(tab: TabPlace): void
-  /** Another tab is shown, or the same one anew. */
+  /** Called when another tab is shown or the same tab was redrawn. */
   shown?(): void
   changed?(changes: Changes): void
 }
 
-/** What shows the workbench, drawn anew when it says so. */
+/** The parts of the page that show the workbench. The workbench calls them when they must be redrawn. */
 export interface Surfaces {
   drawTabs(): void
   drawBar(): void
   drawStatus(): void
-  /** One of the two editors, or a message in their place. */
+  /** Shows one of the two editors, or a message in their place. */
   show(what: 'code' | 'diff' | 'empty' | EditorDocument): void
-  /** Something changed that the next editor of this folder is to find. */
+  /** Called when the state for the next editor of this folder has changed. */
   keepSoon(): void
 }
 
 const docKey = (path: string) => `doc:${path}`
 
-/** Narrower, each side of a comparison shows a few letters. */
+/** In a narrower panel, comparisons have one column, because each side would show only a few characters. */
 const TWO_SIDES_FROM_PX = 600
 
 /** The open documents and their tabs. */
@@ -67,10 +67,10 @@ export class Workbench {
   readonly #tabs: EditorTab[] = []
   readonly #bars = new Map<string, EditorBar>()
   readonly #saves = new Map<EditorDocument, { readonly now: Promise<boolean>; next?: Promise<boolean> }>()
-  /** The documents whose question is on screen. */
+  /** The documents with an open question about their unsaved text. */
   readonly #asking = new Set<EditorDocument>()
   #active: EditorTab | undefined
-  /** What the person chose for comparisons; until then the room decides. */
+  /** The layout that the person chose for comparisons. Undefined means that it depends on the width. */
   #inline: boolean | undefined
 
   constructor(editors: Editors, agentPaths: readonly string[], surfaces: Surfaces) {
@@ -84,7 +84,7 @@ export class Workbench {
     window.addEventListener('resize', () => this.#layOutSides())
   }
 
-  /** Comparisons in one column. */
+  /** True when comparisons are shown in one column. */
   get inline(): boolean {
     return this.#inline ?? innerWidth < TWO_SIDES_FROM_PX
   }
@@ -97,7 +97,7 @@ export class Workbench {
     return this.#active
   }
 
-  /** The editor that shows the active tab; the right side of a comparison. */
+  /** The editor that shows the active tab. For a comparison it is the right side. */
   get shownEditor(): editor.IStandaloneCodeEditor {
     const { code, diff } = this.editors
     return this.#active && this.#active.kind !== 'file' ? diff.getModifiedEditor() : code
@@ -110,7 +110,7 @@ export class Workbench {
 
   // Bars
 
-  /** The bar of the active tab. A document's own bar stands over its file tab alone. */
+  /** The bar of the active tab. The bar of a document is shown only in its file tab. */
   get bar(): EditorBar | undefined {
     const tab = this.#active
     return tab && (this.#bars.get(tabKey(tab)) ?? (tab.kind === 'file' ? this.#bars.get(docKey(tab.path)) : undefined))
@@ -124,7 +124,7 @@ export class Workbench {
     this.#setBar(docKey(path), bar)
   }
 
-  /** The person is told that the disk holds something else than they may think. */
+  /** Returns true while a bar warns the person that the file on the disk is not what they may expect. */
   hasWarning({ path }: EditorDocument): boolean {
     return this.#bars.get(docKey(path))?.kind === 'warn'
   }
@@ -145,7 +145,7 @@ export class Workbench {
       showToast(errorText(error) || t('editor.openFailed'), 'error')
       return
     }
-    // It may have got another name meanwhile.
+    // The file may have been renamed during the read.
     const place = { kind: 'file', path: document.path } as const
     const tab = this.findTab(place) ?? this.insertTab(place)
     this.activateTab(tab, focus)
@@ -156,7 +156,7 @@ export class Workbench {
     }
   }
 
-  /** Puts a new tab after the active one. */
+  /** Inserts a new tab after the active one. */
   insertTab<Tab extends EditorTab>(tab: Tab): Tab {
     const at = this.#active ? this.#tabs.indexOf(this.#active) + 1 : this.#tabs.length
     this.#tabs.splice(at, 0, tab)
@@ -176,7 +176,7 @@ export class Workbench {
     this.#surfaces.keepSoon()
   }
 
-  /** Remembers where the person was in the tab that is shown. */
+  /** Saves the cursor and scroll position of the active tab. */
   #keepView(): void {
     const tab = this.#active
     const { code, diff } = this.editors
@@ -215,14 +215,14 @@ export class Workbench {
   }
 
   /**
-   * Gives the keyboard to the active tab, if the panel has it. An editor that takes it before is not told when another one
-   * gets it, and what is typed there ends up in the first.
+   * Focuses the active tab's editor if the panel has the focus. Otherwise the editor would not notice when the other
+   * one gets the focus, and would receive the text that the person types there.
    */
   focus(): void {
     if (document.hasFocus()) this.shownEditor.focus()
   }
 
-  /** Shows the active tab anew when its document became another one. */
+  /** Shows the active tab again if it shows this path, because its document has changed. */
   refresh(path: string): void {
     if (this.#active?.path === path) this.activateTab(this.#active, false)
   }
@@ -245,8 +245,8 @@ export class Workbench {
   // Closing
 
   /**
-   * Closes a tab. The last one in which an unsaved document can be saved asks first; where nobody may be asked, the document
-   * gets a tab of its own instead.
+   * Closes a tab. Asks the person first if it is the last one in which an unsaved document can be saved. With `force`,
+   * it doesn't ask but opens the document in a tab of its own.
    */
   async closeTab(tab: EditorTab, force = false): Promise<void> {
     const document = this.documents.get(tab.path)
@@ -281,16 +281,16 @@ export class Workbench {
     if (answer !== 'forget') return false
     if (document.model) replaceText(document.model, baseOf(document).text)
     markClean(document)
-    // Undo may have taken it back to an earlier version than the disk has, and a comparison may go on showing it.
+    // After an undo, the text may be older than the file on the disk, and a comparison may still show it.
     void syncFromDisk(this, document.path)
     return true
   }
 
-  /** Takes a tab out without a word, and with it what nothing else shows. Answers where it was, if it was the active one. */
+  /** Removes a tab at once, and disposes the models that only it used. Returns its index if it was the active tab. */
   removeTab(tab: EditorTab): number | undefined {
     const at = this.#tabs.indexOf(tab)
     const wasActive = this.#active === tab
-    // The component must let go of a text before it is gone.
+    // The component must release a model before it is disposed.
     if (wasActive && tab.kind !== 'file') this.editors.diff.setModel(null)
     if (wasActive) this.#active = undefined
     this.#tabs.splice(at, 1)
@@ -300,7 +300,7 @@ export class Workbench {
     return wasActive ? at : undefined
   }
 
-  /** After a tab is gone: the one in its place is shown, if it was the active one. */
+  /** Cleans up after a removed tab. If it was the active one, the tab that took its place is shown. */
   #handOn(at: number | undefined, path: string): void {
     this.#release(path)
     if (at !== undefined) this.activateTab(this.#tabs[at] ?? this.#tabs[at - 1])
@@ -308,7 +308,7 @@ export class Workbench {
     this.#surfaces.keepSoon()
   }
 
-  /** The same after a comparison that could not be made anew. What it showed unsaved stays in sight. */
+  /** Cleans up after a comparison that could not be opened again. Unsaved text gets a tab of its own. */
   settle(at: number | undefined, path: string): void {
     const document = this.documents.get(path)
     const isSeen = this.#tabs.some((tab) => tab.path === path && isEditable(tab))
@@ -316,7 +316,7 @@ export class Workbench {
     this.#handOn(at, path)
   }
 
-  /** Lets go of a document that no tab shows any more. */
+  /** Releases a document that no tab shows. */
   #release(path: string): void {
     if (this.#tabs.some((tab) => tab.path === path)) return
     this.#bars.delete(docKey(path))
@@ -325,13 +325,13 @@ export class Workbench {
 
   // Saving
 
-  /** Saves what the active tab shows, where it can be written in. */
+  /** Saves the document of the active tab, if it can be edited there. */
   async saveActive(): Promise<void> {
     const tab = this.#active
     if (tab && isEditable(tab)) await this.#saveSeen(tab.path)
   }
 
-  /** Why a document can't be saved stands over its file, which is shown then. */
+  /** Saves a document. If it fails, the file's own tab is shown, because its bar explains the reason. */
   async #saveSeen(path: string): Promise<boolean> {
     const saved = await this.saveDocument(path)
     const document = this.documents.get(path)
@@ -339,7 +339,7 @@ export class Workbench {
     return saved
   }
 
-  /** One save at a time; what was typed meanwhile is saved by one more. */
+  /** Runs one save at a time for each document. Text that is typed during a save is saved by another one afterwards. */
   saveDocument(path: string, force = false): Promise<boolean> {
     const document = this.documents.get(path)
     if (!document?.model) return Promise.resolve(false)
@@ -355,7 +355,7 @@ export class Workbench {
     return now
   }
 
-  /** Resolves when no save of the document is under way. */
+  /** Resolves when no save of the document is in flight. */
   async saved(document: EditorDocument): Promise<void> {
     for (let save = this.#saves.get(document); save; save = this.#saves.get(document)) await save.now
   }
@@ -367,14 +367,14 @@ export class Workbench {
     }
     document.saves += 1
     const result = await withErrorToast(async () => {
-      // Another program may have made the file that is new here.
+      // Another program may have created the new file before this save.
       const isTaken = document.missing && !force && (await panelBridge.call('stamp', { path: document.path })) !== null
       if (isTaken) return { ok: false, conflict: 'changed' } as const
       const version = model.getAlternativeVersionId()
       const { path, encoding, missing } = document
       const { fingerprint, text: before } = baseOf(document)
       const text = withOwnLineEnds(before, model.getValue())
-      // Without a version that could be expected no file on the disk is the right one.
+      // Without a known version, no file matches, so the host reports a conflict.
       const expected = missing ? null : (fingerprint ?? '')
       const reply = await panelBridge.call('write', { path, text, encoding, expected, force })
       return reply.ok ? { ...reply, text, version } : reply
@@ -410,13 +410,13 @@ export class Workbench {
     })
   }
 
-  /** Its text, or what the disk holds, is another one now. */
+  /** Must be called when a document's text or its version on the disk has changed. */
   onDocumentState(): void {
     this.#surfaces.drawTabs()
     this.#surfaces.keepSoon()
   }
 
-  // What the application tells
+  // Events from the application
 
   setAgentPaths(paths: readonly string[]): void {
     this.agentPaths = new Set(paths)
@@ -424,7 +424,7 @@ export class Workbench {
     this.review.changed?.({ paths: new Set(), all: true })
   }
 
-  /** A file or folder has another name: what is open of it follows. */
+  /** Applies the rename of a file or folder to the open documents and tabs. */
   rename(from: string, to: string): void {
     this.documents.renameComing(from, to)
     for (const document of this.documents.all) {
@@ -441,7 +441,7 @@ export class Workbench {
   #move(document: EditorDocument, path: string): void {
     const old = document.path
     const other = this.documents.get(path)
-    // A file took the name of one that was deleted. If only the deleted one has unsaved text, that is merged into the file.
+    // The renamed file replaces a deleted one. If only the deleted one has unsaved text, this text is merged into it.
     if (other && isDirty(other) && !isDirty(document)) {
       this.#drop(document)
       return
@@ -475,5 +475,5 @@ interface OpenOptions {
   readonly focus?: boolean
 }
 
-/** Why a document can't be written in. */
+/** Returns why a document can't be edited. */
 const readOnlyText = ({ encoding }: EditorDocument) => t(encoding === 'latin1' ? 'editor.notUtf8' : 'editor.readOnly')

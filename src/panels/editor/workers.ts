@@ -15,7 +15,7 @@ const PROGRAMS: Readonly<Record<string, string>> = {
 
 const addresses = new Map<string, string>()
 
-/** A new worker of the component, started from memory: the page may load none from an address. */
+/** Starts a worker of the editor component from memory, because the page can't load one from a URL. */
 export function workerFor(label: string): Worker {
   const program = PROGRAMS[label] ?? any
   let address = addresses.get(program)
