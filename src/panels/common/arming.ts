@@ -21,7 +21,7 @@ export function isArmed(): boolean {
   return performance.now() >= armedAt
 }
 
-/** True when the host accepts changes without a confirmation: one more arming time after the view is armed. */
+/** For tests: true when the host asks for no confirmation any more because the view has just appeared. */
 export function isSettled(): boolean {
   return performance.now() >= armedAt + PANEL_ARM_MS
 }
