@@ -25,10 +25,7 @@ export class PanelConnections {
     this.#terminals = terminals
   }
 
-  /**
-   * Returns the panel record of a connection and creates it on first use. Throws if the connection belongs to another
-   * page.
-   */
+  /** Returns the panel record of a connection, created on first use. Throws if another page owns the connection. */
   of(owner: number, connId: string): PanelConn {
     const known = this.#host.conns.get(connId)
     if (known) {
@@ -77,8 +74,7 @@ export class PanelConnections {
     this.#terminals.move(left.connId, connId)
     this.#reviews.changes.move(left.connId, connId)
     this.#end(left)
-    // File reads in flight refer to the old record. With the new id, the changes that they find count for the new
-    // connection.
+    // File reads in flight hold the old record. Its new id makes their results count for the new connection.
     left.connId = connId
   }
 
@@ -201,10 +197,7 @@ export class PanelConnections {
     this.#host.toPage(conn, { type: 'git', branch: pageText(branch), changes })
   }
 
-  /**
-   * Marks a view as ready and sends it the queued events in their order, then the requests that waited for a view of
-   * its kind.
-   */
+  /** Marks a view as ready, sends it the queued events in their order, and then the requests for a view of its kind. */
   onReady(view: PanelView): void {
     if (view.ready) return
     view.ready = true

@@ -30,10 +30,7 @@ export function regularOrAbsent(abs: string): Stats | undefined {
 /** The flag that keeps `open` from blocking if a named pipe has replaced the file. */
 const NO_WAIT = constants.O_NONBLOCK ?? 0
 
-/**
- * Returns the content of a file, or `too_big` if it is larger than `max`. Reads no more than the file's size when it
- * was opened.
- */
+/** Returns a file's content, or `too_big` if it is larger than `max`. Ignores text that is appended in the meantime. */
 export async function readUpTo(abs: string, max: number): Promise<Uint8Array | 'too_big'> {
   const file = await open(abs, constants.O_RDONLY | NO_WAIT)
   try {
@@ -84,8 +81,7 @@ export function conflictAt(abs: string, info: Stats | undefined, expected: strin
 
 /**
  * Replaces the content of an open file without emptying it first, so that no other program reads an empty file. The
- * part beyond the old end is written first: if the disk is full, that write fails while the old content is still
- * intact.
+ * part beyond the old end is written first: a full disk makes that write fail while the old content is still intact.
  */
 function overwrite(file: number, bytes: Uint8Array): void {
   const { size } = fstatSync(file)
@@ -121,8 +117,8 @@ export async function makeParent(paths: FolderPaths, rel: string): Promise<void>
 
 /**
  * Writes a file in place, so that it keeps its permissions and a link stays a link. The content is written before the
- * first `await`. A caller that checks the file and then calls this function immediately can't overwrite another save.
- * Only the flush and the close are asynchronous, because the close may send the file to a server.
+ * first `await`, so a caller that checks the file and immediately calls this function can't overwrite another save.
+ * Only the flush and the close are asynchronous, because they may wait for a slow disk or a server.
  */
 export async function writeInPlace(
   paths: FolderPaths,
@@ -135,8 +131,7 @@ export async function writeInPlace(
   changes.markOwnWrite(rel)
   const file = openSync(abs, constants.O_WRONLY | constants.O_CREAT | NO_WAIT | flags)
   try {
-    // If a link has replaced a folder on the path since the check, the open file is outside the project and must not
-    // change.
+    // If a link has replaced a folder since the check, the open file is outside the project and must not be changed.
     if (fstatSync(file).ino !== statSync(paths.resolve(rel).abs).ino) throw new PanelError(LEAVES)
     overwrite(file, bytes)
     await flush(file)

@@ -45,8 +45,8 @@ export const fileOperations = {
     kinds: ['explorer', 'editor'],
     run: async (call) => {
       const { conn, reviews, trusted, view } = call
-      // An editor calls this only so that `gitLetters` sends the number of changes to the page. An open explorer or git
-      // view causes that already.
+      // An editor calls this only to make `gitLetters` report the number of changes to the page. An open explorer or
+      // git view causes that report already.
       const isCounted = view.kind === 'editor' && conn.views.some(({ kind }) => kind === 'explorer' || kind === 'git')
       return { agent: reviews.changes.touched(conn.connId), git: trusted && !isCounted ? await gitLetters(call) : {} }
     },

@@ -21,10 +21,7 @@ function isOddName(root: string, path: unknown): boolean {
   return toRelative(root, path.replace(/[:\\\x01-\x1f\x7f]/g, '_'), windows) !== undefined
 }
 
-/**
- * Resolves the paths of one project folder. Refuses every path that leads outside it or into `.git`, also through
- * links.
- */
+/** Resolves the paths of one project folder. Refuses paths that lead outside it or into `.git`, also through links. */
 export class FolderPaths {
   readonly root: string
 

@@ -492,8 +492,7 @@ export class GitService {
 
   async init(): Promise<void> {
     await this.ok(gitArgs.init())
-    // If the folder belongs to another user, git creates the repository but refuses to read it. This reports that
-    // error.
+    // In a folder of another user, git creates the repository but refuses to read it. This reports that error.
     await this.repo(true)
   }
 

@@ -7,7 +7,7 @@ import { steadyNow } from '../core/steadyClock.ts'
 import { pageText } from './host.ts'
 import type { OperationCall, OperationRow, OperationTable } from './operations.ts'
 
-/** The letter that stands for what git says of each changed file. */
+/** Returns the letter of each changed file's git state, and reports the number of changes to the page. */
 export async function gitLetters({ connections, conn }: OperationCall): Promise<Record<string, string>> {
   const changes = await conn.git.changes().catch(() => undefined)
   if (!changes) return {}
@@ -20,7 +20,7 @@ export async function gitLetters({ connections, conn }: OperationCall): Promise<
   return Object.fromEntries(letters)
 }
 
-/** Whether the agent can be asked for a pull request; without a state the folder is not trusted. */
+/** Checks whether the agent can prepare a pull request. `state` is undefined when the folder is not trusted. */
 function prOf({ host, conn }: OperationCall, state: GitState | undefined): PrVerdict {
   const repo = state?.available && state.repo ? state : undefined
   const { live, version } = host.deps.agents.cliOf(conn.owner, conn.connId)
@@ -37,8 +37,8 @@ function prOf({ host, conn }: OperationCall, state: GitState | undefined): PrVer
 const MAX_MESSAGE = 20_000
 
 /**
- * Paths as git showed them; the git service takes no others. All of them, since one click carries one request: of a list
- * that was cut, half would be committed.
+ * Reads a list of paths without checking them, because the git service only changes files that git lists. The list has
+ * no maximum length: if it were cut, a click would commit only a part of the chosen files.
  */
 function pathsOf(value: unknown): string[] {
   const paths = readList(value, Number.POSITIVE_INFINITY).filter((path) => typeof path === 'string' && path !== '')
@@ -51,7 +51,7 @@ function chosenPaths({ args }: OperationCall): string[] {
   return paths
 }
 
-/** A row for a command that changes the repository: whatever comes of it, the views read git's state again. */
+/** Returns the row of an operation that changes the repository. Even if it fails, the views read git's state again. */
 function command<Result>(
   run: (call: OperationCall) => Promise<Result>,
   rest: Partial<OperationRow<Result>> = {},
@@ -71,7 +71,7 @@ function command<Result>(
   }
 }
 
-/** The same for a command without an answer. */
+/** Returns the row of an operation that changes the repository and has no result. */
 const order = (run: (call: OperationCall) => Promise<void>) => command((call) => run(call).then(() => null))
 
 async function discard(call: OperationCall): Promise<void> {
@@ -90,7 +90,7 @@ async function discard(call: OperationCall): Promise<void> {
       try {
         await conn.ws.trash(path)
       } catch (error) {
-        // One that the folder or the trash refuses holds up no other.
+        // A file that can't be moved to the trash doesn't stop the others.
         if (!(error instanceof PanelError)) throw error
         reason ||= error.message
         left.push(path)
@@ -140,7 +140,7 @@ export const gitOperations = {
     trusted: true,
     run: async ({ host, conn, args, takeGesture }) => {
       const message = cleanMultiline(args.message, MAX_MESSAGE)
-      // Whoever forgot the message keeps the click for the next try.
+      // The message is checked first, so that an empty one doesn't use up the person's click.
       if (message.trim() === '') throw new PanelError('Écrivez un message de commit.')
       takeGesture()
       try {

@@ -22,7 +22,7 @@ import { flush, makeParent, regularOrAbsent, writeInPlace } from './fileContent.
 import type { FolderPaths } from './folderPaths.ts'
 
 export interface Trash {
-  /** Fails when the system has no trash or refuses; nothing is ever deleted for good. */
+  /** Moves an entry to the system's trash. Rejects if that is impossible, and never deletes anything permanently. */
   trashItem(path: string): Promise<void>
 }
 
@@ -30,18 +30,24 @@ const windows = process.platform === 'win32'
 
 const ABANDON_FOLDER = '.kivo-versions-abandonnees'
 const ABANDON_FOLDERS = /^\.kivo-versions-abandonnees(?:-[0-9a-f]{6})?$/
-/** Lies in such a folder as long as it is in use. One that the trash made anew, for a version taken back, has none. */
+/**
+ * Marks an abandon folder that is in use. When the person restores a version from the trash, the system may create the
+ * folder again. It then has no mark and must be kept.
+ */
 const ABANDON_MARK = '.en-cours'
-/** What is about to take the file's place. */
+/** The name of the temporary file with the new content. */
 const ABANDON_NEXT = '.a-venir'
-/** Those of this process: any other with the mark was left by one that was ended in the middle. */
+/** The abandon folders that this process uses. Any other marked folder was left behind by a process that was killed. */
 const abandonFolders = new Set<string>()
 
 const TRASH_UNAVAILABLE = 'La corbeille n’est pas disponible : rien n’a été abandonné, le fichier reste tel quel.'
 
-/** The other content reaches the disk at once: so must the only copy of what it replaces. */
+/**
+ * Flushes a copy before it goes to the trash. The new content is flushed too, so a power cut could otherwise lose the
+ * only copy of the old content.
+ */
 async function flushCopy(path: string): Promise<void> {
-  // Windows flushes only what is open for writing; elsewhere that would refuse the copy of a read-only file.
+  // Windows flushes only files that are open for writing. Elsewhere, opening a read-only copy for writing would fail.
   const file = await open(path, windows ? 'r+' : 'r')
   try {
     await flush(file.fd)
@@ -50,7 +56,7 @@ async function flushCopy(path: string): Promise<void> {
   }
 }
 
-/** Writes a new file with the rights of the one that it is to replace. */
+/** Writes and flushes a new file with the permissions of the file that it will replace. */
 async function writeFlushed(
   path: string,
   bytes: Uint8Array,
@@ -67,7 +73,9 @@ async function writeFlushed(
   }
 }
 
-/** Gives up versions of a folder's files: each goes to the trash before anything else takes its place. */
+/**
+ * Replaces files of a project folder. The old version of a file goes to the trash before the new one takes its place.
+ */
 export class FileVersions {
   readonly #paths: FolderPaths
   readonly #changes: DiskChanges
@@ -80,9 +88,11 @@ export class FileVersions {
   }
 
   /**
-   * Gives up the version of a file that is on the disk: it goes to the trash as a copy, and only then the other content
-   * takes its place, at one stroke. Taken back from the trash, the copy never lands on the file itself. With `expected`
-   * nothing else than that content is given up; null stands for no file. `canRun` is for one that is made anew.
+   * Moves a copy of a file's current version to the trash and then replaces the file, atomically if possible. The copy
+   * comes from a temporary folder, so restoring it from the trash never overwrites the file itself.
+   *
+   * `expected` is the fingerprint of the content that may be replaced, or null if there must be no file. Without it,
+   * any content is replaced. `canRun` makes a new file executable.
    */
   async replaceKeepingCopy(
     rel: string,
@@ -98,7 +108,8 @@ export class FileVersions {
       if (before) await this.#trashCopy(abs, join(holder, basename(abs)), expected ?? undefined)
       const next = join(holder, ABANDON_NEXT)
       await writeFlushed(next, bytes, before, canRun)
-      // A trash can take its time. What was written meanwhile is in no copy, and nobody gave it up.
+      // Moving the copy to the trash may take a while. If another program has changed the file since, its new content
+      // is in no copy and must not be lost.
       const place = this.#paths.resolve(rel)
       const now = regularOrAbsent(place.abs)
       if (now?.ino !== before?.ino || now?.mtimeMs !== before?.mtimeMs || now?.size !== before?.size) {
@@ -106,10 +117,10 @@ export class FileVersions {
       }
       this.#changes.markOwnWrite(rel)
       try {
-        // A link stays one: what it leads to is replaced.
+        // A link is kept, and its target is replaced.
         renameSync(next, now ? realpathSync.native(place.abs) : place.abs)
       } catch {
-        // Another program holds the file open, or it lies on another disk.
+        // The rename fails if another program has the file open, or if the file is on another disk.
         await writeInPlace(this.#paths, this.#changes, place, bytes)
       }
       this.#changes.markWritten(rel)
@@ -117,7 +128,7 @@ export class FileVersions {
     return { trashed: before !== undefined }
   }
 
-  /** Ends what a killed application had begun in a folder: the copies go to the trash after all. */
+  /** Cleans up after an application that was killed during a replacement in this folder. Its copies go to the trash. */
   clearLeftovers(rel: string, entries: readonly Dirent[]): void {
     for (const entry of entries) {
       if (!ABANDON_FOLDERS.test(entry.name) || !entry.isDirectory()) continue
@@ -144,7 +155,7 @@ export class FileVersions {
     }
   }
 
-  /** Gives a folder beside a file to work in, which is gone afterwards. */
+  /** Runs a callback with a temporary folder next to the file, and removes that folder afterwards. */
   async #withHolder(abs: string, rel: string, run: (holder: string) => Promise<void>): Promise<void> {
     this.clearLeftovers(posix.dirname(rel), await readdir(dirname(abs), { withFileTypes: true }).catch(() => []))
     const taken = isThere(join(dirname(abs), ABANDON_FOLDER))
@@ -154,7 +165,7 @@ export class FileVersions {
     this.#changes.markOwnWrite(holderRel)
     let made = false
     try {
-      // At once after the look, since several files of a folder may be given up together.
+      // There is no `await` between the choice of the name and this line, because replacements may run concurrently.
       mkdirSync(holderAbs)
       made = true
       abandonFolders.add(holderAbs)

@@ -17,37 +17,37 @@ import type { FolderTrust } from '../trust/folderTrust.ts'
 import type { GitService } from './git.ts'
 import type { Workspace, WorkspaceDeps } from './workspace.ts'
 
-/** The main window under a Code page. */
+/** The main window that shows a Code page. */
 export interface PanelWindow {
-  /** The platform's window, by which this one is known. */
+  /** The platform's window object, which identifies this window. */
   readonly win: object
   readonly closed: boolean
   readonly focused: boolean
-  /** It is on the screen, if only behind others. */
+  /** True while the window is on the screen, even behind other windows. */
   readonly shown: boolean
-  /** A question to the person lies over the panels. */
+  /** True while a question for the person covers the panels. */
   readonly approvalShown: boolean
-  /** Where the site stands in the window, and how far it is zoomed; nothing when its page is gone. */
+  /** Returns the page's area in the window and its zoom factor, or undefined if the page is closed. */
   site(): { readonly area: Rect; readonly zoom: number } | undefined
-  /** Calls back whenever the window gets another size or the page another zoom. */
+  /** Calls the callback whenever the size of the window or the zoom of the page changes. */
   onLayout(callback: () => void): void
   onFocus(callback: () => void): void
-  /** Gives the keyboard back to the page, or to the question over it. */
+  /** Moves the focus to the page, or to the question that covers it. */
   focusContent(): void
 }
 
-/** What a panel's page tells while it lives. */
+/** The events of a panel's page. */
 export interface PageListeners {
   onInput(input: ViewInput & { readonly y?: number }): void
-  /** True keeps the key from the page. */
+  /** Returns true if the page must not get the key. */
   onKey(press: KeyPress): boolean
   onBlur(): void
   onCrash(reason: string): void
-  /** It shows something else than a page of the panels. */
+  /** Called when the view has loaded a document that isn't a panel page. */
   onAstray(): void
 }
 
-/** The native view of a panel, already laid over the site but not shown. */
+/** The native view of a panel above the site's page. It stays hidden until `place` gives it bounds. */
 export interface PanelPage extends TrackedView {
   readonly gone: boolean
   readonly focused: boolean
@@ -57,17 +57,17 @@ export interface PanelPage extends TrackedView {
   setBackground(color: string): void
   setRadius(pixels: number): void
   setZoom(factor: number): void
-  /** Hidden without a place. */
+  /** Moves and shows the view, or hides it if `bounds` is null. */
   place(bounds: Rect | null): void
   focus(): void
   close(): void
 }
 
-/** A process of our own that works beside this one. */
+/** A worker process of the application. */
 export interface WorkerProcess {
   post(job: object): void
   onMessage(listener: (message: unknown) => void): void
-  /** Once, however it ended. */
+  /** Calls the listener once, when the process exits for any reason. */
   onExit(listener: () => void): void
   kill(): void
 }
@@ -75,42 +75,44 @@ export interface WorkerProcess {
 export interface CodePanelsDeps extends WorkspaceDeps {
   readonly lang: Lang
   readonly dataFolder: string
-  /** The resources folder of an installation; nothing during development. */
+  /** The resources folder of an installed application; undefined during development. */
   readonly resourcesPath: string | undefined
   readonly appPath?: string
   readonly appVersion: string
-  /** Pages tell a test how far they are. */
+  /** True when the panel pages report their progress to a test. */
   readonly testHooks: boolean
-  /** The file of the person's own instructions, as the agent would read it now. */
+  /** Returns the path of the file from which the agent reads the person's own instructions. */
   personalInstructions(): string
   windowOfSite(owner: number): PanelWindow | undefined
   createPage(window: PanelWindow, kind: PanelKind, background: string, listeners: PageListeners): PanelPage
-  /** Follows a site page: whether it still shows the Code page, and its end. False when it is gone already. */
+  /** Reports when a site page leaves the Code page and when it is closed. Returns false if it is closed already. */
   watchSite(owner: number, listeners: { onLeftCode(): void; onGone(): void }): boolean
   readonly agents: Pick<OpenConnections, 'viewFolder' | 'cliOf'>
-  /** The agents that do not run, since nobody trusts their folder yet. */
+  /** The connections whose agents start only when the person trusts the folder. */
   readonly waiting: Pick<WaitingConnections, 'requestTrust'>
   readonly folderChanges: Pick<FolderChanges, 'addFolder'>
   readonly trust: Pick<FolderTrust, 'isTrusted'>
   trustWorktree(folder: string): void
-  /** Those of the site's pages; the panels have their own. */
+  /** The person's input in the site's pages. `PanelHost.gestures` has the input in the panels. */
   readonly gestures: Pick<Gestures, 'lastKeyAt'>
-  /** They lie in the same windows: a panel that hides, moves or closes may have covered one. */
+  /**
+   * The previews in the same windows. They ignore clicks for a moment after a panel above them hides, moves or closes.
+   */
   readonly previews: Pick<PreviewManager, 'rearmHost'>
   sendToSite(owner: number, channel: string, payload: unknown): void
   colors(): Palette
-  /** Whether the system reports a screen reader. */
+  /** Returns true when the system reports a screen reader. */
   screenReader(): boolean
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>
   readonly platform: Pick<Platform, 'openExternal'>
-  /** Starts a process for one search, or throws. */
+  /** Starts a worker process for one search. Throws if that fails. */
   startSearch(): WorkerProcess
-  /** Starts the process that counts changed lines, or throws. */
+  /** Starts the worker process that counts changed lines. Throws if that fails. */
   startReview(): WorkerProcess
 }
 
-/** A confirmation that was asked of a view and not yet given. */
+/** A confirmation that a view requested and the person has not given yet. */
 interface PendingConfirm {
   readonly key: string
   readonly askedAt: number
@@ -123,26 +125,26 @@ export interface PanelView {
   readonly owner: number
   readonly window: PanelWindow
   readonly page: PanelPage
-  /** Where the page wants it, in pixels of the page. */
+  /** The place that the site's page requested, in pixels of that page. */
   rect: Rect | null
-  /** Hidden since the page left the Code page without a reload. */
+  /** True when the view is hidden because the site's page left the Code page without a reload. */
   parked: boolean
   ready: boolean
-  /** What waits until the page is ready. */
+  /** The events that are queued until the view's page is ready. */
   outbox: PanelViewEvent[]
   closed: boolean
-  /** Where it is shown in the window; null while it is hidden. */
+  /** The view's place in the window; null while it is hidden. */
   bounds: Rect | null
-  /** Where it would be shown if nothing covered it. */
+  /** The place that the view would have if no other view covered it; null if it must stay hidden. */
   want: Rect | null
   radius: number
   shownRadius: number
-  /** Views that were placed later win where two overlap. */
+  /** The number of the view's last placement. When views overlap, the one that was placed last is shown. */
   placedAt: number
-  /** When it last appeared, moved or was uncovered. */
+  /** When the view last appeared, moved or was uncovered. */
   shownAt: number
   droppedAt: number | null
-  /** The person clicked into it, and the keyboard has not left since. */
+  /** True after the person clicked in the view, until the focus moves elsewhere or the view moves. */
   keyClaim: boolean
   lastClickAt: number
   pageFocusAt: number
@@ -151,21 +153,21 @@ export interface PanelView {
   claimHintAt: number
 }
 
-/** What the panels of one agent connection share. */
+/** The state that the panels of one agent connection share. */
 export interface PanelConn {
   connId: string
   readonly owner: number
   readonly folder: string
   readonly ws: Workspace
   readonly git: GitService
-  /** Its open views, in the order in which they were made. */
+  /** The connection's open views, in the order of their creation. */
   readonly views: PanelView[]
-  /** The view of a kind that gets what concerns one of them. */
+  /** For each kind, the view that handles requests for a single view, such as opening a file. */
   readonly current: Partial<Record<PanelKind, PanelView>>
-  /** When a git view last asked for a commit message; 0 without an open request. */
+  /** When a git view last requested a commit message; 0 when no request is pending. */
   commitRequestAt: number
   pendingOpens: OpenFile[]
-  /** In this view the person made the last file that waits for an editor. */
+  /** The view in which the person created a file before there was an editor. The next editor takes over its focus. */
   pendingWriter: PanelView | null
   pendingReveal: string | null
   pendingTerminals: number
@@ -174,11 +176,10 @@ export interface PanelConn {
   gitTimer: NodeJS.Timeout | undefined
   stopWatching: () => void
   trusted: boolean
-  /** The Code page opened the person's own instructions here. */
+  /** True after the Code page opened the person's own instructions for this connection. */
   personalOpen: boolean
   /**
-   * Its agent or its page crashed. The person's shells and the files to review stay here until the page opens the folder
-   * again.
+   * True after the agent or its page crashed. Terminals and reviews then wait until the page opens the folder again.
    */
   isLeft: boolean
 }
@@ -186,19 +187,19 @@ export interface PanelConn {
 const MAX_OUTBOX = 500
 const GIT_REFRESH_MS = 400
 
-/** Two spellings of one folder have one key. */
+/** Returns the same key for all spellings of a folder's path. */
 export function folderKey(folder: string): string {
   return folderKeyOn(folder, process.platform)
 }
 
-/** What all parts of the panel host share, and how they reach the pages. */
+/** The state that all parts of the panel host share, and the methods that send events to the pages. */
 export class PanelHost {
   readonly deps: CodePanelsDeps
   readonly views = new Map<string, PanelView>()
   readonly conns = new Map<string, PanelConn>()
-  /** Editors that are closed and may still say what was typed last, by their page. */
+  /** The closed editors that may still send their last unsaved text, by the id of their page. */
   readonly leaving = new Map<number, { readonly view: PanelView; readonly folder: string }>()
-  /** What each Code page said that it understands. */
+  /** The optional features that each Code page supports, by owner. */
   readonly accepts = new Map<number, ReadonlySet<PageAccepts>>()
   readonly gestures = new Gestures(GESTURE_WINDOW_MS)
 
@@ -234,19 +235,19 @@ export class PanelHost {
     for (const view of this.conns.get(connId)?.views ?? []) if (kinds.includes(view.kind)) this.toView(view, event)
   }
 
-  /** Tells the editors of every connection that works on this folder: two windows may show the same file. */
+  /** Sends an event to all editors of a folder, because connections of two windows may show the same file. */
   toEditorsOf(ws: Workspace, event: PanelViewEvent): void {
     for (const conn of this.conns.values()) if (conn.ws === ws) this.toKinds(conn.connId, ['editor'], event)
   }
 
-  /** Tells the Code page of a connection. What only newer pages understand reaches those alone that said so. */
+  /** Sends an event to the Code page of a connection. Some events only go to pages that declared support for them. */
   toPage({ connId, owner }: { connId: string; owner: number }, event: PageEvent): void {
     const declared = DECLARED_EVENTS[event.type]
     if (declared && !this.accepts.get(owner)?.has(declared)) return
     this.deps.sendToSite(owner, CODE_PANELS_IPC.event, { ...event, connId })
   }
 
-  /** Has the views that show something of git's read it again, once for whatever happens within a moment. */
+  /** Notifies the views that git's state may have changed. Changes within a short time cause only one event. */
   scheduleGit(conn: PanelConn): void {
     conn.gitTimer ??= setTimeout(() => {
       conn.gitTimer = undefined
@@ -256,12 +257,12 @@ export class PanelHost {
   }
 }
 
-/** A `PanelEvent` without its connection, which is known where it is sent. */
+/** A `PanelEvent` without `connId`, which `toPage` adds. */
 type PageEvent = PanelEvent extends infer Event ? (Event extends unknown ? Omit<Event, 'connId'> : never) : never
 
 const MAX_PAGE_TEXT = 256
 
-/** A text from git or the disk, as the Code page gets it. */
+/** Prepares a text from git or the disk for the Code page: shows hidden characters as codes and limits the length. */
 export function pageText(text: string): string {
   return visible(text).text.slice(0, MAX_PAGE_TEXT)
 }

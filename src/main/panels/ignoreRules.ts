@@ -7,7 +7,7 @@ import { steadyNow } from '../core/steadyClock.ts'
 const HIDDEN_NAMES = ['.git', '.hg', '.svn', 'CVS', '.DS_Store', 'Thumbs.db']
 const HIDDEN_IN_ANY_CASE = ['.git', '.ds_store', 'thumbs.db']
 
-/** What no listing shows, whatever the ignore files say. */
+/** Returns true for names that no listing shows, even if the ignore files allow them. */
 export function isAlwaysHidden(name: string): boolean {
   return HIDDEN_NAMES.includes(name) || HIDDEN_IN_ANY_CASE.includes(name.toLowerCase())
 }
@@ -17,7 +17,7 @@ const RECHECK_MS = 3000
 
 interface IgnoreFile {
   readonly text: string
-  /** Changes with the file's content, as far as size and time tell. */
+  /** The size and the modification time, by which a changed file is recognised. */
   readonly stamp: string
 }
 
@@ -32,9 +32,9 @@ export function readIgnoreFile(file: string): IgnoreFile | undefined {
 }
 
 /**
- * How many patterns of a file count and how long they may be, how often a pattern may leap over any number of folders, how
- * many patterns may do so more than once, and how far down a path is looked at. The time that all this takes grows with each
- * of these: a few lines of a project that somebody prepared would keep the process for ever.
+ * The limits for the patterns of a file: their number, their length, how many `**` one pattern may have, how many
+ * patterns may have more than one, and how many levels of a path are checked. The matching time grows with each of
+ * them, so without limits a few malicious lines in a project could block the process forever.
  */
 const MAX_PATTERNS = 2000
 const MAX_PATTERN_LENGTH = 1000
@@ -51,15 +51,15 @@ function affordable(lines: readonly string[]): string[] {
   })
 }
 
-/** Patterns as one ignore file lists them, asked about paths relative to its folder; folders end in `/`. */
+/** The patterns of one folder's ignore files. They match paths relative to that folder. Paths of folders end in `/`. */
 class Matcher {
   readonly #lines: string[]
   readonly #options: ignore.Options
   readonly #all: Ignore
-  /** Patterns that name an entry wherever it lies, and whether any of them names it. */
+  /** The patterns without a location, such as `*.log`. `#named` caches by name whether one of them matches. */
   readonly #names: Ignore
   readonly #named = new Map<string, boolean>()
-  /** Patterns that also say where it lies; nothing when there are none. */
+  /** The patterns with a location, such as `/dist` or `src/*.js`; undefined if there are none. */
   readonly #places: Ignore | undefined
   #each: { negative: boolean; own: Ignore }[] | undefined
 
@@ -72,7 +72,10 @@ class Matcher {
     this.#places = places.length > 0 ? ignore(this.#options).add(places) : undefined
   }
 
-  /** Most entries are named by no pattern at all. That is told by their name alone, which many of them share. */
+  /**
+   * Returns true when at least one pattern matches the path. This is a fast first check, because most entries match no
+   * pattern and many share their name.
+   */
   #isNamed(path: string): boolean {
     const name = path.slice(path.lastIndexOf('/', path.length - 2) + 1)
     let named = this.#named.get(name)
@@ -86,16 +89,20 @@ class Matcher {
     return ignored || unignored
   }
 
-  /** Whether the last pattern that names the path ignores it or takes it in again; nothing when none names it. */
+  /**
+   * Returns true if the last matching pattern ignores the path, and false if that pattern includes it again. Returns
+   * undefined if no pattern matches.
+   */
   verdict(path: string): boolean | undefined {
     if (!this.#isNamed(path)) return undefined
     const { ignored, unignored } = this.#all.test(path)
     if (!ignored) return unignored ? false : undefined
     const above = path.replace(/[^/]+\/?$/, '')
     if (above === '' || !this.#all.test(above).ignored) return true
-    // The package hands a folder's verdict down to all it holds. Yet whoever asks knows that the folder is not ignored:
-    // an ignore file further down has taken it in again. So only patterns that name the path itself count. As
-    // negations they show it, since a negation is never handed down.
+    // The `ignore` package also ignores everything in an ignored folder. But callers only ask about the content of
+    // folders that are not ignored, so a nearer ignore file has included this folder again, and only patterns that
+    // match the path itself may count. Each pattern is tested as a negation, because the package doesn't apply
+    // negations to the content of a folder.
     this.#each ??= this.#lines.map((line) => {
       const negative = line.startsWith('!')
       return { negative, own: ignore(this.#options).add(negative ? line : `!${line}`) }
@@ -105,9 +112,14 @@ class Matcher {
   }
 }
 
-/** The rules that hold in one folder, for a walk that enters no ignored folder: each ignore file is read once. */
+/**
+ * The ignore rules of one folder, for a search that goes down from the project folder and skips ignored folders. Each
+ * ignore file is read only once.
+ */
 export class FolderRules {
-  /** The ignore files that reach into the folder, the nearest first, each with the way from its own folder to here. */
+  /**
+   * The ignore files that apply here, the nearest first. `way` is the path from the ignore file's folder to this one.
+   */
   readonly #files: readonly { matcher: Matcher; way: string }[]
   readonly #caseInsensitive: boolean
 
@@ -129,21 +141,23 @@ export class FolderRules {
     return false
   }
 
-  /** Those of a folder in this one. */
+  /** Returns the rules of a subfolder. `patterns` is the content of its own ignore file. */
   below(name: string, patterns: string): FolderRules {
     const above = this.#files.map(({ matcher, way }) => ({ matcher, way: `${way}${name}/` }))
     return new FolderRules(patterns, this.#caseInsensitive, above)
   }
 }
 
-/** What the ignore files of one folder say. */
+/** The cached ignore files of one folder. */
 interface Level {
   readonly matcher: Matcher | undefined
   readonly stamp: string
   checkedAt: number
 }
 
-/** Which files of a project git ignores, told without running git. The person's global ignore file is not read. */
+/**
+ * Determines which files of a project git ignores, without running git. The person's global ignore file is not read.
+ */
 export class IgnoreRules {
   readonly #folder: string
   readonly #read: typeof readIgnoreFile
@@ -159,14 +173,14 @@ export class IgnoreRules {
 
   ignored(path: string, isDir: boolean): boolean {
     if (path === '') return false
-    // Looked at first, so that a changed file is noticed even when a remembered verdict answers.
+    // If the top ignore file has changed, this call clears the cached results, which are used below.
     this.#level('')
     const segments = path.split('/')
     if (segments.length > MAX_DEPTH) return this.#dirIgnored(segments.slice(0, MAX_DEPTH).join('/'))
     return (segments.length > 1 && this.#dirIgnored(segments.slice(0, -1).join('/'))) || this.#byRules(segments, isDir)
   }
 
-  /** Every ignore file is looked at again before its next use. */
+  /** Clears the cached results and makes sure that each ignore file is checked again before its next use. */
   invalidate(): void {
     for (const level of this.#levels.values()) level.checkedAt = 0
     this.#dirMemo.clear()
@@ -180,7 +194,7 @@ export class IgnoreRules {
     return ignored
   }
 
-  /** The file nearest to the path decides. */
+  /** Applies the ignore files of all folders on the path. If several of them match, the nearest one decides. */
   #byRules(segments: readonly string[], isDir: boolean): boolean {
     let ignored = false
     for (let depth = 0; depth < segments.length; depth++) {

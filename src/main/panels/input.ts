@@ -23,8 +23,8 @@ const REFUSALS: Readonly<Partial<Record<GestureVerdict, string>>> = {
 }
 
 /**
- * Which clicks and keys count in the panels. The page below decides when a panel appears and where: whatever the person
- * aimed at something else must do nothing, and one input does one thing.
+ * Decides which clicks and keys count in the panels. The site's page decides when and where a panel appears, so input
+ * that the person meant for something else must have no effect. Each input allows only one operation.
  */
 export class PanelInput {
   readonly #host: PanelHost
@@ -33,7 +33,7 @@ export class PanelInput {
     this.#host = host
   }
 
-  /** From now on, and for a moment, no input counts in that view. */
+  /** Ignores all input in a view for a moment, because the view has just appeared, moved or been uncovered. */
   arm(view: PanelView): void {
     view.shownAt = steadyNow()
     view.droppedAt = null
@@ -57,14 +57,17 @@ export class PanelInput {
     if (view.kind !== 'terminal' || inTerminalArea(input.y, view.page.zoom)) this.claim(view, true)
   }
 
-  /** Gives or takes the keyboard: a shell gets only what is typed while its view holds it. */
+  /** Sets whether the view may use what the person types. A terminal passes typed text to its shell only if it may. */
   claim(view: PanelView, on: boolean): void {
     if (view.keyClaim === on) return
     view.keyClaim = on
     if (view.kind === 'terminal') this.#host.toView(view, { type: 'claim', on })
   }
 
-  /** The keyboard left the view. With the whole window it comes back; to another view it went for good. */
+  /**
+   * Releases the keyboard if another view of the window has the focus. If the whole window lost the focus, nothing
+   * changes, because the focus comes back to this view.
+   */
   onBlur(view: PanelView): void {
     setImmediate(() => this.#dropClaim(view))
   }
@@ -79,11 +82,14 @@ export class PanelInput {
     if (view.closed || view.page.gone || view.window.closed) return
     if (!view.window.focused || view.page.focused) return
     this.claim(view, false)
-    // A question over the panels takes the keyboard in the middle of a word, and gives it back.
+    // A question over the panels takes the focus only for a moment, so the explorer must not end the person's input.
     if (view.kind === 'explorer' && !view.window.approvalShown) this.#host.toView(view, { type: 'left' })
   }
 
-  /** Takes the person's last input in the view for an operation, or throws why it can't carry it. */
+  /**
+   * Uses the person's last input in the view for an operation. Throws if that input doesn't allow the operation, or if
+   * the person must confirm it first.
+   */
   take(view: PanelView, op: string, args: JsonRecord): void {
     const confirm = CONFIRM_OPS[op]
     const key = confirmKey(op, args)
@@ -113,7 +119,7 @@ export class PanelInput {
     if (confirm) view.droppedAt = null
   }
 
-  /** Whether the person types in the page or in one of its panels. */
+  /** Returns true while the person types in the site's page or in one of its panels. */
   isTyping(owner: number): boolean {
     const keys = this.#host.viewsOf(owner).map((view) => this.#host.gestures.lastKeyAt(view.page.id))
     return [this.#host.deps.gestures.lastKeyAt(owner), ...keys].some(
@@ -121,7 +127,9 @@ export class PanelInput {
     )
   }
 
-  /** When the person last did anything in the page, whose own time is given, or in one of its panels. */
+  /**
+   * Returns when the person last used the site's page or one of its panels. `siteAt` is the time for the page itself.
+   */
   lastInputAt(owner: number, siteAt: number | null): number | null {
     let latest = siteAt
     for (const { page } of this.#host.viewsOf(owner)) {

@@ -28,7 +28,7 @@ import { viewOperations } from './viewOperations.ts'
 import { ViewStates } from './viewState.ts'
 import { PanelViews } from './views.ts'
 
-/** Every operation of the contract: one that nobody serves does not compile. */
+/** The handlers of all panel operations. Their type makes the compiler report a missing one. */
 const OPERATIONS: Required<OperationTable> = {
   ...viewOperations,
   ...fileOperations,
@@ -38,7 +38,7 @@ const OPERATIONS: Required<OperationTable> = {
   ...terminalOperations,
 }
 
-/** What the system says of a file, as the panels say it. */
+/** The messages that the panels show for errors of the file system. */
 const SYSTEM_FAILURES: Readonly<Partial<Record<string, string>>> = {
   EACCES: 'Accès refusé.',
   EPERM: 'Accès refusé.',
@@ -49,8 +49,8 @@ const SYSTEM_FAILURES: Readonly<Partial<Record<string, string>>> = {
 }
 
 /**
- * The code panels: native views that the Code page lays over itself, each with a page of the application that works on the
- * folder of one agent connection.
+ * Manages the code panels: native views above the Code page. Each of them loads a page of the application and works in
+ * the folder of one agent connection.
  */
 export class CodePanels {
   readonly #host: PanelHost
@@ -77,7 +77,7 @@ export class CodePanels {
     this.#views = new PanelViews(host, input, connections)
   }
 
-  // What the Code page asks
+  // Requests of the Code page
 
   mount(owner: number, request: MountRequest): { panelId: string } {
     const takesReviews = () => this.#host.accepts.get(owner)?.has('review') === true
@@ -100,7 +100,10 @@ export class CodePanels {
     if (view) this.#views.setBounds(view, bounds, radius)
   }
 
-  /** Moves the keyboard into a view, unless the person types, is elsewhere, or a question waits for them. */
+  /**
+   * Moves the focus into a view, unless the person types, uses another window or has a question to answer. Terminals
+   * never get the focus this way.
+   */
   focus(owner: number, panelId: string): void {
     const view = this.#viewOf(owner, panelId)
     if (!view?.bounds || view.kind === 'terminal') return
@@ -140,7 +143,7 @@ export class CodePanels {
     return panel
   }
 
-  /** Takes the message that the agent wrote, once, and only while somebody waits for it. */
+  /** Shows a commit message that the agent wrote, if a git view has requested one and has not got it yet. */
   setCommitMessage(owner: number, connId: string, sent: unknown): void {
     const conn = this.#host.conns.get(connId)
     if (conn?.owner !== owner || steadyNow() - conn.commitRequestAt >= COMMIT_MESSAGE_WINDOW_MS) return
@@ -158,7 +161,7 @@ export class CodePanels {
     this.#services.connections.openInEditor(conn, { path, create: true })
   }
 
-  // What the panels' own pages ask
+  // Requests of the panels' pages
 
   #viewWith(page: number): PanelView | undefined {
     for (const view of this.#host.views.values()) if (view.page.id === page) return view
@@ -182,16 +185,16 @@ export class CodePanels {
     }
   }
 
-  /** What a terminal's page has for a shell. */
+  /** Passes input from a terminal's page to its shell. */
   ptyInput(page: number, sent: unknown): void {
     const view = this.#viewWith(page)
     const input = readMembers(sent)
     if (view?.kind === 'terminal' && input) this.#services.terminals.type(view, input.id, input.data)
   }
 
-  // What the application tells
+  // Events of the application
 
-  /** What the Code page says to its agent. */
+  /** Reads a message from the Code page to its agent, because it shows when the agent works and what it may change. */
   pageMessage(connId: string, message: JsonRecord): void {
     this.#services.reviews.changes.pageMessage(connId, message)
   }
@@ -205,7 +208,10 @@ export class CodePanels {
     this.#host.toKinds(connId, ['git'], { type: 'git-changed' })
   }
 
-  /** `hasCrashed`: neither the person nor the page wanted it to end, so what the person runs beside the agent goes on. */
+  /**
+   * Closes the panels of a connection that has ended. If `hasCrashed` is true, neither the person nor the page ended
+   * it, and the person's terminals keep running.
+   */
   connEnded(connId: string, hasCrashed = false): void {
     this.#services.searches.stopConn(connId)
     const conn = this.#host.conns.get(connId)
@@ -215,7 +221,10 @@ export class CodePanels {
     else this.#services.connections.close(conn)
   }
 
-  /** The page is over. One that crashed comes back: what the person ran beside it waits for it. */
+  /**
+   * Closes the panels of a page that was closed or reloaded, or has crashed. A crashed page comes back, so its
+   * terminals and the files to review are kept.
+   */
   closeOwner(owner: number, hasCrashed = false): void {
     this.#views.closeOwner(owner)
     for (const conn of this.#host.connsOf(owner)) {
@@ -224,17 +233,20 @@ export class CodePanels {
     }
   }
 
-  /** What lay over that window's panels is gone. */
+  /** Makes the panels of a window ignore clicks for a moment, because something that covered them has disappeared. */
   rearmHost(win: object): void {
     this.#views.rearm(win)
   }
 
-  /** Where that window shows panels now. */
+  /** Returns where the window currently shows panels. */
   visibleRects(win: object): Rect[] {
     return this.#host.viewsIn(win).flatMap(({ bounds }) => bounds ?? [])
   }
 
-  /** The files with text that was never saved, in the editors of that page or in all. It ends with the application. */
+  /**
+   * Returns the files with unsaved text, which is lost when the application quits. With `owner`, only those that are
+   * open in the editors of that page.
+   */
   unsavedFiles(owner?: number): string[] {
     const { unsaved } = this.#services
     if (owner === undefined) return unsaved.files()
@@ -246,17 +258,17 @@ export class CodePanels {
     return this.#services.input.lastInputAt(owner, siteAt)
   }
 
-  /** How many shells would end with that page. */
+  /** Returns how many shells would end with the page. */
   liveTerminals(owner: number): number {
     return this.#services.terminals.live(owner)
   }
 
-  /** How many shells would end with that connection. */
+  /** Returns how many shells would end with the connection. */
   terminalsOf(connId: string): number {
     return this.#services.terminals.liveIn(connId)
   }
 
-  /** Settles when nothing runs any more of the terminals that were closed. */
+  /** Resolves when all processes of the closed terminals have ended. */
   terminalsEnded(): Promise<void> {
     return this.#services.terminals.ended()
   }
@@ -283,7 +295,9 @@ export class CodePanels {
   }
 }
 
-/** The first of the folder's instruction files that exists; the usual one is made when it is first saved. */
+/**
+ * Returns the first of the folder's instructions files that exists, or the default one, which the first save creates.
+ */
 async function folderInstructions({ ws }: PanelConn): Promise<string> {
   for (const name of FOLDER_INSTRUCTIONS) {
     try {

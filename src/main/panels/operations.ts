@@ -21,23 +21,23 @@ export interface PanelServices {
   readonly terminals: PanelTerminals
 }
 
-/** One request of a view, and all that serves it. */
+/** A request of a view, with the services that its handler may use. */
 export interface OperationCall extends PanelServices {
   readonly view: PanelView
   readonly conn: PanelConn
-  /** As the page sent them. */
+  /** The arguments as the page sent them, not yet validated. */
   readonly args: JsonRecord
   readonly trusted: boolean
-  /** Uses the person's last input for this, or refuses. Only for rows that have something to look at before. */
+  /** Uses the person's last input for this operation, or throws. Most operations set `gesture` instead. */
   takeGesture(): void
 }
 
 export interface OperationRow<Result = unknown> {
-  /** Any kind of view without. */
+  /** The kinds of views that may send the request. Without it, all may. */
   readonly kinds?: readonly PanelKind[]
-  /** Refused in a folder that is not trusted. */
+  /** True when the folder must be trusted. */
   readonly trusted?: true
-  /** The person has to have asked for it in that very view. */
+  /** True when the person must have just clicked or typed in the view that sends the request. */
   readonly gesture?: true
   run(call: OperationCall): Result | Promise<Result>
 }
@@ -46,7 +46,7 @@ export type OperationTable = { readonly [Op in PanelOperation]?: OperationRow<Op
 
 const UNTRUSTED_PANEL = 'Ce dossier n’est pas de confiance : Git et le terminal attendent votre accord.'
 
-/** Puts a view's request through everything that must hold for it, and runs it. */
+/** Checks whether the view may send the request, and runs the operation. */
 export async function runOperation(
   services: PanelServices,
   table: OperationTable,
@@ -62,7 +62,7 @@ export async function runOperation(
   if (row.trusted && !trusted) throw new PanelError(UNTRUSTED_PANEL)
   const args = recordOf(sent)
   const takeGesture = () => services.input.take(view, name, args)
-  // Before anything is waited for: two requests that one click carries must not both pass.
+  // There is no `await` before this line, so two requests can't both use the same click.
   if (row.gesture) takeGesture()
   return (await row.run({ ...services, view, conn, args, trusted, takeGesture })) ?? null
 }

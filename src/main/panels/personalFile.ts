@@ -16,8 +16,8 @@ import { readResult, readUpTo, saveConflict } from './fileContent.ts'
 const TOO_BIG = 'Fichier de consignes trop gros (1 Mo au plus).'
 
 /**
- * The person's own instructions for the agent: one file outside every project. No link is followed there, and a save
- * replaces the file in one step, so that an agent never reads half of it.
+ * The file with the person's own instructions for the agent, outside every project. Links are refused. A save replaces
+ * an existing file atomically, so that the agent never reads a part of the text.
  */
 export class PersonalFile {
   readonly abs: string
@@ -26,7 +26,7 @@ export class PersonalFile {
     this.abs = abs
   }
 
-  /** The file as it is, refused when it is a link or a folder; nothing when there is none. */
+  /** Returns the data of the file, or undefined if there is none. Throws if it is a link or a folder. */
   async #info(): Promise<Stats | undefined> {
     const info = await lstat(this.abs).catch(() => undefined)
     if (info && !info.isFile()) throw new PanelError('Ce n’est pas un fichier.')
@@ -60,7 +60,7 @@ export class PersonalFile {
     }
     await mkdir(dirname(this.abs), { recursive: true })
     const info = await this.#info()
-    // A file that came into being since is another program's: it falls to the exclusive creation below.
+    // If another program has created the file since it was read, the exclusive `open` below reports a conflict.
     if (current && info) {
       const beside = besideOf(this.abs, randomBytes(6).toString('hex'))
       writeWhole(this.abs, bytes, { mode: info.mode & 0o7777, beside })
@@ -75,7 +75,7 @@ export class PersonalFile {
       await file.writeFile(bytes)
       await file.datasync()
     } catch (error) {
-      // An agent would take the part that a full disk still held for the whole.
+      // If the disk is full, the file holds only a part of the text, and the agent would take it for the whole.
       await rm(this.abs, { force: true })
       throw error
     } finally {

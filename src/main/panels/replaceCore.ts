@@ -16,14 +16,17 @@ import { diskProbe } from './diskProbe.ts'
 const windows = process.platform === 'win32'
 const pathRules = windows ? win32 : posix
 
-/** Where a file of the project really lies; nothing outside the folder, in `.git` or on the network. */
+/**
+ * Returns the real path of a project file. Returns undefined for a missing file, and for one outside the folder, in
+ * `.git` or on the network.
+ */
 export function placeOf(root: string, path: string): string | undefined {
   const rel = normalizeRel(path, windows)
   if (rel === undefined || hasGitSegment(rel) || diskNetworkLink(join(root, rel), root, root) !== undefined)
     return undefined
   const place = resolveInside(root, rel, diskProbe, pathRules, { noGit: true })
   try {
-    // A link keeps its place: what it leads to is written.
+    // A link is kept: only its target is written.
     return place && realpathSync.native(place.abs)
   } catch {
     return undefined
@@ -31,8 +34,8 @@ export function placeOf(root: string, path: string): string | undefined {
 }
 
 /**
- * Replaces the chosen matches, file by file. Each file is there whole at every moment, as it was or as it should be, with its
- * rights, its encoding and its line ends; a link stays one.
+ * Replaces the chosen matches, file by file. Each file is replaced atomically and keeps its permissions, encoding and
+ * line endings. Links are kept, and their targets are changed.
  */
 export function runReplace(
   root: string,
@@ -41,12 +44,12 @@ export function runReplace(
   files: readonly ReplaceFile[],
   id: string,
 ): ReplaceOutcome {
-  // A file and a link to it are the same file: replaced twice, the second time would hit what the first one wrote.
+  // A file and the links to it are one group, because a second replacement would find text of the first one.
   const places = Map.groupBy(files, ({ path }) => placeOf(root, path))
   const changed = new Set<ReplaceFile>()
   const outcome = { files: 0, replaced: 0 }
   for (const [place, same] of places) {
-    // The folders above it may lead elsewhere by now.
+    // The file may be somewhere else by now, because a folder on its path was replaced by a link.
     if (place === undefined || placeOf(root, same[0]?.path ?? '') !== place) continue
     const targets = same.flatMap((file) => file.targets)
     const count = replaceIn(place, query, matcher, targets, id)
@@ -79,7 +82,7 @@ function replaceIn(
       mode: Number(info.mode & 0o7777n),
       beside: besideOf(place, id),
       place: (from, to) => {
-        // Kivo or another program may have written the file while its new content went to the disk.
+        // The agent or another program may have changed the file while the temporary file was written.
         const now = look()
         isChanged = now?.ino !== info.ino || now.mtimeNs !== info.mtimeNs || now.size !== info.size
         if (isChanged) rmSync(from)
@@ -87,14 +90,17 @@ function replaceIn(
       },
     })
   } catch (error) {
-    // One file that another program holds stops no replacement in the others.
+    // If another program has this file open, the other files are still changed.
     if (isRefusal(error)) return 0
     throw error
   }
   return isChanged ? 0 : count
 }
 
-/** What a file holds, if it may be written, and if all of it comes back when it is. */
+/**
+ * Returns the decoded text of a file. Returns undefined if the file isn't writable, or if encoding the text again would
+ * not give the same bytes.
+ */
 function read(place: string) {
   try {
     accessSync(place, constants.W_OK)

@@ -7,11 +7,11 @@ const IDLE_MS = 60_000
 
 interface Worker {
   readonly process: WorkerProcess
-  /** Who waits for an answer of this very process, by the number of the request. */
+  /** The callbacks of the requests that this process has not answered yet, by request id. */
   readonly waits: Map<number, (counts: readonly ReviewCount[] | null) => void>
 }
 
-/** Has changed lines counted in a process of its own, which ends when nobody needs it. */
+/** Counts changed lines in a worker process. The process is stopped when it has been idle for a while. */
 export class ReviewCounter {
   readonly #start: () => WorkerProcess
   #worker: Worker | undefined
@@ -22,7 +22,7 @@ export class ReviewCounter {
     this.#start = start
   }
 
-  /** Null when they can't be counted. */
+  /** Returns the counts in the order of `items`, or null if the worker fails or doesn't answer in time. */
   count(items: readonly ReviewItem[]): Promise<readonly ReviewCount[] | null> {
     const { promise, resolve } = Promise.withResolvers<readonly ReviewCount[] | null>()
     const worker = this.#running()

@@ -2,7 +2,9 @@ import { isRecord } from '../../shared/core/json.ts'
 import { readMembers } from '../../shared/core/payload.ts'
 import { countReview, type ReviewCount, UNKNOWN_COUNT } from './reviewCount.ts'
 
-/** The review worker: counts the changed lines of many files without holding up the application. */
+/**
+ * The script of the review worker process. It counts changed lines there, because that could block the main process.
+ */
 
 const MAX_ITEMS = 500
 
