@@ -30,7 +30,7 @@ writeFileSync(
 )
 Object.assign(process.env, { GIT_CONFIG_GLOBAL: join(home, 'config'), GIT_CONFIG_NOSYSTEM: '1' })
 
-/** What the person or a colleague does in a terminal. */
+/** Runs git as the person or a colleague does in a terminal. */
 function git(folder: string, ...args: string[]): string {
   return execFileSync('git', args, { cwd: folder, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim()
 }
@@ -42,7 +42,7 @@ function write(folder: string, files: Record<string, string>): void {
   }
 }
 
-/** A repository with one commit of these files. */
+/** Creates a repository with one commit of these files. */
 function repository(files: Record<string, string> = { 'a.txt': 'a\n' }): string {
   const folder = join(mkdtempSync(join(home, 'r-')), 'my project')
   mkdirSync(folder)
@@ -53,7 +53,7 @@ function repository(files: Record<string, string> = { 'a.txt': 'a\n' }): string 
   return folder
 }
 
-/** A bare repository as the server, with the project of the person and the clone of a colleague. */
+/** Creates a bare repository as the server, the person's project, and a colleague's clone. */
 function team() {
   const mine = repository()
   const server = join(dirname(mine), 'server.git')
@@ -70,7 +70,7 @@ function hook(folder: string, name: string, script: string): void {
   chmodSync(file, 0o755)
 }
 
-/** The state of a repository; the test fails when there is none. */
+/** Returns the state of the repository. The test fails if there is none. */
 async function read(service: GitService) {
   const state: GitState = await service.state()
   assert.ok(state.available && state.repo)
@@ -184,7 +184,7 @@ test('publishing touches no branch of another name', async () => {
   assert.notEqual(git(server, 'rev-parse', 'refs/heads/+main'), before)
   assert.equal((await read(service)).branch.upstream, 'origin/+main')
 
-  // Some people have git send every branch that the server has.
+  // With this setting, git pushes every branch that the server has too.
   git(mine, 'config', 'push.default', 'matching')
   git(mine, 'switch', '-q', 'main')
   git(mine, 'commit', '-q', '--allow-empty', '-m', 'Not yet')
@@ -291,7 +291,7 @@ test('no commit is left behind on a detached HEAD', async () => {
   await service.switchTo('main')
   assert.equal(git(folder, 'log', '-1', '--format=%s', 'kept'), 'Alone')
 
-  // The first commit of the rebase is taken, the second one is in conflict.
+  // The rebase applies the first commit and stops at the second one, which is in conflict.
   write(folder, { 'a.txt': 'main' })
   await service.commit('Main', true)
   await service.createBranch('rebased')
@@ -415,7 +415,7 @@ test('a folder inside the repository sees and changes its own files only', async
   assert.equal(other.folder, other.worktree)
   await assert.rejects(service.addWorktree('other'), refusal('Ce nom existe déjà.'))
 
-  // Half finished, and out of sight from here.
+  // This file is staged outside the open folder.
   git(root, 'add', 'a.txt')
   const unseen = /^Le commit prendrait aussi «\u00a0a\.txt\u00a0», hors de ce dossier/
   await assert.rejects(service.commit('Too much', false, ['b.txt']), { message: unseen })
@@ -526,7 +526,7 @@ test('what git refuses is told as git means it', async (t) => {
   git(folder, 'config', 'gpg.format', 'ssh')
   await assert.rejects(service.commit('Signed', true), unsigned)
 
-  // Git's own switch for this: the folder counts as another person's.
+  // With this variable of git's own tests, the folder seems to belong to another user.
   process.env.GIT_TEST_ASSUME_DIFFERENT_OWNER = '1'
   t.after(() => delete process.env.GIT_TEST_ASSUME_DIFFERENT_OWNER)
   const foreign = refusal(

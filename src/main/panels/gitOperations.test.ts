@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { testPanels } from './fixture.ts'
 
-/** A git view over a repository in which these files are committed, and what a click in it asks for. */
+/** Opens a git view for a repository with one commit of these files. `click` clicks in the view and sends a request. */
 async function gitView(t: TestContext, files: Readonly<Record<string, string>>) {
   const { panels, folder, mount } = testPanels(files, { trashItem: (path) => rm(path) })
   t.after(() => panels.shutdown())
@@ -18,7 +18,7 @@ async function gitView(t: TestContext, files: Readonly<Record<string, string>>) 
   git('add', '.')
   git('commit', '-qm', 'First', '--allow-empty')
   const { page } = mount('git')
-  // A view that just appeared takes no click, and asks about the next ones.
+  // A new view ignores clicks at first, and then requests confirmations for a while.
   await wait(1500)
   const click = (op: string, args: object) => {
     page.click()

@@ -39,7 +39,7 @@ export interface PanelWindow {
 /** The events of a panel's page. */
 export interface PageListeners {
   onInput(input: ViewInput & { readonly y?: number }): void
-  /** Returns true if the page must not get the key. */
+  /** Returns true if the panel's page must not get the key. */
   onKey(press: KeyPress): boolean
   onBlur(): void
   onCrash(reason: string): void
@@ -197,7 +197,7 @@ export class PanelHost {
   readonly deps: CodePanelsDeps
   readonly views = new Map<string, PanelView>()
   readonly conns = new Map<string, PanelConn>()
-  /** The closed editors that may still send their last unsaved text, by the id of their page. */
+  /** The closed editors that may still send their last unsaved text, by the id of their panel page. */
   readonly leaving = new Map<number, { readonly view: PanelView; readonly folder: string }>()
   /** The optional features that each Code page supports, by owner. */
   readonly accepts = new Map<number, ReadonlySet<PageAccepts>>()

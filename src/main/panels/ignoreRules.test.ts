@@ -49,7 +49,7 @@ test('the same files are ignored as git ignores', () => {
       'vendor/one',
       'vendor/mine/x',
     ],
-    // The top file ignores both folders, the one in `app` takes them in again.
+    // The top ignore file ignores both folders, and the one in `app` includes them again.
     ...['app/logs/day', 'app/logs/day.tmp', 'app/logs/keep.tmp', 'app/build/deep/x', 'logs/day', 'logs/keep.tmp'],
   ]
   for (const file of files) put(folder, file)
@@ -132,7 +132,7 @@ test('no pattern of a prepared project keeps the process', () => {
     Array.from({ length: 60_000 }, (_, i) => pattern(i.toString(36))).join('\n')
   put(folder, 'many/.gitignore', `*.log\n${many((id) => `*x${id}*y`)}`)
   put(folder, 'turns/.gitignore', `*.log\n${many((id) => `*${id}z\n!*${id}z`)}`)
-  // No expression can be that long.
+  // This pattern is too long for a regular expression.
   put(folder, 'long/.gitignore', `${'*a'.repeat(400_000)}\n*.log\n`)
   const start = performance.now()
   for (const dir of ['many', 'turns', 'long']) {

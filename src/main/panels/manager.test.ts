@@ -10,7 +10,7 @@ import { UnsavedTexts } from './unsavedTexts.ts'
 
 const typesOf = (page: TestPage) => page.events.map(({ type }) => type)
 
-/** What a request came to: its value, the refusal in plain spaces, or the confirmation that it needs. */
+/** Sends a request and returns its value, the refusal with plain spaces, or the confirmation that it needs. */
 async function ask({ panels }: ReturnType<typeof testPanels>, page: TestPage, op: string, args: object = {}) {
   const reply = await panels.call(page.id, { op, args })
   if (reply.ok) return reply.value
@@ -33,7 +33,7 @@ test('a panel that another covers comes back when that one goes', () => {
   assert.ok(under.page.at)
   assert.equal(panels.visibleRects(window.win).length, 1)
 
-  // The page shows something else now; only a new place brings its panels back.
+  // The page leaves the Code page. Its panels come back only when they get a new place.
   hooks.leaveCode()
   hooks.layOut()
   assert.equal(under.page.at, null)
@@ -224,7 +224,7 @@ test('unsaved text goes from an editor that is gone to the next one, and never b
   assert.deepEqual(panels.panels.unsavedFiles(), ['a.ts'])
   const third = panels.mount('editor')
   assert.deepEqual(await textOf(third.page), { 'a.ts': 'A' })
-  // It ended before it could say anything.
+  // The third editor closes before it reports its own texts.
   panels.panels.unmount(OWNER, third.panelId)
   const fourth = panels.mount('editor')
   assert.deepEqual(await textOf(fourth.page), { 'a.ts': 'A' })
@@ -272,7 +272,7 @@ test('two windows that left unsaved text of one file each get their own again', 
   texts.keep('/work', second, { dirty: { 'a.ts': 'A2', 'c.ts': 'C3' } })
   assert.deepEqual(texts.handOver('/work', editorOf(4)).dirty, { 'a.ts': 'A1', 'b.ts': 'B1' })
 
-  // A file takes the name of one that was deleted, while no editor is open.
+  // While no editor is open, a file gets the name of a deleted one.
   texts.renamed('/work', 'b.ts', 'a.ts')
   assert.deepEqual(texts.handOver('/work', editorOf(1)).dirty, { 'a (1).ts': 'A1', 'a.ts': 'B1' })
 })

@@ -25,7 +25,7 @@ export interface PanelServices {
 export interface OperationCall extends PanelServices {
   readonly view: PanelView
   readonly conn: PanelConn
-  /** The arguments as the page sent them, not yet validated. */
+  /** The arguments as the view sent them, not yet validated. */
   readonly args: JsonRecord
   readonly trusted: boolean
   /** Uses the person's last input for this operation, or throws. Most operations set `gesture` instead. */

@@ -87,7 +87,7 @@ test('a file that may not be read is not taken for a missing one, and stays', {
   await file.write('secret', 'utf8', undefined)
   chmodSync(file.abs, 0)
   if (process.getuid?.() === 0) {
-    // Nothing is closed to the system's own user.
+    // Root can read every file, so the test continues as another user.
     chmodSync(temp, 0o755)
     chownSync(folder, 65534, 65534)
     process.seteuid?.(65534)

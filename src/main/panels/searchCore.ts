@@ -27,23 +27,26 @@ const caseSensitive = !windows && process.platform !== 'darwin'
 const EXCLUDED_FOLDERS = ['node_modules', 'bower_components', '.git', '.hg', '.svn']
 const BATCH_FILES = 20
 const BATCH_MS = 200
-/** How many files a reader gets at a time. The first get few, so that the first results come soon. */
+/** How many files a reader gets at a time. The first parts are smaller, so that the first results appear soon. */
 const PART_FILES = 64
 const FIRST_PART_FILES = 4
-/** Enough for no reader to wait, few enough to waste little when the last allowed match is found. */
+/**
+ * How many parts each reader may have in its queue. Readers then never wait, and little work is lost when the search
+ * reaches its limit of matches.
+ */
 const PARTS_AHEAD = 3
-/** How long the walk goes on before it lets answers in. */
+/** How long the walk through the folders may run before results are handled. */
 const WALK_MS = 50
 
-/** A file to search: its relative path, and where it really lies when that path is a link. */
+/** A file to search. `real` is its real path if `path` is a link. */
 export interface WalkedFile {
   readonly path: string
   readonly real?: string
 }
 
 /**
- * The project's files: each folder's own first, then those of its subfolders, all from the last name to the first. After each
- * folder comes nothing, so that whoever walks can do something else between.
+ * Yields the files to search: first those of a folder, then those of its subfolders, in descending order of their
+ * names. After each folder it yields undefined, so that the caller can do other work in between.
  */
 export function* walkFiles(root: string, query: SearchQuery): Generator<WalkedFile | undefined> {
   const include = parseGlobs(query.include, caseSensitive)
@@ -115,15 +118,17 @@ function rulesIn(
   return above ? above.below(name, patterns.join('\n')) : new FolderRules(patterns.join('\n'))
 }
 
-/** Reads and searches files, one after another, in one piece of memory. */
+/** Searches files one after another. All of them are read into the same buffer. */
 export class FileSearcher {
   readonly #root: string
   readonly #query: SearchQuery
   readonly #matcher: RegExp
   readonly #looks: readonly RegExp[]
-  /** A word without regard to case, if that is all that is looked for. */
+  /** The search text in lower case. It is only set for plain ASCII text in a search that ignores case. */
   readonly #word: string | undefined
-  /** One byte more than a file may have. */
+  /**
+   * The read buffer. It is one byte larger than the largest file that is searched, so that larger files are noticed.
+   */
   readonly #bytes = Buffer.allocUnsafeSlow(SEARCH_LIMITS.maxFileBytes + 1)
 
   constructor(root: string, query: SearchQuery) {
@@ -137,7 +142,7 @@ export class FileSearcher {
       this.#word = query.query.toLowerCase()
   }
 
-  /** What the files hold, one list a file, up to as many matches as a whole search may have. */
+  /** Returns the matches of each file, in the order of `files`. Stops at the maximum for a whole search. */
   search(files: readonly WalkedFile[]): TextMatches[] {
     let left = SEARCH_LIMITS.maxMatches
     return files.map((file) => {
@@ -151,7 +156,7 @@ export class FileSearcher {
 
   #read({ path, real = join(this.#root, path) }: WalkedFile): string | undefined {
     try {
-      // What the walk found to be a file may be a link or a pipe by now.
+      // A link or a named pipe may have replaced the file since it was listed.
       const file = openSync(real, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0))
       try {
         let size = 0
@@ -167,7 +172,10 @@ export class FileSearcher {
     }
   }
 
-  /** Nothing for what is no text, or certainly lacks the word: most files are plain ASCII, where both is told quickly. */
+  /**
+   * Returns the text of a file, or undefined if it is binary or doesn't contain `#word`. Most files are plain ASCII,
+   * where both checks are fast.
+   */
   #textOf(bytes: Buffer): string | undefined {
     if (isAscii(bytes) && !bytes.includes(0)) {
       const text = bytes.toString('latin1')
@@ -178,12 +186,14 @@ export class FileSearcher {
   }
 }
 
-/** Searches files somewhere else, while the walk goes on. */
+/** Searches files in another thread, while the walk through the folders continues. */
 export interface Reader {
   search(files: readonly WalkedFile[]): Promise<TextMatches[]>
 }
 
-/** Hands the files to the readers in turn and takes the answers in the order of the walk. */
+/**
+ * Searches a project folder. Distributes the files among the readers, and sends the results in the order of the files.
+ */
 export async function runSearch(
   root: string,
   query: SearchQuery,
@@ -194,7 +204,7 @@ export async function runSearch(
   const walk = walkFiles(root, query)
   const parts: { files: WalkedFile[]; found: Promise<TextMatches[]> }[] = []
   let [handed, turn, isOver] = [0, 0, false]
-  /** Hands out some files, or none when a long way led to no file that is searched. */
+  /** Gives the next files to a reader. Gives none if the walk finds no matching file for `WALK_MS`. */
   const handOut = () => {
     const files: WalkedFile[] = []
     const size = Math.min(FIRST_PART_FILES + handed / 8, PART_FILES, SEARCH_LIMITS.maxFiles - handed)
@@ -220,7 +230,7 @@ export async function runSearch(
     if (batch.length > 0) send(batch)
     batch = []
   }
-  // What was found is shown soon, however long the next file may take.
+  // Results are sent regularly, even if the next file takes long.
   const timer = setInterval(flush, BATCH_MS)
   try {
     while (stats.matches < SEARCH_LIMITS.maxMatches) {
@@ -229,7 +239,7 @@ export async function runSearch(
       const part = parts.shift()
       if (!part) {
         if (isOver) break
-        // The answers that came meanwhile are heard, and a search that nobody wants any more can end.
+        // Lets the event loop run, so that the timer can send results and the process can be stopped.
         await setImmediate()
         continue
       }

@@ -15,12 +15,17 @@ import { sweepBeside } from '../core/wholeFile.ts'
 import { placeOf, runReplace } from './replaceCore.ts'
 import { FileSearcher, type Reader, runSearch, type WalkedFile } from './searchCore.ts'
 
-/** The search worker: a process for one search, and the same script again in each of its reading threads. */
+/**
+ * The script of the search worker process, which runs one search or one replacement. For a search, it starts the same
+ * script again in each reading thread.
+ */
 
-// To Electron a file `x.asar` is a folder, even in the person's project.
+// Without this, Electron treats a project file such as `x.asar` as a folder.
 process.noAsar = true
 
-/** More gain nothing: the walk takes as long by itself. */
+/**
+ * The maximum number of reading threads. More are not faster, because the walk through the folders then takes longest.
+ */
 const MAX_READERS = 4
 
 class ReadingThread implements Reader {
@@ -37,7 +42,7 @@ class ReadingThread implements Reader {
 
   search(files: readonly WalkedFile[]): Promise<TextMatches[]> {
     const waiting = Promise.withResolvers<TextMatches[]>()
-    // When the thread fails, whoever waits for the first answer hears of it, and nobody of the others.
+    // If the thread fails, `runSearch` only handles the error of the first part. This catches those of the others.
     waiting.promise.catch(() => {})
     this.#waiting.push(waiting)
     this.#thread.postMessage(files)

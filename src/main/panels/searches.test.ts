@@ -6,7 +6,7 @@ import { SEARCH_LIMITS } from '../../shared/panels/search.ts'
 import { connId, testPanels } from './fixture.ts'
 import type { WorkerProcess } from './host.ts'
 
-/** Panels whose searches run in processes that a test plays. */
+/** Creates panels whose worker processes are played by the test. */
 function searching(t: TestContext) {
   t.mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: 1e6 })
   const workers: { job: JsonRecord; tell(message: object): void; end(): void; killed: boolean }[] = []
@@ -115,7 +115,7 @@ test('a replacement is asked, stays in the folder, and always has an outcome', a
     void reply.then(() => {
       isOver = true
     })
-    // What the files hold is read before the process starts.
+    // The panels read the files before they start the worker process.
     while (!isOver && workers.length === count) await setImmediate()
     return { reply, worker: workers.at(-1) }
   }
@@ -135,7 +135,7 @@ test('a replacement is asked, stays in the folder, and always has an outcome', a
   done.worker?.tell({ type: 'replaced', outcome })
   done.worker?.end()
   assert.deepEqual(await done.reply, { ok: true, value: outcome })
-  // With the clock put on, the first look at the folder seems slow, and is told as well.
+  // The mocked clock makes the watcher's first scan look slow, so it also sends an event for all files.
   const named = editor.events.filter(({ type, all }) => type === 'fs-change' && all === false)
   assert.deepEqual(named, [{ type: 'fs-change', paths: ['a.txt'], all: false }])
 
@@ -145,7 +145,7 @@ test('a replacement is asked, stays in the folder, and always has an outcome', a
     ok: false,
     message: 'Le remplacement a pris trop de temps\u00a0: il a été arrêté.',
   })
-  // Every file may take a slow disk its time.
+  // The timeout grows with the number of files.
   const many = await replace(Array(100).fill('a.txt'))
   t.mock.timers.tick(SEARCH_LIMITS.timeoutMs)
   many.worker?.tell({ type: 'replaced', outcome })

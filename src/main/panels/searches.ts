@@ -20,9 +20,14 @@ import { placeOf } from './replaceCore.ts'
 import type { Workspace } from './workspace.ts'
 
 const MAX_REPLACED_FILES = 5000
-/** A slow disk takes that long to store a file for good, and a file that another program holds is tried again for a while. */
+/**
+ * How long a replacement may take for each file. A slow disk needs time to flush a file, and a file that another
+ * program has open is retried.
+ */
 const REPLACE_MS_PER_FILE = 500
-/** A change on the disk counts as the person's for a while: the mark is renewed as long as files are written. */
+/**
+ * How often the files of a running replacement are marked as written by the application, because a mark soon expires.
+ */
 const MARK_MS = 1000
 
 const STOPPED = 'La recherche s’est arrêtée.'
@@ -33,7 +38,7 @@ interface Running {
   stop(): unknown
 }
 
-/** Every search and replacement that runs: one for each view, each in a process of its own. */
+/** Runs the searches and replacements: at most one for each view, each in its own worker process. */
 export class Searches {
   readonly #host: PanelHost
   readonly #running = new Set<Running>()
@@ -66,7 +71,7 @@ export class Searches {
     } catch {
       throw new PanelError('La recherche n’a pas pu démarrer.')
     }
-    /** Answers whether it was still under way. */
+    /** Stops the worker process. Returns true if the job was still running. */
     const end = () => {
       clearTimeout(timer)
       const wasRunning = this.#running.delete(running)
@@ -83,7 +88,7 @@ export class Searches {
     return { worker, end }
   }
 
-  /** Streams what it finds to the view, under the number that it answers. */
+  /** Starts a search and returns its id. The results are sent to the view in events with this id. */
   search(view: PanelView, { folder }: PanelConn, query: SearchQuery): { searchId: string } {
     const searchId = randomBytes(4).toString('hex')
     let isOver = false
@@ -134,7 +139,7 @@ export class Searches {
       this.#host.toKinds(connId, ['editor'], { type: 'fs-change', paths, all: false })
       return outcome
     } catch (error) {
-      // Ended in the middle of a file, the process left beside it what was to take its place.
+      // A process that was stopped while it wrote a file has left a temporary file there.
       void exited.then(() => removeLeft(folder, files, id))
       throw error
     } finally {
@@ -143,7 +148,10 @@ export class Searches {
   }
 }
 
-/** What the person has replaced while the agent works is no change of the agent's. */
+/**
+ * Marks the files as written by the application, so that the replacement doesn't count as a change of the agent.
+ * Returns a function that ends the marking.
+ */
 function markOwn(ws: Workspace, files: readonly ReplaceFile[], id: string): () => void {
   const mark = () => {
     for (const { path } of files) {

@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 
 import { steadyNow } from '../core/steadyClock.ts'
 
-/** What a shell's terminal has to do with its end. */
+/** The part of a shell's terminal that is needed to end the shell. */
 interface EndingShell {
   readonly pid: number
   kill(): void
@@ -12,12 +12,15 @@ interface EndingShell {
 const KILL_AFTER_MS = 2000
 const LOOK_AGAIN_MS = 40
 const PS_TIMEOUT_MS = 2000
-/** What all programs in one terminal have in common. On Linux, containers have terminals of the same names. */
+/**
+ * The column of `ps` that all processes of one terminal share. On Linux this is the session, because terminals in
+ * containers can have the same names.
+ */
 const SHARED_COLUMN = process.platform === 'linux' ? 'sid=' : 'tty='
 
-/** Hangs up on shells and on all that runs in their terminals. What ignores that is killed a moment later. */
+/** Ends shells and everything that runs in their terminals. Kills the processes that ignore the hang-up signal. */
 export class ShellEnds {
-  /** The process groups that were told to end, and may not have. */
+  /** The process groups that are being ended and may still run. */
   readonly #groups = new Set<number>()
   readonly #ends = new Set<Promise<void>>()
 
@@ -26,12 +29,12 @@ export class ShellEnds {
     this.#ends.add(ending)
   }
 
-  /** Settles when nothing is left of what was told to end. */
+  /** Resolves when all these processes have exited or were killed. */
   async settled(): Promise<void> {
     await Promise.all(this.#ends)
   }
 
-  /** For the last moment of the application, after which nobody could follow up. */
+  /** Kills the remaining processes immediately, because the application exits right after this call. */
   killNow(): void {
     for (const group of this.#groups) signal(group, 'SIGKILL')
   }
@@ -42,13 +45,13 @@ export class ShellEnds {
       return
     }
     this.#groups.add(shell.pid)
-    // Once the shell has gone, nothing tells any more what ran in its terminal.
+    // The other processes must be listed before the shell ends. Afterwards nothing shows which terminal they were in.
     const groups = await groupsBeside(shell.pid)
     for (const group of groups) this.#groups.add(group)
     quietly(() => shell.kill())
     for (const group of groups) {
       signal(group, 'SIGHUP')
-      // A stopped program hears of it only when it goes on.
+      // A suspended program handles the hang-up signal only after it continues.
       signal(group, 'SIGCONT')
     }
     for (const end = steadyNow() + KILL_AFTER_MS; groups.some((group) => signal(group, 0)); await wait(LOOK_AGAIN_MS)) {
@@ -66,9 +69,9 @@ function quietly(run: () => void): void {
   } catch {}
 }
 
-/** False when nobody of that group is there, or none who would listen to us. */
+/** Sends a signal to a process group. Returns false if the group has ended or the system doesn't allow the signal. */
 function signal(group: number, name: NodeJS.Signals | 0): boolean {
-  // These two would reach the application itself, or everybody.
+  // Group 0 would be the application's own group, and group 1 would mean all processes.
   if (!(group > 1)) return false
   try {
     return process.kill(-group, name)
@@ -77,7 +80,7 @@ function signal(group: number, name: NodeJS.Signals | 0): boolean {
   }
 }
 
-/** The process groups in the terminal of that shell, its own among them. */
+/** Returns the process groups in the shell's terminal, including the shell's own group. */
 async function groupsBeside(shell: number): Promise<readonly number[]> {
   const { promise, resolve } = Promise.withResolvers<string>()
   const options = { timeout: PS_TIMEOUT_MS, encoding: 'utf8' } as const

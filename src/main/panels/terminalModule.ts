@@ -13,18 +13,23 @@ import {
 } from '../../shared/panels/terminalFiles.ts'
 import { log } from '../core/log.ts'
 
-/** The native module behind the terminals runs inside the application: an installed one loads it only as it was shipped. */
+/**
+ * The native module for terminals. It runs inside the application, so an installed application loads it only if its
+ * files are those that were shipped.
+ */
 export type PtyModule = typeof import('@lydell/node-pty')
 
 export const PTY_MANIFEST_FILE = 'pty-manifest.json'
 
 const MAX_FILES = 5000
 const ARCHIVE = 'app.asar'
-/** Hashed ahead of what may be signed after the build. Changing them makes every manifest invalid. */
+/**
+ * The prefixes of the hashes of files that may be signed after the build. A new prefix makes every manifest invalid.
+ */
 const WHOLE = 'kivo:not-a-pe-v1\0'
 const UNSIGNED = 'kivo:pe-without-signing-v1\0'
 
-/** A file's digest. What signing writes into a Windows program or library is left out. */
+/** Returns the hash of a file. For a Windows program or library, the hash leaves out the parts that signing changes. */
 export function ptyDigest(path: string, bytes: Uint8Array): string {
   const hash = createHash('sha256')
   if (!/\.(?:exe|dll|node)$/i.test(path)) return hash.update(bytes).digest('hex')
@@ -50,7 +55,7 @@ function fieldsOf(file: string): PackageFields | null {
   }
 }
 
-/** All that lies in a folder, links not followed, in an order that is the same on every system. */
+/** Lists everything in a folder, in the same order on every system. Links are listed but not followed. */
 export function ptyEntries(folder: string, wanted: (path: string) => boolean = () => true): PtyEntry[] {
   const entries: PtyEntry[] = []
   const walk = (within: string) => {
@@ -78,7 +83,7 @@ function archiveOf(resourcesPath: string, appPath: string | undefined): string {
   return appPath && /\.asar$/i.test(appPath) ? appPath : join(resourcesPath, ARCHIVE)
 }
 
-/** Whether the installed module is the one that was shipped, file by file. */
+/** Checks that the files of the installed module are exactly those that were shipped. */
 export function verifyPtyFiles(
   resourcesPath: string,
   appPath: string | undefined,
@@ -97,7 +102,7 @@ export function verifyPtyFiles(
   }
 }
 
-/** Where the module may lie, the best place first. */
+/** Returns the paths where the module may be, in the order in which they are tried. */
 export function ptyModulePaths(
   resourcesPath: string | undefined,
   appPath: string | undefined,
@@ -109,16 +114,16 @@ export function ptyModulePaths(
   return platform === 'darwin' ? [within(archiveOf(resourcesPath, appPath)), unpacked] : [unpacked]
 }
 
-/** What became of the module in this process; it is tried once. */
+/** The result of loading the module, which is tried only once in this process. */
 let loaded: { readonly module?: PtyModule; readonly refused: boolean } | undefined
 
-/** The module, or nothing when it is missing or was changed since the installation. */
+/** Returns the module, or undefined if it is missing, can't be loaded, or was changed after the installation. */
 export function loadPty(resourcesPath: string | undefined, appPath: string | undefined): PtyModule | undefined {
   loaded ??= load(resourcesPath, appPath)
   return loaded.module
 }
 
-/** Whether the module was there and not loaded, since its files are not the application's. */
+/** Returns true if the module was not loaded because its files are not those that were shipped. */
 export const isPtyRefused = () => loaded?.refused === true
 
 function load(resourcesPath: string | undefined, appPath: string | undefined): NonNullable<typeof loaded> {

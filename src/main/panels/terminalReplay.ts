@@ -1,17 +1,17 @@
-/** Kept of the output, in characters. */
+/** How many characters of the output are kept. */
 const MAX_REPLAY = 256 * 1024
 
-/** A mode that a program switches on or off, the kind of keypad, or a terminal that starts anew. */
+/** Matches an escape sequence that switches a mode on or off, selects the keypad mode, or resets the terminal. */
 const MODE = /\x1b(?:\[\?((?:\d{1,4};?){1,16})([hl])|([=>])|(c))/g
-/** The beginning of a sequence whose rest stands in the next piece of output. */
+/** Matches an incomplete escape sequence at the end of a chunk. The next chunk contains the rest. */
 const CUT_SEQUENCE = /\x1b(?:\[[?\d;]{0,50})?$/
 const FULL_SCREEN = ['1049', '1047', '47']
 
-/** The latest output of a terminal, for views that are built anew. */
+/** The latest output of a terminal, from which a new view rebuilds the screen. */
 export class TerminalReplay {
   readonly #chunks: string[] = []
   #length = 0
-  /** What programs set in output that is no longer kept, such as the full screen or marks around pasted text. */
+  /** The modes that programs set in dropped output, such as the full-screen mode or bracketed paste. */
   readonly #modes = new Map<string, string>()
   #isWhole = true
 
@@ -34,7 +34,7 @@ export class TerminalReplay {
     return [...this.#modes.values(), ...this.#chunks].join('')
   }
 
-  /** A program fills the screen, and some of what it drew there is missing. */
+  /** True when a full-screen program runs and a part of its output was dropped, so that the screen can't be rebuilt. */
   get lacksScreen(): boolean {
     if (this.#isWhole) return false
     const modes = new Map(this.#modes)

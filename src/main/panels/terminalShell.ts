@@ -9,7 +9,7 @@ import { ensureKivoOnPath } from '../core/searchPath.ts'
 export interface Shell {
   readonly file: string
   readonly args: readonly string[]
-  /** As its tab is called. */
+  /** The name that the tab shows. */
   readonly name: string
 }
 
@@ -21,7 +21,7 @@ function loginShell(): string | null {
   }
 }
 
-/** The shell that the person uses on this computer. */
+/** Returns the shell that the person uses on this computer. */
 export function defaultShell(
   env: Environment = process.env,
   platform: NodeJS.Platform = process.platform,
@@ -45,11 +45,14 @@ function windowsShell(env: Environment, test: (path: string) => boolean): Shell 
   return { file: env.ComSpec || windowsSystemExe('cmd.exe', env), args: [], name: 'Invite de commandes' }
 }
 
-/** Meant for this application or for what carries it, or a key that no program of the person expects there. */
+/**
+ * The variables that shells don't get: those for this application, Electron and Node.js, and keys that are not meant
+ * for the person's programs.
+ */
 const WITHHELD =
   /^(?:ELECTRON_.*|CHROME_.*|NODE_OPTIONS|NODE_DEBUG.*|KIVOAI_.*|GOOGLE_API_KEY|OPENCODE_SERVER_PASSWORD)$/is
 
-/** What a shell knows of its surroundings. */
+/** Returns the environment of a new shell. */
 export function terminalEnv(
   source: Environment,
   appVersion: string,
@@ -65,7 +68,7 @@ export function terminalEnv(
     TERM_PROGRAM: 'KivoDesktop',
     TERM_PROGRAM_VERSION: appVersion,
   })
-  // Started from the Dock, the application has no language, and shells would not know letters with accents.
+  // An application that was started from the Dock has no language setting, and shells would not show accented letters.
   if (platform === 'darwin') env.LANG ||= 'fr_FR.UTF-8'
   return env
 }

@@ -5,31 +5,34 @@ import { steadyNow } from '../core/steadyClock.ts'
 import type { PanelHost, PanelView } from './host.ts'
 import { Terminals } from './terminals.ts'
 
-/** A shell waits while more characters than that are on their way to the eyes of the person. */
+/** A shell's output is paused when a visible view has more than this number of characters to draw. */
 const MAX_UNDRAWN = 1024 * 1024
-/** And goes on at so many. */
+/** A paused shell continues when the view has at most this number of characters to draw. */
 const FEW_UNDRAWN = MAX_UNDRAWN / 2
-/** A view that draws nothing for so long is not looked at, whatever the window says. */
+/** A view that draws nothing for this long counts as hidden, even if its window is shown. */
 const STALLED_MS = 2000
 const LOOK_AGAIN_MS = 100
 const CLAIM_HINT_MS = 1500
 
-/** How far a view is with one terminal. */
+/** The state of one terminal in one view. */
 interface Showing {
-  /** Sent and not yet drawn, in characters. */
+  /** How many characters were sent to the view and not drawn yet. */
   undrawn: number
-  /** It gets nothing more until it has caught up; then it starts again from the replay. */
+  /** True when the view gets no output until it has drawn most of what it got. It then gets the replay instead. */
   behind: boolean
-  /** When it last drew something, or began to have too much to draw. */
+  /** When the view last drew something, or first had too much to draw. */
   movedAt: number
 }
 
-/** What links the shells to the views that show them: who sees what, how fast it may come, and who may type. */
+/**
+ * Connects the shells with the views that show them. Limits the output to what the views can draw, and accepts typed
+ * text only from a view that the person clicked in.
+ */
 export class PanelTerminals {
   readonly #host: PanelHost
   readonly #terminals: Terminals
   readonly #showings = new WeakMap<PanelView, Map<string, Showing>>()
-  /** The shells that wait, each with the timer that looks whether they still must. */
+  /** The paused shells, each with the timer that checks whether it can continue. */
   readonly #held = new Map<string, NodeJS.Timeout>()
 
   constructor(host: PanelHost) {
@@ -49,7 +52,7 @@ export class PanelTerminals {
     })
   }
 
-  /** The open views that show a terminal. */
+  /** Returns the open views that show a terminal. */
   #viewsOf(connId: string, id: string): [PanelView, Showing][] {
     return (this.#host.conns.get(connId)?.views ?? []).flatMap((view) => {
       const showing = this.#showings.get(view)?.get(id)
@@ -66,14 +69,14 @@ export class PanelTerminals {
     if (showing.behind) return
     if (showing.undrawn <= MAX_UNDRAWN) showing.movedAt = steadyNow()
     showing.undrawn += data.length
-    // Only so many events wait for a page that is not ready yet, but one can hold much.
+    // The outbox of a view that isn't ready holds a limited number of events, so all output goes into a single one.
     const at = view.ready ? -1 : view.outbox.findIndex((event) => event.type === 'pty-data' && event.id === id)
     const waiting = view.outbox[at]
     if (waiting?.type === 'pty-data') view.outbox[at] = { ...waiting, data: waiting.data + data }
     else this.#host.toView(view, { type: 'pty-data', id, data })
   }
 
-  /** Has the shell wait for those who look at it, and for nobody else. */
+  /** Pauses a shell while a visible view can't draw its output fast enough. Hidden views don't pause it. */
   #settle(connId: string, id: string): void {
     const timer = this.#held.get(id)
     const limit = timer ? FEW_UNDRAWN : MAX_UNDRAWN
@@ -96,7 +99,7 @@ export class PanelTerminals {
     else this.#held.delete(id)
   }
 
-  /** The page has drawn so many more characters. */
+  /** Records that the view has drawn `length` more characters, and continues a paused shell if possible. */
   onDrawn(view: PanelView, id: unknown, length: unknown): void {
     const showing = typeof id === 'string' ? this.#showings.get(view)?.get(id) : undefined
     if (typeof id !== 'string' || !showing || !isFiniteNumber(length) || length <= 0) return
@@ -111,7 +114,9 @@ export class PanelTerminals {
     this.#settle(view.connId, id)
   }
 
-  /** All terminals of the view's connection, as they are now: from here on it gets what comes after that. */
+  /**
+   * Returns the terminals of the view's connection with their latest output. From then on, the view gets new output.
+   */
   list(view: PanelView): Omit<TerminalList, 'trusted'> {
     const availability = this.#terminals.available()
     this.#showings.delete(view)
@@ -126,7 +131,9 @@ export class PanelTerminals {
     return terminal
   }
 
-  /** Takes what is typed where the person clicked, and what the emulator answers by itself. */
+  /**
+   * Passes text to a shell if the person clicked in the view, or if it is an automatic reply of the terminal emulator.
+   */
   type(view: PanelView, id: unknown, data: unknown): void {
     const isTyped = view.keyClaim && view.bounds !== null
     if (isTyped || isTerminalReport(data)) {
@@ -151,9 +158,9 @@ export class PanelTerminals {
     this.#terminals.closeConn(connId)
   }
 
-  /** Gives the shells of a connection without views to another one. */
+  /** Moves the shells of a connection without views to another connection. */
   move(from: string, to: string): void {
-    // A shell may still wait for a view that is gone.
+    // A shell may still be paused because of a view that was closed.
     for (const { id } of this.#terminals.list(from)) this.#settle(from, id)
     this.#terminals.move(from, to)
   }
@@ -162,7 +169,7 @@ export class PanelTerminals {
     return this.#terminals.list(connId).filter(({ exited }) => !exited).length
   }
 
-  /** How many shells run for a page. */
+  /** Returns how many shells run for a page. */
   live(owner: number): number {
     return this.#host.connsOf(owner).reduce((sum, { connId }) => sum + this.liveIn(connId), 0)
   }

@@ -20,7 +20,7 @@ async function soon(what: string, isSo: () => boolean | Promise<boolean>): Promi
   for (const end = Date.now() + 30_000; !(await isSo()); await wait(20)) assert.ok(Date.now() < end, what)
 }
 
-/** A terminal panel that the person can click in, and what its page can ask. */
+/** Creates panels. `open` opens a terminal panel, with functions for the requests of its page. */
 async function openTerminals(change = {}) {
   const test = testPanels({}, change)
   const open = async (at = AREA, conn = connId('a')) => {
@@ -50,7 +50,7 @@ function outputOf(page: TestPage, id: string): string {
   return page.events.map((event) => (event.type === 'pty-data' && event.id === id ? event.data : '')).join('')
 }
 
-/** A screen after that output, and after more of it. */
+/** Returns the state of a terminal emulator after it has got the replay and `more`. */
 async function emulatorOf({ replay, cols, rows }: ListedTerminal, more = '') {
   const emulator = new headless.Terminal({ cols, rows, allowProposedApi: true })
   await new Promise<void>((resolve) => emulator.write(replay + more, resolve))
@@ -75,7 +75,7 @@ test('a shell gets what is typed in its panel, and nothing else', async (t) => {
   await soon('an answer', () => outputOf(page, id).includes('42\r'))
   assert.equal(panels.panels.liveTerminals(OWNER), 1)
 
-  // Moved by the page, the panel has to be clicked again. What an emulator answers by itself arrives all the same.
+  // After the page has moved the panel, the person must click again. Replies of the emulator still pass.
   panels.panels.setBounds(OWNER, panelId, { ...AREA, x: 5 }, 0)
   type(id, 'exit\r')
   type(id, 'exit\r')
@@ -152,7 +152,7 @@ test('shells outlive a crash beside them, until the person ends them some other 
   const live = () => panels.liveTerminals(OWNER)
   const first = await open()
   const { id } = await first.create()
-  // So much that the shell is held when its view goes.
+  // This output is long enough to pause the shell before its view closes.
   first.type(id, 'seq 400000; echo f""in\r')
   await soon('output', () => outputOf(first.page, id).length > 1024 * 1024)
   panels.connEnded(connId('a'), true)
@@ -164,7 +164,7 @@ test('shells outlive a crash beside them, until the person ends them some other 
   await soon('it went on', async () => (await again.list())[0]?.replay.includes('fin\r') === true)
   assert.equal((await again.create()).title, 'bash 2')
 
-  // The page crashes, comes back after an error page, and is reloaded by the person later.
+  // The page crashes, comes back after an error page, and is later reloaded by the person.
   panels.closeOwner(OWNER, true)
   panels.connEnded(connId('b'))
   panels.closeOwner(OWNER, true)
@@ -231,7 +231,7 @@ test('a shell waits for the eyes of the person, and for nobody else', async (t) 
   await ask('termDrawn', { id, length: held - 10 })
   await soon('it goes on', () => length() > held)
 
-  // Nobody looks: the shell comes to its end, and the view is spared most of it until it has drawn what it got.
+  // A hidden view doesn't pause the shell. It gets most of the output only after it has drawn what it had.
   panels.panels.setBounds(OWNER, panelId, { ...AREA, width: 0 }, 0)
   await soon('the end', () => existsSync(join(panels.folder, 'fini')))
   await wait(50)

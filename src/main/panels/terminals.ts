@@ -10,17 +10,17 @@ import { TerminalReplay } from './terminalReplay.ts'
 import { defaultShell, freshTerminalEnv, type Shell } from './terminalShell.ts'
 
 interface TerminalsDeps {
-  /** The resources folder of an installation; nothing during development. */
+  /** The resources folder of an installed application; undefined during development. */
   readonly resourcesPath: string | undefined
   readonly appPath?: string
-  /** Shells are told in which version they run. */
+  /** The version of the application, which shells get in their environment. */
   readonly appVersion: string
   onData(connId: string, id: string, text: string): void
   onExit(connId: string, id: string, code: number | null): void
 }
 
 const BATCH_MS = 8
-/** Even on a busy machine, a program notices within this time that its screen has another size. */
+/** How long a terminal keeps its temporary size, so that its program notices the change even on a busy machine. */
 const RESIZED_MS = 300
 const MAX_INPUT = 1024 * 1024
 
@@ -39,7 +39,7 @@ interface TerminalEntry {
   readonly replay: TerminalReplay
   exited: boolean
   exitCode: number | null
-  /** Output that the views do not have yet. */
+  /** The output that was not sent to the views yet. */
   pending: string
   batch: NodeJS.Timeout | undefined
   cols: number
@@ -53,11 +53,11 @@ function clampInt(value: unknown, { least, most, usual }: typeof COLS): number {
 
 const infoOf = ({ id, title, exited, exitCode }: TerminalEntry): TerminalInfo => ({ id, title, exited, exitCode })
 
-/** The shells of all agent connections. They outlive the views that show them. */
+/** The shells of all agent connections. They keep running when the views that show them are closed. */
 export class Terminals {
   readonly #deps: TerminalsDeps
   readonly #entries = new Map<string, TerminalEntry>()
-  /** How many were started in each connection. */
+  /** How many shells were started in each connection. The next shell's title contains the next number. */
   readonly #started = new Map<string, number>()
   readonly #ends = new ShellEnds()
 
@@ -88,7 +88,7 @@ export class Terminals {
     return this.#of(connId).map(infoOf)
   }
 
-  /** The same with what each has shown lately. Whoever gets this must get no output that came before it. */
+  /** Returns the connection's terminals with their latest output, which must not be sent to the same view again. */
   listWithReplay(connId: string): ListedTerminal[] {
     return this.#of(connId).map((entry) => {
       const { cols, rows } = entry
@@ -104,7 +104,7 @@ export class Terminals {
     return entry.replay.text
   }
 
-  /** Programs that fill the screen draw all of it when its size changes, and only then. */
+  /** Makes a full-screen program draw its whole screen again, which it only does when the terminal's size changes. */
   #haveRedrawn(entry: TerminalEntry): void {
     const { id, cols, rows } = entry
     if (entry.exited) return
@@ -184,13 +184,15 @@ export class Terminals {
     attempt(() => entry.pty.resize(entry.cols, entry.rows))
   }
 
-  /** Has a shell wait with its output, or go on. */
+  /** Pauses or continues the output of a shell. */
   hold(connId: string, id: string, on: boolean): void {
     const entry = this.#live(connId, id)
     if (entry) attempt(() => (on ? entry.pty.pause() : entry.pty.resume()))
   }
 
-  /** Whether the shell's process is there. Its last output is lost when it is held beyond that. */
+  /**
+   * Returns true while the shell's process exists. Its output must not be paused after that, or the last part is lost.
+   */
   isRunning(connId: string, id: string): boolean {
     const entry = this.#live(connId, id)
     if (!entry) return false
@@ -212,7 +214,7 @@ export class Terminals {
     entry.batch = undefined
     entry.pending = ''
     if (entry.exited) return
-    // What a held shell still has to say would keep it from ending.
+    // A paused shell can't end while it still has output to write.
     attempt(() => entry.pty.resume())
     this.#ends.end(entry.pty)
   }
@@ -233,19 +235,21 @@ export class Terminals {
     this.#started.clear()
   }
 
-  /** Settles when nothing runs any more of what was closed. */
+  /** Resolves when all processes of the closed terminals have ended. */
   ended(): Promise<void> {
     return this.#ends.settled()
   }
 
-  /** The application is gone in a moment: what was closed and still runs is killed. */
+  /**
+   * Closes all terminals and kills their processes immediately, because the application exits right after this call.
+   */
   killNow(): void {
     this.closeAll()
     this.#ends.killNow()
   }
 }
 
-/** A failure means that the shell ended a moment ago. */
+/** Runs an operation on a shell. Ignores errors, because they mean that the shell has just ended. */
 function attempt(run: () => void): void {
   try {
     run()

@@ -5,7 +5,7 @@ import { folderKey, type PanelView } from './host.ts'
 
 const MAX_TEXTS = 64 * 1024 * 1024
 
-/** What one editor left, and the editor that took it over when that one was gone. */
+/** The unsaved texts of one editor. `heir` is the editor that got them after the first one was closed. */
 interface Kept {
   readonly view: PanelView
   readonly dirty: JsonRecord
@@ -14,13 +14,13 @@ interface Kept {
 }
 
 /**
- * What the person wrote in the editors and has not saved. It outlives its editor, and ends with the application: no unsaved
- * text reaches the disk. Two editors of one folder each have their own, so that neither makes the other's forgotten.
+ * Keeps the unsaved texts of the editors until the application quits. They are never written to the disk. Two editors
+ * of the same folder each have their own texts, so that neither removes those of the other.
  */
 export class UnsavedTexts {
   readonly #folders = new Map<string, readonly Kept[]>()
 
-  /** Takes the texts out of what an editor wants kept, and answers the rest. */
+  /** Stores the unsaved texts from an editor's state, and returns the rest of that state. */
   keep(folder: string, view: PanelView, state: unknown): JsonRecord {
     const { dirty, bases, ...rest } = recordOf(state)
     const texts = recordOf(dirty)
@@ -32,8 +32,9 @@ export class UnsavedTexts {
   }
 
   /**
-   * Hands the texts of the editors that are gone to a new one, and those of its own window first. They stay until that one
-   * says what it has. When two editors left a text of the same file, the second one waits for the next editor.
+   * Returns the unsaved texts of closed editors for a new editor, those from its own page first. They stay stored until
+   * the new editor reports its own texts. If two closed editors have a text of the same file, the second one is kept
+   * for the next editor.
    */
   handOver(folder: string, view: PanelView): { readonly dirty: JsonRecord; readonly bases: JsonRecord } {
     const left = this.#of(folder).filter((kept) => kept.view.closed)
@@ -52,7 +53,9 @@ export class UnsavedTexts {
     }
   }
 
-  /** A text belongs to its file under any name, also while no editor is open. */
+  /**
+   * Moves the unsaved texts of a renamed file or folder to their new paths. This also works while no editor is open.
+   */
   renamed(folder: string, from: string, to: string): void {
     const moved = this.#of(folder).map((kept) => {
       const paths = renamedPaths(Object.keys(kept.dirty), from, to)
@@ -67,7 +70,10 @@ export class UnsavedTexts {
     return this.#folders.get(folderKey(folder)) ?? []
   }
 
-  /** The paths of the files that are not saved, in these folders or in all; with a page, those of its editors. */
+  /**
+   * Returns the paths of the files with unsaved text, in these folders or in all. With `owner`, only those that are
+   * open in the editors of that page.
+   */
   files(folders: Iterable<string> = this.#folders.keys(), owner?: number): string[] {
     const isOwn = ({ view, heir }: Kept) => owner === undefined || (heir ?? view).owner === owner
     const keys = new Set([...folders].map(folderKey))

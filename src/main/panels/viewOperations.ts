@@ -10,20 +10,20 @@ const MAX_CLIPBOARD = 10 * 1024 * 1024
 
 const textOr = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** The path of a file; the folder itself is none. */
+/** Returns the path of a file. Throws for the project folder itself. */
 function fileOf({ conn, args }: OperationCall): string {
   const path = conn.ws.rel(args.path)
   if (path === '') throw new PanelError('Ce n’est pas un fichier.')
   return path
 }
 
-/** What the last panel of this kind left for the next one. */
+/** Returns the state that the last panel of this kind left, for an editor with the unsaved texts. */
 function keptState({ conn, view, states, unsaved }: OperationCall): unknown {
   const state = states.get(conn.folder, view.kind)
   return view.kind === 'editor' ? { ...recordOf(state), ...unsaved.handOver(conn.folder, view) } : state
 }
 
-/** What every panel can do. */
+/** The general operations, most of which all kinds of panels can use. */
 export const viewOperations = {
   init: {
     run: (call) => {

@@ -12,10 +12,13 @@ const MAX_TABS = 50
 const MAX_STATE = 4 * 1024 * 1024
 const SAVE_AFTER_MS = 1500
 
-/** What the panels of each folder showed. All of it holds as long as the application runs; no unsaved text reaches the disk. */
+/**
+ * The state of the panels in each folder. The memory holds all of it while the application runs, but unsaved text is
+ * never written to the disk.
+ */
 export class ViewStates {
   readonly #file: string
-  /** The folder that changed last stands last. */
+  /** The states by folder. The folder that changed last is at the end. */
   readonly #folders = new Map<string, JsonRecord>()
   #timer: NodeJS.Timeout | undefined
 
@@ -42,7 +45,7 @@ export class ViewStates {
     this.#timer = setTimeout(() => this.save(), SAVE_AFTER_MS)
   }
 
-  /** The next editor finds its files under their new names. */
+  /** Renames the files in the editor's state, so that the next editor opens them under their new names. */
   renamed(folder: string, from: string, to: string): void {
     const state = recordOf(this.get(folder, 'editor'))
     const { tabs, active } = state

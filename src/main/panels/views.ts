@@ -12,19 +12,21 @@ import type { PanelConnections } from './connections.ts'
 import type { PanelConn, PanelHost, PanelView, PanelWindow } from './host.ts'
 import type { PanelInput } from './input.ts'
 
-/** What the keys of the Code page do in a panel that has a use for them itself. */
+/** The shortcuts of the Code page that a kind of panel handles itself. */
 const OWN_KEYS: Readonly<Partial<Record<PanelKind, readonly string[]>>> = {
   terminal: ['toggle-sidebar', 'agent'],
   editor: ['agent'],
 }
 
-/** For these the person goes on typing in the Code page, which cannot take the keyboard by itself. */
+/**
+ * The shortcuts after which the person types in the Code page. The host focuses the page, which can't do that itself.
+ */
 const TYPED_IN_PAGE: readonly PanelShortcut[] = ['palette', 'quick-open', 'agent']
 
-/** So long an editor that closes can still hand over what was typed last. */
+/** How long a closed editor can still send the text that the person typed last. */
 const LAST_WORDS_MS = 500
 
-/** Makes the views, keeps them where the page has room for them, and closes them. */
+/** Creates the views, places them where the site's page has room for them, and closes them. */
 export class PanelViews {
   readonly #host: PanelHost
   readonly #input: PanelInput
@@ -114,9 +116,9 @@ export class PanelViews {
     const isMac = process.platform === 'darwin'
     const held = isMac ? meta : control
     if (type === 'keyDown' && key.toLowerCase() === 'w' && held && !alt && !shift) {
-      // To a shell Ctrl+W takes back a word: closing the terminal for it would end all that runs there.
+      // In a shell, Ctrl+W deletes a word. It must not close the terminal and end everything that runs there.
       if (view.kind === 'editor' || (view.kind === 'terminal' && isMac)) {
-        // The page never gets the key, and what it does for it has to come from the person.
+        // The panel never gets this key. It must count as the person's input, or the panel may not close the tab.
         this.#host.gestures.mark(view.page.id)
         this.#host.toView(view, { type: 'close-tab' })
         return true
@@ -148,7 +150,9 @@ export class PanelViews {
     if (isThere) this.#watchedPages.add(owner)
   }
 
-  /** The page shows something else now. Its panels come back when it gives them a place again. */
+  /**
+   * Hides the panels of a page that has left the Code page. They are shown again when the page gives them a new place.
+   */
   #park(owner: number): void {
     const shown = this.#host.viewsOf(owner).filter((view) => !view.parked)
     for (const view of shown) {
@@ -158,7 +162,7 @@ export class PanelViews {
     for (const win of new Set(shown.map((view) => view.window.win))) this.#layOut(win)
   }
 
-  /** The page gives a view its place, and the form of its corners. */
+  /** Sets the place and the corner radius that the site's page requests for a view. */
   setBounds(view: PanelView, rect: Rect, radius: number): void {
     view.parked = false
     const wasCard = view.radius > 0
@@ -192,7 +196,7 @@ export class PanelViews {
 
   #hide(view: PanelView): void {
     const wasVisible = view.bounds !== null
-    // Nobody types into what they cannot see.
+    // A hidden view must not keep the focus.
     if (wasVisible && view.page.focused) view.window.focusContent()
     if (wasVisible) view.page.place(null)
     view.bounds = null
@@ -202,7 +206,7 @@ export class PanelViews {
 
   #show(view: PanelView, target: Rect): void {
     const zoom = validZoom(view.window.site()?.zoom ?? 1)
-    // Whoever enlarges the page wants to read its panels too.
+    // The panels always have the same zoom as the site's page.
     if (view.page.zoom !== zoom) view.page.setZoom(zoom)
     const radius = Math.round(view.radius * zoom)
     if (radius !== view.shownRadius) {
@@ -217,7 +221,10 @@ export class PanelViews {
     if (wasVisible) this.#host.deps.previews.rearmHost(view.window.win)
   }
 
-  /** What covered the panels of that window is gone: a second click meant for it must do nothing in them. */
+  /**
+   * Makes the panels of a window ignore clicks for a moment, because something that covered them has disappeared. The
+   * second click of a double click must have no effect in them.
+   */
   rearm(win: object): void {
     for (const view of this.#host.viewsIn(win)) if (view.bounds) this.#input.arm(view)
   }
@@ -248,7 +255,7 @@ export class PanelViews {
     this.#layOut(view.window.win)
   }
 
-  /** The agent or the Code page may end in the middle of a word. */
+  /** Hides a closed editor and destroys it a moment later, so that it can still send what the person typed last. */
   #hearOut(view: PanelView, folder: string): void {
     const { page } = view
     this.#host.leaving.set(page.id, { view, folder })

@@ -88,7 +88,7 @@ test('nothing leads out of the folder or into .git', posixOnly, async () => {
   }
   assert.deepEqual([root, outside, trash].map(snapshot), before)
 
-  // What is done to a link itself leaves alone what it leads to.
+  // Operations on a link don't change its target.
   assert.equal(await workspace.rename('out', 'away'), 'away')
   await workspace.trash('away')
   assert.deepEqual(snapshot(outside), before[1])
@@ -168,7 +168,7 @@ test('a save that the disk refuses leaves the file as it was', posixOnly, async 
     const workspace = new Workspace(${JSON.stringify(root)}, {})
     const saves = ['a.txt', 'new.txt'].map((path) => workspace.write(path, 'new '.repeat(100_000), 'utf8', undefined))
     console.log((await Promise.allSettled(saves)).map(({ status }) => status).join())`
-  // A limit on the size of files stands for a full disk: in both cases some of the bytes are still taken.
+  // A limit on the file size replaces a full disk. In both cases, a write stores a part of the bytes before it fails.
   const command = 'ulimit -f 200; exec "$0" --input-type=module -e "$1"'
   const answer = execFileSync('sh', ['-c', command, process.execPath, save], { encoding: 'utf8' })
   assert.equal(answer.trim(), 'rejected,rejected')
@@ -218,7 +218,7 @@ test('what lies in a closed folder is not told to be gone', posixOnly, async (t)
   const { workspace, root } = project('closed', { 'closed/a.txt': 'a' })
   chmodSync(dirname(root), 0o755)
   chmodSync(join(root, 'closed'), 0)
-  // Nothing is closed to the system's own user.
+  // Root can read every folder, so the test continues as another user.
   if (process.getuid?.() === 0) process.seteuid?.(65534)
   t.after(() => {
     process.seteuid?.(process.getuid?.() ?? 0)
@@ -252,7 +252,8 @@ test('files and folders are made and renamed without replacing any', async () =>
     await assert.rejects(workspace.rename('a.txt', 'A.txt'), /porte déjà ce nom/)
     assert.equal(text('A.txt'), 'another')
   }
-  // With every thread busy that waits for the disk, another program could make the file before the rename is done.
+  // These jobs keep all threads for asynchronous file operations busy. If the rename were asynchronous, another program
+  // could create the target first.
   for (let thread = 0; thread < 4; thread++) pbkdf2('', '', 50_000, 64, 'sha512', () => {})
   const renaming = workspace.rename('a.txt', 'late.txt')
   assert.throws(() => writeFileSync(join(root, 'late.txt'), 'theirs', { flag: 'wx' }), { code: 'EEXIST' })

@@ -27,28 +27,28 @@ export interface WorkspaceDeps extends GitPlaces, Trash {
 const windows = process.platform === 'win32'
 
 const MAX_ENTRIES = 5000
-/** For so long a listing keeps the process from its other work. */
+/** How long a listing may block the process before other work can run. */
 const SLICE_MS = 8
 const TRASH_UNAVAILABLE = 'La corbeille n’est pas disponible : rien n’a été supprimé.'
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
-/** Folders come first, then links, which may lead to one. */
+/** Returns the rank of an entry: folders come first, then links, because a link may lead to a folder. */
 function placeOf(entry: Dirent): number {
   if (entry.isDirectory()) return 0
   return entry.isSymbolicLink() ? 1 : 2
 }
 
 /**
- * One project folder, and every file operation of the code panels in it. Nothing outside the folder or inside `.git` is
- * reached, whatever links say, and what is given up goes to the system's trash. Whether the person asked for it was
- * verified before.
+ * One project folder with all file operations of the code panels. They reach nothing outside the folder or inside
+ * `.git`, not even through links, and move deleted files to the system's trash. Callers must first check that the
+ * person requested the operation.
  */
 export class Workspace extends FolderPaths {
   readonly rules: IgnoreRules
   readonly changes: DiskChanges
   readonly versions: FileVersions
-  /** How many connections share this workspace; whoever shares it counts. */
+  /** How many connections share this workspace. `PanelConnections` counts them. */
   refs = 0
   readonly #deps: WorkspaceDeps
 
@@ -71,11 +71,11 @@ export class Workspace extends FolderPaths {
     this.versions.clearLeftovers(rel, found)
     const folderIgnored = rel !== '' && this.rules.ignored(rel, true)
     const entries: DirEntry[] = []
-    // Whatever a full listing leaves out, the way into the folders stays.
+    // If the listing is cut, it still contains the folders.
     found.sort((a, b) => placeOf(a) - placeOf(b))
     let began = performance.now()
     for (const entry of found) {
-      // Thousands of names against thousands of patterns take a while.
+      // Matching thousands of names with thousands of patterns takes a while.
       if (performance.now() - began > SLICE_MS) {
         await setImmediate()
         began = performance.now()
@@ -120,7 +120,7 @@ export class Workspace extends FolderPaths {
     return target === undefined ? result : { ...result, target }
   }
 
-  /** The fingerprint of what the file holds now; nothing when it is gone, or no file that the editor reads. */
+  /** Returns the fingerprint of a file's content, or undefined if the file is missing or the editor can't read it. */
   async stamp(received: unknown): Promise<string | undefined> {
     const bytes = await this.bytesUpTo(this.rel(received), MAX_EDITOR_FILE)
     return bytes && bytes !== 'too_big' ? fingerprint(bytes) : undefined
@@ -142,8 +142,8 @@ export class Workspace extends FolderPaths {
   }
 
   /**
-   * Saves a text. `expected` names the content that it replaces; without it the file is made, or replaced whatever it
-   * holds.
+   * Saves a text. `expected` is the fingerprint of the content that may be replaced. Without it, or with `force`, the
+   * file is created or replaced in any case.
    */
   async write(
     received: unknown,
@@ -158,13 +158,13 @@ export class Workspace extends FolderPaths {
     }
     const bytes = encodeText(text, encoding)
     const replaces = force ? undefined : expected
-    // What is replaced lies in a folder already.
+    // A file that is replaced already has a folder.
     if (replaces === undefined) await makeParent(this, rel)
     const place = this.resolve(rel)
     const info = regularOrAbsent(place.abs)
     const conflict = replaces === undefined ? undefined : conflictAt(place.abs, info, replaces)
     if (conflict) return conflict
-    // The watcher reports the file itself, not the link that leads there.
+    // The watcher reports the target of a link, not the link itself.
     await writeInPlace(this, this.changes, { ...place, rel: this.targetOf(place) ?? rel }, bytes)
     return { ok: true, fingerprint: fingerprint(bytes) }
   }
@@ -191,7 +191,7 @@ export class Workspace extends FolderPaths {
     return this.resolve(rel).rel
   }
 
-  /** Gives an entry another name in its folder; a link gets the name itself. */
+  /** Renames an entry within its folder. For a link, this renames the link itself. */
   async rename(received: unknown, newName: unknown): Promise<string> {
     const rel = this.rel(received)
     if (rel === '') throw new PanelError('Le dossier du projet ne se renomme pas ici.')
@@ -204,7 +204,7 @@ export class Workspace extends FolderPaths {
     if (isThere(abs) && !isOtherCase(source.abs, abs)) {
       throw new PanelError('Un fichier ou un dossier porte déjà ce nom.')
     }
-    // At once after the look at the target: the system's rename replaces what it finds there.
+    // There is no `await` since the check of the target, because the system's rename replaces an existing file.
     renameSync(source.abs, abs)
     this.changes.markWritten(rel)
     this.changes.markWritten(target)
@@ -215,9 +215,9 @@ export class Workspace extends FolderPaths {
     const rel = this.rel(received)
     if (rel === '') throw new PanelError('Le dossier du projet ne se supprime pas ici.')
     const { abs } = this.resolve(rel, { follow: false })
-    // Whoever may not look must not be told that it is gone.
+    // This throws if the folder can't be read. Otherwise a missing permission would look like a missing file.
     if (!lstatSync(abs, { throwIfNoEntry: false })) {
-      // A name in an old encoding is listed with this in place of some letters, and cannot be reached by that.
+      // In a name of an old encoding, U+FFFD replaces some letters. No file can be found by such a name.
       if (rel.includes('\ufffd')) throw new PanelError('Fichier introuvable.')
       return
     }
@@ -236,7 +236,7 @@ export class Workspace extends FolderPaths {
   }
 }
 
-/** Whether both names are one entry, on a disk that takes capitals and small letters as the same. */
+/** Returns true when both names belong to the same entry, because the file system ignores upper and lower case. */
 function isOtherCase(source: string, target: string): boolean {
   if (!['win32', 'darwin'].includes(process.platform) || source.toLowerCase() !== target.toLowerCase()) return false
   const [a, b] = [lstatSync(source, { bigint: true }), lstatSync(target, { bigint: true })]

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { newFolder } from '../core/testFolder.ts'
 import { Workspace } from './workspace.ts'
 
-/** A project with files in it, a folder that serves as the system's trash, and one beside it that nothing may touch. */
+/** Creates a project with these files, a folder in place of the system's trash, and one that no operation may touch. */
 export function project(name: string, files: Readonly<Record<string, string>> = {}) {
   const base = newFolder(`workspace-${name}`)
   const [root, trash, outside] = ['project', 'trash', 'outside'].map((part) => join(base, part)) as [
@@ -32,7 +32,7 @@ export function project(name: string, files: Readonly<Record<string, string>> = 
   return { workspace, root, trash, outside, trashed, shown, state, text }
 }
 
-/** Everything below a folder with what it holds, to show that nothing changed. */
+/** Returns all entries of a folder with their content, so that a test can compare them. */
 export function snapshot(folder: string): string[] {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .sort()
