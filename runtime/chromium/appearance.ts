@@ -1,12 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { browser } from './browser.ts'
 
-/** A page whose script is busy draws nothing new until it is free. */
+/** How long to wait for a picture, because a page draws nothing while its script is busy. */
 const PICTURE_MS = 5000
-/** The last picture after a change of size may still have the old one, and a page that stands still sends no other. */
+/**
+ * The delay until the screencast restarts, doubled each time up to `FILM_RARELY_MS`. Without a restart, a static page
+ * could keep a picture of its old size.
+ */
 const FILM_AGAIN_MS = 150
 const FILM_RARELY_MS = 5000
-/** For so long a picture can be the old one, whatever size it tells. */
+/** How long after a resize a picture may show the old content, even if it reports the new size. */
 const OLD_PICTURE_MS = 300
 
 export interface Look {
@@ -18,7 +21,7 @@ export interface Look {
   transparent: boolean
 }
 
-/** The screen that a page believes to be on, in place of the real one. */
+/** The emulated screen that a page sees instead of the real one. */
 export interface DeviceScreen {
   width: number
   height: number
@@ -26,13 +29,13 @@ export interface DeviceScreen {
 }
 
 interface Subject {
-  /** Empty until the page exists; then `apply` catches up. */
+  /** The page's session. Empty until the page exists; `apply` then sends the settings that were made before. */
   session(): string
-  /** One for the page, and one for each frame that lives in a process of its own. */
+  /** The session of the page and of each frame that runs in its own process. */
   sessions(): Iterable<string>
 }
 
-/** How a page looks, and what it sees of its surroundings. */
+/** Controls how a page looks and what it sees of its surroundings, and takes its pictures. */
 export class Appearance {
   readonly #page: Subject
   readonly #look: Look
@@ -47,7 +50,7 @@ export class Appearance {
     this.#look = look
   }
 
-  /** For a new session, before its first document. */
+  /** Applies all settings to a new session, before its first document. */
   apply(session: string, isPage: boolean): void {
     if (isPage) {
       this.#sizeUp()
@@ -78,7 +81,7 @@ export class Appearance {
     this.#sizeUp()
   }
 
-  /** A zoomed page is a smaller one with larger pixels. */
+  /** Sets the zoom. A zoomed page is laid out as a smaller one with larger pixels. */
   setZoom(zoom: number): void {
     if (this.#look.zoom === zoom) return
     this.#look.zoom = zoom
@@ -105,17 +108,17 @@ export class Appearance {
     this.#filmsAgain = setTimeout(() => this.#film(Math.min(2 * wait, FILM_RARELY_MS)), wait).unref()
   }
 
-  /** It stays through navigations and changes of process. */
+  /** Sets the emulated screen, which stays through navigations and changes of process. */
   setScreen(screen: DeviceScreen | undefined): void {
     this.#screen = screen
     this.#sizeUp()
   }
 
-  /** The view as it is, in real pixels; empty when it does not come in time. */
+  /** Takes a picture of the view in device pixels. Returns an empty buffer if it fails or takes too long. */
   async take(): Promise<Buffer> {
     const session = this.#page.session()
     const shows = this.#visible
-    // A minimised page often never answers.
+    // A minimised page often never answers, so it is shown for the picture.
     if (!shows) this.setVisible(true)
     const asked = browser.ask<{ data: string }>('Page.captureScreenshot', { optimizeForSpeed: true }, session)
     const late = sleep(PICTURE_MS, undefined, { ref: false })
@@ -157,7 +160,7 @@ export class Appearance {
     browser.tell('Network.emulateNetworkConditions', conditions, session)
   }
 
-  /** A page that nobody can see draws nothing and runs no animations. */
+  /** Shows or minimises the page. A minimised page draws nothing and runs no animations. */
   setVisible(visible: boolean): void {
     if (this.#visible === visible) return
     this.#visible = visible
@@ -172,11 +175,11 @@ export class Appearance {
     browser
       .ask<{ windowId: number }>('Browser.getWindowForTarget', {}, session)
       .then(({ windowId }) => browser.ask('Browser.setWindowBounds', { windowId, bounds }))
-      // The page has gone meanwhile.
+      // The page was closed in the meantime.
       .catch(() => {})
   }
 
-  /** One picture, sharp at any scale; nothing when the page has gone. A page that is hidden may never answer. */
+  /** Takes one picture, sharp at any scale. Returns undefined if the page is closed. A hidden page may never answer. */
   async picture(scale: number): Promise<Buffer | undefined> {
     const { width, height, zoom } = this.#look
     const clip = { x: 0, y: 0, width: width / zoom, height: height / zoom, scale }
@@ -187,7 +190,7 @@ export class Appearance {
     )
   }
 
-  /** Pictures of the page, as long as somebody takes them. */
+  /** Sends pictures of the page to the listener until the returned function is called. */
   watch(listener: (picture: Buffer) => void): () => void {
     this.#watchers.add(listener)
     this.#film()
@@ -200,7 +203,7 @@ export class Appearance {
   #film(wait = FILM_AGAIN_MS): void {
     clearTimeout(this.#filmsAgain)
     if (this.#watchers.size === 0 || !this.#visible) return
-    // Starting again gives every new watcher a first picture of a page that stands still.
+    // A static page sends a picture only when the screencast starts, so each new listener needs a restart.
     this.#tell('Page.stopScreencast')
     this.#tell('Page.startScreencast', this.#look.transparent ? { format: 'png' } : { format: 'jpeg', quality: 85 })
     this.#expectPicture(wait)
@@ -208,7 +211,7 @@ export class Appearance {
 
   filmed(data: string, size: { deviceWidth: number; deviceHeight: number }): void {
     const { width, height, zoom } = this.#look
-    // After a change of size some pictures still have the old one.
+    // After a resize, some pictures still have the old size.
     if (Math.abs(size.deviceWidth - width / zoom) > 1 || Math.abs(size.deviceHeight - height / zoom) > 1) return
     if (performance.now() - this.#sizedAt > OLD_PICTURE_MS) clearTimeout(this.#filmsAgain)
     const picture = Buffer.from(data, 'base64')

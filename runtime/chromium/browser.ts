@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 
-/** What the browser tells: a method, its data, and the session of the page, frame or worker it is about. */
+/** Receives the events of one session, or of the browser itself. */
 export type Listener = (method: string, params: unknown) => void
 
 interface Call {
@@ -12,7 +12,7 @@ interface Call {
   method: string
 }
 
-/** Only the last `--disable-features` counts. The omnibox names save a hidden page for each window. */
+/** Chromium reads only the last `--disable-features`. The omnibox names save a hidden page for each window. */
 const DISABLED = [
   'LocalNetworkAccessChecks',
   'BackForwardCache',
@@ -21,10 +21,10 @@ const DISABLED = [
   'WebUIOmniboxFullPopup',
 ]
 
-/** What the application's own command line may tell its browser: where hosts lie, and whose certificates are good. */
+/** The application's own arguments that are passed on to Chromium: host mappings and trusted certificates. */
 const PASSED_ON = /^--(?:host-resolver-rules|ignore-certificate-errors-spki-list)=/
 
-/** The exit code of a browser whose profile another one still holds. */
+/** Chromium's exit code when another process still uses the profile. */
 const PROFILE_IN_USE = 21
 const PROFILE_WAIT_MS = 5000
 
@@ -44,15 +44,15 @@ function browserArguments(options: BrowserOptions): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
-    // An error page tries again by itself; Electron's does not.
+    // Chromium's error pages reload by themselves. Electron's do not.
     '--disable-auto-reload',
     '--disable-quic',
     '--disable-gpu',
     '--hide-scrollbars',
-    // Calls between pages go round every filter; so they keep to the proxy, or stay away.
+    // WebRTC bypasses the request filter, so it may connect only through the proxy.
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--disable-popup-blocking',
-    // A microphone that hums and a camera with a test picture, for few machines that run this have any.
+    // Provides a fake microphone and camera, because few machines that run this have real ones.
     '--use-fake-device-for-media-stream',
     `--disable-features=${DISABLED.join(',')}`,
     `--accept-lang=${options.languages.join(',')}`,
@@ -64,21 +64,21 @@ function browserArguments(options: BrowserOptions): string[] {
   return args
 }
 
-/** The one Chromium of this process. It ends when this process ends, however that happens: its pipe closes. */
+/** The one Chromium of this process. It exits when this process ends, even after a crash, because its pipe closes. */
 export class Browser {
   #child: ChildProcess | undefined
   #input: Writable | undefined
-  /** What was said before the browser could hear. */
+  /** Messages that were sent before the browser had started. */
   #early: string[] = []
   #rest: Buffer[] = []
   #lastCall = 0
   #closing = false
   readonly #calls = new Map<number, Call>()
   readonly #listeners = new Map<string, Listener>()
-  /** Called when the browser is gone although nobody closed it. */
+  /** Called when the browser exits unexpectedly. */
   onLost: (reason: string) => void = () => {}
 
-  /** Starts the browser at the first call. What was sent before is delivered now. */
+  /** Starts the browser on the first call, and delivers the messages that were sent before. */
   start(options: BrowserOptions): void {
     if (this.#child) return
     mkdirSync(options.profile, { recursive: true })
@@ -88,9 +88,9 @@ export class Browser {
   #spawn(options: BrowserOptions, since: number): void {
     const child = spawn('chromium', browserArguments(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // Ctrl+C in a terminal is for the application, which ends its browser after its own affairs.
+      // Ctrl+C in a terminal must reach only the application, which closes the browser after its own cleanup.
       detached: true,
-      // With a locale that the system lacks, as in many containers, pages answer more slowly each time.
+      // With a locale that the system lacks, as in many containers, every page responds more slowly.
       env: { ...process.env, LC_ALL: 'C.UTF-8', LANGUAGE: options.languages.join(':').replaceAll('-', '_') },
     })
     this.#child = child
@@ -100,7 +100,7 @@ export class Browser {
     })
     const input = child.stdio[3] as Writable
     const output = child.stdio[4] as Readable
-    // A browser that ends takes the pipe with it: `exit` tells.
+    // The pipe breaks when the browser exits. The `exit` listener handles that.
     input.on('error', () => {})
     output.on('error', () => {})
     output.on('data', (chunk: Buffer) => this.#read(chunk))
@@ -109,7 +109,7 @@ export class Browser {
     this.#input = input
     child.on('error', (error) => this.#lost(String(error)))
     child.on('exit', (code) => {
-      // The browser of a process that was just killed may need a moment to leave its profile.
+      // After a process was killed, its browser may need a moment to release the profile.
       if (code === PROFILE_IN_USE && !this.#closing && Date.now() - since < PROFILE_WAIT_MS) {
         this.#early = sent
         setTimeout(() => this.#spawn(options, since), 100)
@@ -129,7 +129,10 @@ export class Browser {
     if (!this.#closing) this.onLost(reason)
   }
 
-  /** Messages end with a zero byte. They are cut as bytes: a letter may be split between two chunks. */
+  /**
+   * Splits the output into messages, which end with a zero byte. A chunk may end inside a character, so it works on
+   * bytes.
+   */
   #read(chunk: Buffer): void {
     let from = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
@@ -159,18 +162,20 @@ export class Browser {
     else call?.resolve(message.result)
   }
 
-  /** Hears one session; without a name the browser itself. */
+  /** Sets the listener for the events of a session, or of the browser itself if `session` is undefined. */
   listen(session: string | undefined, listener: Listener): void {
     this.#listeners.set(session ?? '', listener)
   }
 
-  /** Forgets a session that has ended. */
+  /** Removes a session that has ended, and rejects its pending calls. */
   forget(session: string): void {
     this.#listeners.delete(session)
     this.#abandon(session, () => true)
   }
 
-  /** A page that has crashed answers no scripts any more, but it can still be told to load something. */
+  /**
+   * Rejects the pending scripts of a crashed page, which would never answer. The page can still load a new document.
+   */
   forgetScripts(session: string): void {
     this.#abandon(session, (method) => method.startsWith('Runtime.'))
   }
@@ -193,12 +198,12 @@ export class Browser {
     })
   }
 
-  /** Asks and does not wait. A page that has gone meanwhile is no error. */
+  /** Sends a command without waiting for its result. Errors are ignored, because the page may be closed already. */
   tell(method: string, params: object = {}, session?: string): void {
     this.ask(method, params, session).catch(() => {})
   }
 
-  /** Resolves when the browser has written its profile and ended. */
+  /** Closes the browser, which writes its profile first. Resolves when it has exited. */
   async close(): Promise<void> {
     this.#closing = true
     const child = this.#child

@@ -1,6 +1,6 @@
 import { fromChromium } from '../protocol.ts'
 
-/** What a page's console says, in the application's words. */
+/** A line of a page's console, as the application receives it. */
 export interface ConsoleLine {
   level: 'info' | 'warning' | 'error' | 'debug'
   message: string
@@ -14,7 +14,7 @@ interface Place {
   lineNumber?: number
 }
 
-/** Each line of a page comes through it (`../page/console.ts`). */
+/** The function through which the console calls of a page run (`../page/console.ts`). Stack traces contain it. */
 const OWN_FUNCTION = 'runtimeConsole'
 
 const LEVELS: Record<string, ConsoleLine['level']> = {
@@ -24,12 +24,12 @@ const LEVELS: Record<string, ConsoleLine['level']> = {
   debug: 'debug',
 }
 
-/** Lines count from 0 in Chromium. */
+/** Makes a console line. Chromium counts lines from 0, the application from 1. */
 function line(level: string, message: string, { url = '', lineNumber = -1 }: Place = {}): ConsoleLine {
   return { level: LEVELS[level] ?? 'info', message, sourceId: fromChromium(url), lineNumber: lineNumber + 1 }
 }
 
-/** What a script wrote there. */
+/** Converts a line that a script wrote. */
 export function written(params: {
   type: string
   args: { value?: unknown; description?: string }[]
@@ -44,7 +44,7 @@ export function written(params: {
   )
 }
 
-/** An error that no script caught. */
+/** Converts an error that no script caught. */
 export function thrown({
   exceptionDetails,
 }: {
@@ -55,8 +55,8 @@ export function thrown({
 }
 
 /**
- * What Chromium itself adds, of requests that failed for example. Of one thing Electron says nothing: only a whole browser asks
- * each server for an icon that no page names.
+ * Converts a line that Chromium itself adds, for example about a failed request. Returns undefined for `/favicon.ico`,
+ * because a full browser requests it from every server and Electron does not.
  */
 export function added({ entry }: { entry: Place & { level: string; text: string } }): ConsoleLine | undefined {
   if (entry.url && URL.parse(entry.url)?.pathname === '/favicon.ico') return

@@ -9,10 +9,10 @@ interface Answer {
   body: string
 }
 
-/** Pages that only lend their origin to one request: what they load is made up here. */
+/** The target ids of hidden pages that are opened only for their origin. Their document is made here, not loaded. */
 const lenders = new Set<string>()
 
-/** Answers the one document that such a page loads. */
+/** Answers a hidden page's request for its document with an empty one. Returns false for every other request. */
 export function lend(paused: PausedRequest): boolean {
   if (!lenders.has(paused.frameId) || paused.resourceType !== 'Document') return false
   browser.tell('Fetch.fulfillRequest', {
@@ -23,7 +23,7 @@ export function lend(paused: PausedRequest): boolean {
   return true
 }
 
-/** Runs in the page, as text. */
+/** Sends the request from the hidden page, where this function runs as text. */
 async function fetchThere(url: string, init: RequestInit, body: string | undefined): Promise<Answer> {
   const bytes = body === undefined ? null : Uint8Array.from(atob(body), (letter) => letter.charCodeAt(0))
   const response = await fetch(url, { ...init, body: bytes })
@@ -43,14 +43,14 @@ export interface Lender {
   close(): void
 }
 
-/** Opens a hidden page at that address; all that it loads is an empty document. */
+/** Opens a hidden page at an address, with an empty document instead of the real one. */
 export async function openAt(context: string | undefined, userAgent: string, url: string): Promise<Lender> {
   const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', {
     url: 'about:blank',
     hidden: true,
     browserContextId: context,
   })
-  // A hidden page attaches to nobody by itself.
+  // Hidden pages are not attached automatically.
   await browser.ask('Target.attachToTarget', { targetId, flatten: true })
   const session = takeSession(targetId)
   lenders.add(targetId)
@@ -76,7 +76,7 @@ export async function openAt(context: string | undefined, userAgent: string, url
   }
 }
 
-/** Has a function run in such a page. */
+/** Runs a function in a hidden page that is opened at this address. */
 export async function runAt<Result>(
   context: string | undefined,
   userAgent: string,
@@ -89,8 +89,8 @@ export async function runAt<Result>(
 }
 
 /**
- * Asks the network with the cookies of a session. Only a page may use those that scripts cannot read, so a hidden one of
- * the same origin does it.
+ * Sends a request with the cookies of a session. Scripts can't read `HttpOnly` cookies, but a page's requests carry
+ * them, so a hidden page of the same origin sends the request.
  */
 export async function fetchIn(
   context: Promise<string | undefined>,

@@ -1,20 +1,20 @@
 import type { Speech } from './speech.ts'
 
-/** One frame of a page. It stays the same through navigations; `document` counts them. */
+/** A frame of a page. The object stays the same through navigations, which `document` counts. */
 export class PageFrame {
   readonly id: string
   readonly parent: PageFrame | null
   session: string
   url = ''
   document = 0
-  /** The number with which a server answered the last request for a document; -1 when none did. */
+  /** The HTTP status of the last document, or -1 if no server answered. */
   status = -1
   alive = true
-  /** Where scripts run: the page's own world and the isolated one. */
+  /** The context ids of the page's own world and of the isolated world. */
   ownWorld = ''
   bridgeWorld = ''
   speech: Speech | undefined
-  /** The page itself asked for the next navigation (a link, a form, a script). */
+  /** True when the page itself requested the next navigation (a link, a form, a script). */
   asked = false
 
   constructor(id: string, parent: PageFrame | null, session: string) {

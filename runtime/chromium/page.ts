@@ -23,7 +23,7 @@ export interface HistoryEntry {
 export interface PageOptions {
   context: Promise<string | undefined>
   scripts: PageScripts
-  /** Scripts may have to stop and wait for the application. */
+  /** True when scripts may have to stop until the application has answered. */
   waits: boolean
   look: Look
   userAgent: string
@@ -35,7 +35,7 @@ export interface PausedRequest {
   frameId: string
   resourceType: string
   redirectedRequestId?: string
-  /** Only for a document, which stops once more with its answer. */
+  /** Set only for documents, whose requests are paused a second time when the response arrives. */
   responseStatusCode?: number
 }
 
@@ -47,14 +47,14 @@ interface FrameInfo {
   unreachableUrl?: string
 }
 
-/** One page of Chromium: its frames, its documents, its scripts. All that it tells comes in order, one after the other. */
+/** A page in Chromium, with its frames, documents and scripts. Its events are handled one after the other, in order. */
 export class Page {
   readonly #owner: PageOwner
   readonly #options: PageOptions
   readonly #frames = new Map<string, PageFrame>()
   readonly #contexts = new Map<string, PageFrame>()
   readonly #parts = new Map<string, string>()
-  /** How many documents each session has had. */
+  /** The number of documents that each session has had. */
   readonly #documents = new Map<string, number>()
   readonly #turns: (() => void | Promise<void>)[] = []
   #turning = false
@@ -62,17 +62,17 @@ export class Page {
   #session = ''
   #closed = false
   #crashed = false
-  /** An address was asked for: what the empty page before it does is nobody's business. */
+  /** True after the first load was requested. The events of the initial empty page are ignored. */
   #loads = false
   #isFirst = true
   #ended = false
-  /** Asked to close, and not yet refused by the page. */
+  /** True from a request to close the page until the page refuses it. */
   #closing = false
   #failing = ''
   #focused = false
-  /** Resolves when the page knows whether it has the keyboard. */
+  /** Resolves when the page has received its last change of focus. */
   focusTold: Promise<unknown> = Promise.resolve()
-  /** What a script that stopped waits for: it runs before that script goes on. */
+  /** The code that a stopped script waits for. It runs before the script continues. */
   #toRun: { expression: string; world: string } | Promise<{ expression: string; world: string }> | undefined
   /** Resolves when the page exists. */
   #open: Promise<void> | undefined
@@ -86,7 +86,7 @@ export class Page {
     this.look = new Appearance({ session: () => this.#session, sessions: () => this.#sessions() }, options.look)
   }
 
-  /** Resolves when the address has come, with the name of an error when it has not. */
+  /** Loads an address. Resolves when the document has arrived, or with the name of an error when it has not. */
   async load(address: string): Promise<string | undefined> {
     this.#open ??= this.#create()
     await this.#open
@@ -99,7 +99,7 @@ export class Page {
     return new Promise((resolve) => this.#turn(() => resolve(error)))
   }
 
-  /** Resolves when everything stands that must be there before the first document. */
+  /** Creates the page. Resolves when everything is set up that the first document needs. */
   async #create(): Promise<void> {
     const browserContextId = await this.#options.context
     const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', {
@@ -125,7 +125,7 @@ export class Page {
     return frame
   }
 
-  /** Everything must be in place before the first script of the page or of a frame from another site. */
+  /** Sets up the session of a page, or of a frame from another site, before its first script runs. */
   #prepare(session: string, isPage: boolean): Promise<unknown> {
     browser.listen(session, (method, params) => this.#hear(session, method, params))
     const tell = (method: string, params: object = {}) => browser.tell(method, params, session)
@@ -142,7 +142,7 @@ export class Page {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      // A worker that nobody attaches to would wait for ever to be let go.
+      // Every worker starts paused, so it must be attached here and resumed. Otherwise it would wait forever.
       filter: [{ type: 'iframe' }, { type: 'worker' }],
     })
     return browser.ask('Runtime.runIfWaitingForDebugger', {}, session).catch(() => {})
@@ -163,14 +163,15 @@ export class Page {
       this.tell('Page.reload', { ignoreCache })
       return
     }
-    // The session that reloads a crashed page passes over every stop of its scripts, on which the bridge script relies.
+    // A session that reloads a crashed page ignores `debugger` statements from then on. The bridge script needs them,
+    // so a temporary session does the reload.
     await browser.ask('Target.attachToTarget', { targetId: this.#target, flatten: true })
     const sessionId = takeSession(this.#target)
     await browser.ask('Page.reload', { ignoreCache }, sessionId)
     browser.tell('Target.detachFromTarget', { sessionId })
   }
 
-  /** The page has the keyboard now, or lost it. */
+  /** Notifies the page that it has gained or lost the focus. */
   setFocused(focused: boolean): void {
     if (this.#focused === focused) return
     this.#focused = focused
@@ -178,7 +179,7 @@ export class Page {
     this.focusTold = Promise.all(frames.map((frame) => this.send(frame, { kind: 'focus', on: focused })))
   }
 
-  /** One for the page, and one for each frame that lives in a process of its own. */
+  /** Returns the session of the page and of each frame that runs in its own process. */
   #sessions(): Set<string> {
     return new Set([...this.#frames.values()].map((frame) => frame.session))
   }
@@ -188,9 +189,9 @@ export class Page {
     this.#open ??= this.#create()
     await this.#open
     const target = frame ?? this.main
-    // A script finds what the page was told before.
+    // The script must see the effect of all messages that were sent before it.
     if (world === 'own') await target?.speech?.heard
-    // It would answer when the next document comes, if ever.
+    // A crashed page would answer only after the next load, if ever.
     if (this.#crashed) throw new Error('The page is gone')
     const uniqueContextId = world === 'own' ? target?.ownWorld : target?.bridgeWorld
     const { result, exceptionDetails } = await browser.ask<{
@@ -212,7 +213,7 @@ export class Page {
     throw new Error(exception?.description ?? String(exception?.value ?? text))
   }
 
-  /** Runs code in a world of the main frame's own that lasts as long as its document. */
+  /** Runs code in a separate world of the main frame, which exists as long as the document. */
   async evaluateIn(worldName: string, expression: string): Promise<unknown> {
     const { executionContextId: contextId } = await this.ask<{ executionContextId: number }>(
       'Page.createIsolatedWorld',
@@ -226,12 +227,15 @@ export class Page {
     return result.value
   }
 
-  /** Tells the bridge script of a frame something. Nobody hears it where no document is. Resolves when it was heard. */
+  /**
+   * Sends a message to the bridge script of a frame. Resolves when it was delivered. Drops it if the frame has no
+   * document.
+   */
   send(frame: PageFrame, message: ToPage): Promise<void> {
     return frame.speech?.say(message) ?? Promise.resolve()
   }
 
-  /** Ends the page: at once, or after asking it. */
+  /** Closes the page. With `ask`, the page may refuse. */
   close(ask: boolean): void {
     if (!this.#open) {
       this.end()
@@ -247,7 +251,7 @@ export class Page {
     this.end()
   }
 
-  /** The page is gone, by whatever way. */
+  /** Cleans up after the page was closed, and notifies its owner. */
   end(): void {
     if (this.#ended) return
     this.#ended = true
@@ -257,11 +261,11 @@ export class Page {
       browser.forget(frame.session)
     }
     this.#frames.clear()
-    // Never inside the call that closed the page.
+    // The owner must not be notified during the call that closed the page.
     setImmediate(() => this.#turn(() => this.#owner.gone()))
   }
 
-  /** A request of this page for a document waits for the guards, after everything that happened before it. */
+  /** Asks the owner whether a request for a document may be sent. All earlier events of the page are handled first. */
   async allows(paused: PausedRequest): Promise<boolean> {
     const frame = this.#frames.get(paused.frameId)
     if (paused.resourceType !== 'Document' || !frame) return true
@@ -276,7 +280,7 @@ export class Page {
     })
   }
 
-  /** The address of the document that a frame has now. */
+  /** Returns the address of a frame's current document. */
   addressIn(frameId: string): string {
     return this.#frames.get(frameId)?.url ?? ''
   }
@@ -298,16 +302,16 @@ export class Page {
         const pending = work()
         if (pending) await pending
       } catch {
-        // The page went away in the middle: what it still had to tell has no meaning any more.
+        // The page was closed while this event was handled, so the event has no meaning any more.
       }
-      // Whoever awaits one event must be able to await the next one before it comes.
+      // A caller that awaits one event must be able to await the next one before it fires.
       await nextTurn()
     }
     this.#turning = false
   }
 
   #hear(session: string, method: string, params: unknown): void {
-    // At once: what is told before may still wait for an answer that can never come.
+    // A crash is handled before the queue, where an earlier event may wait for an answer that can never come.
     if (method === 'Inspector.targetCrashed') {
       browser.forgetScripts(session)
       if (session === this.#session) this.#crashed = true
@@ -316,7 +320,7 @@ export class Page {
     if (method === 'Runtime.executionContextsCleared') this.#documents.set(session, document + 1)
     const handler = this.#handlers[method]
     if (!handler || (!this.#loads && method.startsWith('Page.'))) return
-    // At once as well: the frame's own request comes right behind, and a stranger's is refused.
+    // A new frame is added before the queue, because its first request follows at once and would be refused as unknown.
     if (method === 'Page.frameAttached') {
       handler(params as never, session, document)
       return
@@ -367,12 +371,12 @@ export class Page {
         return
       }
       this.#crashed = false
-      // A document that comes while the one before it is asked to leave takes the question with it.
+      // The previous document took the pending close request with it, so the new one gets its own.
       if (this.#closing) this.tell('Page.close')
       await this.#readHistory()
       this.#failing = info.unreachableUrl ? frame.url : ''
       if (!this.#failing) this.#owner.navigated(frame)
-      // A document that comes out of the memory asks no server.
+      // A document from the cache sends no request, and must not keep the status of this one.
       frame.status = -1
     },
     'Page.navigatedWithinDocument': async ({ frameId, url }: { frameId: string; url: string }) => {
@@ -392,7 +396,7 @@ export class Page {
       if (session !== this.#session) return
       if (this.#failing) {
         const name = await this.evaluate('globalThis.loadTimeDataRaw?.errorCode', 'own').catch(() => undefined)
-        // While Chromium still looks for the reason, its page names the search.
+        // While Chromium still looks for the cause of a DNS error, its error page has a temporary code.
         const found = typeof name === 'string' ? name.replace(/^DNS_PROBE_.*/, 'ERR_NAME_NOT_RESOLVED') : 'ERR_FAILED'
         this.#owner.failed(this.#failing, found)
       }
@@ -406,7 +410,7 @@ export class Page {
     },
     'Page.fileChooserOpened': (params: { backendNodeId: number; mode: string }, session) => {
       const { backendNodeId, mode } = params
-      // The person takes their time, and the page goes on meanwhile.
+      // Not awaited, because the page continues while the person chooses.
       this.#owner.choosesFiles(mode === 'selectMultiple').then((files) => {
         if (files.length > 0) browser.tell('DOM.setFileInputFiles', { files, backendNodeId }, session)
       }, report)
@@ -474,11 +478,12 @@ export class Page {
       const answer = run
         ? browser.ask('Runtime.evaluate', { expression: run.expression, uniqueContextId: run.world }, session)
         : Promise.resolve()
-      // Going on before the answer could overtake it. Nothing else waits for it: a page that leaves has none.
+      // The script may continue only after the answer. The event queue doesn't wait, because a page that is left never
+      // answers.
       answer
         .catch(() => {})
         .then(() => {
-          // The document that came in its place may have stopped as well, and waits for an answer of its own.
+          // A newer document may have stopped too. It must not continue before it has its own answer.
           if ((this.#documents.get(session) ?? 0) === document) browser.tell('Debugger.resume', {}, session)
         })
     },
@@ -505,12 +510,12 @@ export class Page {
   async #askHistory(): Promise<{ currentIndex: number; entries: HistoryEntry[] }> {
     for (let tries = 1; ; tries++) {
       try {
-        // The empty page that the first document found must not be there to go back to.
+        // The initial empty page must not be in the history, or the person could go back to it.
         if (this.#isFirst) await browser.ask('Page.resetNavigationHistory', {}, this.#session)
         this.#isFirst = false
         return await browser.ask('Page.getNavigationHistory', {}, this.#session)
       } catch (error) {
-        // While a page changes its process nobody answers for it.
+        // The request fails while a page changes its process.
         if (this.#ended || tries === HISTORY_TRIES) throw error
         await sleep(HISTORY_RETRY_MS)
       }

@@ -3,10 +3,13 @@ import { lend } from './fetcher.ts'
 import type { Page, PausedRequest } from './page.ts'
 import { acceptPages, attached, detached, pages, stillborn } from './targets.ts'
 
-/** Who sends a request: a page, or a worker that several pages share, of which only the browser context and the script are known. */
+/**
+ * The sender of a request: a page, or a worker that several pages share. For a worker, only the browser context and the
+ * address of its script are known.
+ */
 export type Sender = { page: Page } | { context: string | undefined; url: string }
 
-/** Answers a request in place of the network, or lets it pass with undefined. */
+/** Answers a request instead of the network. If it returns undefined, the request goes to the network. */
 export type Responder = (sender: Sender, paused: PausedRequest) => Promise<Response | 'refused' | undefined>
 
 interface TargetInfo {
@@ -27,7 +30,7 @@ async function fulfil(requestId: string, response: Response): Promise<void> {
   })
 }
 
-/** Shared and service workers are targets, and give their name where a page gives that of its frame. */
+/** Finds the sender of a request. For shared and service workers, `frameId` is the id of their target. */
 async function senderOf({ frameId }: PausedRequest): Promise<Sender | 'runtime' | undefined> {
   const page = pages.get(frameId)
   if (page) return { page }
@@ -57,7 +60,7 @@ async function decide(paused: PausedRequest): Promise<void> {
     browser.tell('Fetch.continueRequest', { requestId })
     return
   }
-  // Whoever is gone gets nothing any more.
+  // A request is refused if its sender no longer exists.
   const allowed = sender && (!('page' in sender) || (await sender.page.allows(paused)))
   const answer = allowed ? await respond(sender, paused) : 'refused'
   if (answer === 'refused') browser.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
@@ -65,7 +68,7 @@ async function decide(paused: PausedRequest): Promise<void> {
   else browser.tell('Fetch.continueRequest', { requestId })
 }
 
-/** Every request of every page passes here, and what becomes a file is told to `hearDownload`. */
+/** Passes every request of every page to `responder`, and every download event to `hearDownload`. */
 export function watchRequests(responder: Responder, hearDownload: Listener): void {
   respond = responder
   browser.listen(undefined, (method, params) => {

@@ -17,9 +17,9 @@ export const BRIDGE_WORLD = 'bridge'
 const TO_MAIN = 'toMain'
 const FROM_MAIN = 'fromMain'
 const START = 'startBridge'
-/** No page can guess it. */
+/** The name of the event that connects the two worlds of a page. It is random, so that no page can guess it. */
 const SECRET = `knock${randomBytes(9).toString('hex')}`
-/** A longer message to the browser takes seconds, or breaks its pipe. */
+/** The maximum length of one message. The browser takes seconds for a longer one, or its pipe breaks. */
 const PART_CHARACTERS = 4_000_000
 
 export interface PageScripts {
@@ -27,11 +27,11 @@ export interface PageScripts {
   bridge: string | undefined
   argv: string[]
   schemes: string[]
-  /** The application decides about sockets. */
+  /** True when the application decides which sockets may open. */
   asksForSockets: boolean
 }
 
-/** Has the runtime's scripts and the bridge script run in every new document, before its own. */
+/** Makes the runtime's scripts and the bridge script run in every new document, before the page's own scripts. */
 export function installScripts(tell: (method: string, params: object) => void, scripts: PageScripts): void {
   const { bridge, argv, schemes, asksForSockets } = scripts
   const config: BridgeConfig = {
@@ -58,7 +58,7 @@ export function installScripts(tell: (method: string, params: object) => void, s
   install(`${START}((require, module, exports, process, location) => {${bridge}\n})`, BRIDGE_WORLD)
 }
 
-/** What must be evaluated in the isolated world, one after the other, for it to hear the message. */
+/** Yields the expressions that deliver a message when they are evaluated in the isolated world, in this order. */
 export function* spoken(message: ToPage): Generator<string> {
   const text = codec.encode(message)
   for (let at = 0; at < text.length; at += PART_CHARACTERS) {

@@ -2,15 +2,15 @@ import type { ToPage } from '../page/bridge.ts'
 import { browser } from './browser.ts'
 import { spoken } from './scripts.ts'
 
-/** So much is handed over at once: a page that is told more goes on with its own work in between. */
+/** The maximum length of one delivery. The page can continue its own work between two deliveries. */
 const HANDED_CHARACTERS = 250_000
 
-/** What the main process tells one document, in order. */
+/** Delivers the messages of the main process to one document, in order. */
 export class Speech {
   readonly #session: string
   readonly #world: string
   #waiting: string[] = []
-  /** Resolves when all that was said so far has been heard, or nobody is there any more. */
+  /** Resolves when all messages so far have been delivered, or can't be delivered any more. */
   heard: Promise<void> = Promise.resolve()
 
   constructor(session: string, world: string) {
@@ -20,7 +20,7 @@ export class Speech {
 
   say(message: ToPage): Promise<void> {
     const parts = [...spoken(message)]
-    // Each journey costs more than what it carries: what is said during one takes the next one together.
+    // Each delivery has a high fixed cost, so messages that are sent during one go together in the next.
     if (this.#waiting.length === 0) this.heard = this.heard.then(() => this.#deliver())
     this.#waiting.push(...parts)
     return this.heard

@@ -1,17 +1,19 @@
 import { browser } from './browser.ts'
 import type { Page } from './page.ts'
 
-/** Every page by its frames, for requests that name only a frame. A page's main frame has the name of its target. */
+/**
+ * All pages by the ids of their frames, because a request names only its frame. A main frame has the id of its target.
+ */
 export const pages = new Map<string, Page>()
-/** Pages that other pages opened: nothing that they load may leave. */
+/** The target ids of pages that other pages opened. They are closed at once, and their requests are refused. */
 export const stillborn = new Set<string>()
-/** Sessions of new targets, until the answer tells whose they are. */
+/** The sessions of new targets, until the code that created a target takes its session. */
 const sessions = new Map<string, string>()
 
-/** Whoever makes a page takes its session long before. */
+/** How long a new page may exist without an owner. The code that creates a page takes its session much earlier. */
 const STRAY_MS = 1000
 
-/** Called once, before the first page. */
+/** Attaches to every new page. Called once, before the first page. */
 export function acceptPages(): void {
   browser.tell('Target.setAutoAttach', {
     autoAttach: true,
@@ -29,13 +31,13 @@ export function attached(params: { sessionId: string; targetInfo: { targetId: st
     setTimeout(() => setImmediate(closeStray, targetId), STRAY_MS).unref()
     return
   }
-  // Its opener's guard was asked, and the application opens what it wants by itself.
+  // The application has already handled the opener's request, and opens its own window if it wants one.
   stillborn.add(targetId)
   browser.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
   browser.tell('Target.closeTarget', { targetId })
 }
 
-/** Nobody asked for this page. It lies over another one, which can't be seen until it is gone. */
+/** Closes a page that the runtime did not create. It would cover another page, which would then count as hidden. */
 function closeStray(targetId: string): void {
   if (sessions.delete(targetId)) browser.tell('Target.closeTarget', { targetId })
 }
@@ -45,7 +47,7 @@ export function detached({ targetId, sessionId }: { targetId: string; sessionId:
   if (page?.main?.session === sessionId) page.end()
 }
 
-/** The session of a target that was just created: it is attached before the browser answers. */
+/** Returns the session of a target that was just created. The browser attaches it before it answers `createTarget`. */
 export function takeSession(target: string): string {
   const session = sessions.get(target) ?? ''
   sessions.delete(target)

@@ -1,6 +1,6 @@
 import type { FromPage } from './bridge.ts'
 
-/** What the person meets at a place of a page when they ask for its menu. */
+/** The details of the place where the person opened a context menu. */
 export interface MenuPlace {
   x: number
   y: number
@@ -17,16 +17,18 @@ export interface MenuPlace {
 }
 
 /**
- * Runs in the isolated world of every frame and tells what the system must know of it: the title, the pointer's shape,
- * the place of a context menu. Self-contained: it runs as text.
+ * Runs in the isolated world of every frame. Reports the title, the pointer's shape and the place of a context menu.
+ * Returns a function that shows or hides the caret. It runs as text, so it can use nothing from outside.
  */
 export function attendFrame(tell: (message: FromPage) => void): (focused: boolean) => void {
   const isMainFrame = window.top === window
 
-  // The browser's own lists are missing in its pictures, so pages draw them; in a layer, for a page's rules to win.
+  // Native lists are missing in the page's pictures, so the page draws them. In a layer, the page's own rules override
+  // this.
   const lists = new CSSStyleSheet()
   lists.replaceSync('@layer { select:not([multiple], [size]), ::picker(select) { appearance: base-select } }')
-  // Each blink of a caret would be a new picture of the whole page. Only the page that has the keyboard shows one.
+  // Each blink of a caret would send a new picture of the whole page. So only the focused page shows one, without
+  // blinking.
   const caret = new CSSStyleSheet()
   const setFocused = (focused: boolean) => {
     const shows = focused ? 'caret-animation: manual' : 'caret-color: transparent !important'
@@ -45,7 +47,7 @@ export function attendFrame(tell: (message: FromPage) => void): (focused: boolea
     (element.matches('textarea, input:not([type=button],[type=submit],[type=checkbox],[type=radio],[type=range])') &&
       !element.matches(':disabled, :read-only'))
 
-  /** The browser resolves `auto` only while it draws. */
+  /** Returns the pointer's shape over an element. The computed style keeps `auto`, so it is resolved here. */
   function cursorAt(element: Element): string {
     const { cursor } = getComputedStyle(element)
     if (cursor !== 'auto') return cursor
@@ -65,7 +67,7 @@ export function attendFrame(tell: (message: FromPage) => void): (focused: boolea
     },
     { capture: true, passive: true },
   )
-  // Another frame or page may have set another one meanwhile.
+  // Another frame or page may set its own pointer in the meantime, so the next one is always reported.
   document.addEventListener('mouseleave', () => {
     cursor = ''
   })
@@ -116,7 +118,7 @@ export function attendFrame(tell: (message: FromPage) => void): (focused: boolea
     }
   }
 
-  // Last of all listeners: a page that shows a menu of its own prevents the system's.
+  // This listener must run last, because a page that shows its own menu prevents the event.
   addEventListener('contextmenu', (event) => {
     if (event.defaultPrevented) return
     event.preventDefault()
@@ -124,7 +126,10 @@ export function attendFrame(tell: (message: FromPage) => void): (focused: boolea
     tell({ kind: 'menu', place: place(element, event.clientX, event.clientY) })
   })
 
-  /** The browser would open a file that the page does not take. The last listener knows whether it does. */
+  /**
+   * Prevents the browser from opening a dropped file that the page doesn't accept. Only the last listener knows whether
+   * it does.
+   */
   function keepFiles(event: DragEvent): void {
     const { dataTransfer, defaultPrevented } = event
     if (defaultPrevented || !dataTransfer?.types.includes('Files')) return

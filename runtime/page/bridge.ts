@@ -5,9 +5,9 @@ import type { PageServices } from './document.ts'
 import type { ShareWish, Sharing } from './sharing.ts'
 
 export interface BridgeConfig {
-  /** The secret event that opens the line to the page's own world. */
+  /** The name of the secret event that connects this world with the page's own world. */
   secret: string
-  /** The names of the functions over which the main process and this world talk. */
+  /** The names of the functions through which the main process talks to this world, and this world to it. */
   toMain: string
   fromMain: string
   start: string
@@ -15,13 +15,13 @@ export interface BridgeConfig {
   platform: string
   arch: string
   versions: Record<string, string | undefined>
-  /** The application's own schemes, under which it knows its pages. */
+  /** The application's own schemes. Chromium loads their pages under `https`. */
   schemes: string[]
-  /** Without it nobody answers, and sockets open as they like. */
+  /** True when the application decides which sockets may open. Otherwise all of them may. */
   asksForSockets: boolean
 }
 
-/** What this world tells the main process. */
+/** The messages from this world to the main process. */
 export type FromPage =
   | { kind: 'send'; channel: string; args: unknown[] }
   | { kind: 'invoke'; id: number; channel: string; args: unknown[] }
@@ -35,7 +35,7 @@ export type FromPage =
   | { kind: 'cursor'; cursor: string }
   | { kind: 'menu'; place: MenuPlace }
 
-/** What the main process tells this world. */
+/** The messages from the main process to this world. */
 export type ToPage =
   | { kind: 'message'; channel: string; args: unknown[] }
   | { kind: 'focus'; on: boolean }
@@ -44,8 +44,8 @@ export type ToPage =
   | { kind: 'answer'; id: number; error: string }
 
 /**
- * Runs in the isolated world of every frame: it carries messages and gives the bridge script what it may `require`.
- * Self-contained: it runs as text.
+ * Runs in the isolated world of every frame. Transports messages and provides the modules that the bridge script may
+ * `require`. It runs as text, so it can use nothing from outside.
  */
 export function prepareBridge(
   config: BridgeConfig,
@@ -58,7 +58,7 @@ export function prepareBridge(
   const world = globalThis as unknown as Record<string, unknown>
   const PART_CHARACTERS = 4_000_000
   const MAX_STOPS = 50
-  /** No event passes between the worlds while this one stands still. */
+  /** True while this world waits for the main process. No event passes between the two worlds during that time. */
   let stopped = false
   let focused = false
 
@@ -71,11 +71,11 @@ export function prepareBridge(
     }
   }
 
-  /** Stops here until the main process, which sees that, has answered. */
+  /** Stops the script until the main process has answered. Returns undefined if no answer comes. */
   function waitFor<Answer>(answer: () => Answer | undefined): Answer | undefined {
     let answered: Answer | undefined
     stopped = true
-    // What was still under way for the document before this one may end the first stop too early.
+    // A late command for the previous document may end the first stop too early, so the script stops again.
     for (let stop = 0; stop < MAX_STOPS && answered === undefined; stop++) {
       // biome-ignore lint/suspicious/noDebugger: it is the only way to wait for the main process without giving the page a turn.
       debugger
@@ -93,7 +93,7 @@ export function prepareBridge(
     showFocus(focused)
   }
 
-  // The line to the page's own world.
+  // The element through which this world talks to the page's own world.
   const line = document.createElement('i')
   const { unpack } = crossing(line, 'to-bridge', 'to-page')
   let services: PageServices | undefined
@@ -106,7 +106,7 @@ export function prepareBridge(
   )
   dispatchEvent(new MouseEvent(config.secret, { relatedTarget: line }))
 
-  // Messages.
+  // The messages to and from the main process.
   const listeners = new Map<string, { listener: Listener; once: boolean }[]>()
   const open = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   let last = 0
@@ -130,7 +130,7 @@ export function prepareBridge(
         heard.filter(({ once }) => !once),
       )
       for (const { listener } of heard) {
-        // One listener that throws must not keep the message from the next.
+        // An error in one listener must not keep the message from the next.
         try {
           listener({ sender: ipcRenderer, ports: [] }, ...message.args)
         } catch (error) {
@@ -153,7 +153,7 @@ export function prepareBridge(
     hear(codec.decode(whole) as ToPage)
   }
 
-  /** Sends a message that gets one answer. */
+  /** Sends a message and resolves with its answer. */
   function request(message: (id: number) => FromPage): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++last
@@ -214,14 +214,14 @@ export function prepareBridge(
       const name = `${config.secret}${++last}`
       services?.expect(name)
       tell({ kind: 'run', name, source: func.toString() })
-      // The main process hands the function to the page's world.
+      // During this stop, the main process passes the function to the page's own world.
       const run = waitFor(() => services?.received())
       if (!run) throw new Error('The function could not be handed to the page')
       return run(...args)
     },
   }
 
-  /** `location` as the application knows it, for pages of its own schemes. */
+  /** Returns `location` as the application knows it. Pages of its own schemes have another address in Chromium. */
   function ownLocation(): unknown {
     const scheme = config.schemes.find((name) => location.hostname.endsWith(`.${name}.invalid`))
     if (!scheme || location.protocol !== 'https:') return location

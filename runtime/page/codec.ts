@@ -1,6 +1,6 @@
 /**
- * Messages between the main process and pages as text, with all that a structured clone keeps.
- * Self-contained: the same source runs in Node and, as text, in pages.
+ * Encodes messages between the main process and pages as text, with everything that a structured clone keeps. The same
+ * source runs in Node and, as text, in pages, so it can use nothing from outside.
  */
 export function makeCodec() {
   const views: Record<string, new (buffer: ArrayBuffer) => ArrayBufferView> = {
@@ -35,7 +35,10 @@ export function makeCodec() {
     throw new Error(`${typeof value === 'function' ? 'A function' : 'An object'} could not be cloned.`)
   }
 
-  /** Whatever JSON would lose becomes a record with the one key `$`; records that have such a key are wrapped as well. */
+  /**
+   * Packs a value for JSON. What JSON would lose becomes a record with the single key `$`, and records that have such a
+   * key are wrapped.
+   */
   function pack(value: unknown, around: readonly object[]): unknown {
     if (value === undefined) return { $: ['undefined'] }
     if (typeof value === 'number' && !Number.isFinite(value)) return { $: ['number', String(value)] }
@@ -64,7 +67,7 @@ export function makeCodec() {
   function unpackRecord(value: object): Record<string, unknown> {
     const record: Record<string, unknown> = {}
     for (const [key, item] of Object.entries(value)) {
-      // An own key of that name must not become the prototype.
+      // A key named `__proto__` must become a normal property, not the prototype.
       Object.defineProperty(record, key, { value: unpack(item), writable: true, enumerable: true, configurable: true })
     }
     return record
@@ -91,7 +94,7 @@ export function makeCodec() {
 
   return {
     encode: (value: unknown): string => JSON.stringify(pack(value, [])),
-    // Without that key there is nothing but JSON in it.
+    // Without a `$` key, the text is plain JSON.
     decode: (text: string): unknown => (text.includes('"$"') ? unpack(JSON.parse(text)) : JSON.parse(text)),
   }
 }

@@ -1,6 +1,7 @@
 /**
- * Runs in the page's own world before its first script. The browser passes on every line of every console before anything
- * else, so a page that writes without end would hold up all others. Self-contained: it runs as text.
+ * Limits how much a page can write to its console. The browser reports console lines before everything else, so a page
+ * that writes endlessly would block all others. Runs in the page's own world before its first script. It runs as text,
+ * so it can use nothing from outside.
  */
 export function limitConsole(): void {
   const MAX_LINES_A_SECOND = 1000
@@ -28,13 +29,13 @@ export function limitConsole(): void {
     const write = page[name]
     if (!write) continue
     page[name] = function runtimeConsole(...args) {
-      // An assertion that holds writes nothing.
+      // A successful assertion writes nothing.
       if ((name === 'assert' && args[0]) || !hasRoom()) return
       apply(write, console, args.map(shorten))
     }
   }
 
-  // An error that no script catches is written too, unless a listener has taken it.
+  // The browser also writes uncaught errors to the console, unless a listener prevents it.
   for (const type of ['error', 'unhandledrejection']) {
     addEventListener(type, (event) => {
       if (!hasRoom()) event.preventDefault()

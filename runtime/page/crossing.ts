@@ -1,15 +1,16 @@
 /**
- * Carries values between the two worlds of a page: the page's own and the isolated one of the bridge script.
- * Both run this function over the same element, which stands in no document, so that nothing else can reach it.
- * Data is copied; functions and promises become stand-ins that work across. Self-contained: it runs as text.
+ * Transfers values between the two worlds of a page: the page's own and the isolated one of the bridge script. Both run
+ * this function with the same element, which is in no document, so that no other script can reach it. Data is copied.
+ * Functions and promises are replaced by stand-ins that work across the worlds. It runs as text, so it can use nothing
+ * from outside.
  *
- * A page may change every prototype of its world, and what crosses must not come into its hands by that. So nothing here
- * calls a method through a prototype once the page runs: no `map`, no spread, no `for … of`.
+ * A page can change every prototype of its world, and must not get hold of the transferred values that way. So this
+ * code calls no method through a prototype after the page has started: no `map`, no spread, no `for … of`.
  */
 export function makeCrossing(line: EventTarget, mine: string, theirs: string) {
   type Run = (...args: unknown[]) => unknown
   type Answer = { value: unknown } | { error: string }
-  /** What one side tells the other: a call, its answer, the outcome of a promise, or that a function is needed no more. */
+  /** A message to the other world: a call, its answer, the result of a promise, or the id of a function to release. */
   interface Told {
     call?: number
     args?: unknown[]
@@ -45,7 +46,7 @@ export function makeCrossing(line: EventTarget, mine: string, theirs: string) {
       : toText(error)
   }
 
-  /** Sets a member of its own, whatever the prototypes say about members of that name. */
+  /** Defines an own property, even if a prototype has a setter of that name. */
   function put(target: object, key: string | number, value: unknown): void {
     const member: PropertyDescriptor = create(null)
     member.value = value
@@ -69,7 +70,10 @@ export function makeCrossing(line: EventTarget, mine: string, theirs: string) {
     return changed
   }
 
-  /** Arrays and plain records are rebuilt item by item; what else there is the browser copies by itself. */
+  /**
+   * Packs a value for the other world. Arrays and plain records are rebuilt item by item. The browser copies other data
+   * itself.
+   */
   function pack(value: unknown): unknown {
     if (typeof value === 'function') {
       functions[++last] = value as Run
@@ -124,7 +128,7 @@ export function makeCrossing(line: EventTarget, mine: string, theirs: string) {
 
   line.addEventListener(mine, (event) => {
     const told = apply(readDetail, event, [])
-    // Named members alone: a page may give every record the others.
+    // Only own properties count, because a page can add properties to every object through its prototype.
     const own: Told = assign(create(null), told)
     if (own.answer) answer = own.answer
     else if (own.call !== undefined) tell({ answer: run(own.call, own.args ?? []) })

@@ -5,22 +5,22 @@ import type { keepSharing, Sharing } from './sharing.ts'
 
 type Run = (...args: unknown[]) => unknown
 
-/** What the page's own world does for the bridge script. */
+/** The functions of the page's own world that the bridge script uses. */
 export interface PageServices {
   expose(key: string, value: unknown): void
   expect(name: string): void
   received(): Run | undefined
-  /** The page has the keyboard now, or lost it. */
+  /** Notifies the page that it has gained or lost the focus. */
   setFocused(on: boolean): void
-  /** Who answers when the page wants something that needs the application's word. */
+  /** Sets the functions that ask the application for permissions and sockets. */
   setPermissions(ask: AskPermission, connect: MayConnect): void
-  /** Who shows the screen to the page. */
+  /** Sets the functions that provide the pictures of a shared screen. */
   setSharing(sharing: Sharing): void
 }
 
 /**
- * Runs in the page's own world, before its first script. The isolated world knocks once with an event of a secret name
- * and brings the element over which both talk from then on. Self-contained: it runs as text.
+ * Runs in the page's own world, before its first script. The isolated world sends one event with a secret name, which
+ * brings the element through which both worlds then communicate. It runs as text, so it can use nothing from outside.
  */
 export function preparePage(
   secret: string,
@@ -43,7 +43,10 @@ export function preparePage(
     expose(key, value) {
       defineProperty(globalThis, key, { value: deepFreeze(value), enumerable: true })
     },
-    /** Under that name the main process hands over one function; a page's policy would forbid it to anybody else. */
+    /**
+     * Defines a temporary global of this name, through which the main process passes one function. A script could not
+     * do that, because the page's policy may forbid it.
+     */
     expect(name) {
       run = undefined
       const take = (given: Run): void => {
@@ -58,7 +61,7 @@ export function preparePage(
     setSharing: sharing(),
   }
 
-  // The application opens what it wants by itself: the page gets no hold on a new window.
+  // The application opens new windows itself, so the page gets no reference to them.
   const { open } = globalThis
   globalThis.open = (...args) => {
     const opened = open(...args)

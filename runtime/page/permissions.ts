@@ -1,12 +1,14 @@
-/** Whether the application lets the page have that: now, or without asking anybody when the page only looks it up. */
+/**
+ * Asks the application for a permission. With `looksUp`, the page only queries the state, and the person is not asked.
+ */
 export type AskPermission = (permission: string, types: ('audio' | 'video')[], looksUp: boolean) => Promise<boolean>
 
-/** Whether the application lets the page open that socket. Answered at once, as the page needs it. */
+/** Asks the application whether the page may open a socket. Synchronous, because the page calls a constructor. */
 export type MayConnect = (address: string) => boolean
 
 /**
- * Runs in the page's own world before its first script. The browser never asks the application for a permission, nor
- * about sockets, so whatever needs its word asks here first. Self-contained: it runs as text.
+ * Asks the application before the page uses a permission or opens a socket, because the browser never does. Runs in the
+ * page's own world before its first script. It runs as text, so it can use nothing from outside.
  */
 export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => void {
   type Method = (this: unknown, ...args: never[]) => unknown
@@ -15,7 +17,7 @@ export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => 
   let ask: AskPermission = () => PagePromise.resolve(false)
   let connect: MayConnect = () => true
 
-  /** Before the method does anything the application decides; `typesOf` tells which devices it is about. */
+  /** Replaces a method so that it asks the application first. `typesOf` returns the devices that the call needs. */
   function guard(
     owner: { prototype: object } | undefined,
     name: string,
@@ -42,7 +44,7 @@ export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => 
   guard(Clipboard, 'writeText', 'clipboard-sanitized-write')
   guard(Element, 'requestFullscreen', 'fullscreen')
 
-  // The person can choose none, for nobody shows them a list; the browser would wait for their choice for ever.
+  // The runtime shows no list of devices, so the browser would wait forever for the person's choice.
   const world = globalThis as unknown as Record<string, { prototype: object } | undefined>
   for (const [owner, name] of [
     [world.USB, 'requestDevice'],
@@ -77,7 +79,7 @@ export function keepPermissions(): (ask: AskPermission, connect: MayConnect) => 
     sockets[name] = new Proxy(socket, {
       construct(target, [address, ...more], made) {
         const url = Address.parse(address, document.baseURI)?.href.replace(/^http/, 'ws')
-        // A socket that is refused fails as one whose server cannot be found.
+        // A refused socket fails like one whose server can't be found.
         const allowed = url === undefined || connect(url)
         return construct(target, [allowed ? address : 'wss://refused.invalid', ...more], made)
       },

@@ -1,11 +1,12 @@
 /**
- * Runs in the page's own world before its first script. The browser takes every one of its pages for focused, for each
- * stands in a window of its own; here the page learns what is true on the desk. Self-contained: it runs as text.
+ * Gives the page its real focus state on the desk. The browser treats every page as focused, because each has a window
+ * of its own. Runs in the page's own world before its first script. It runs as text, so it can use nothing from
+ * outside.
  */
 export function keepPresence(): (focused: boolean) => void {
   const { FocusEvent } = globalThis
   let focused = false
-  /** The element that was last told that it has the keyboard. */
+  /** The element that last received `focus` and no `blur` since. */
   let told: EventTarget | null = null
   let stops = false
 
@@ -17,9 +18,9 @@ export function keepPresence(): (focused: boolean) => void {
     writable: true,
   })
 
-  /** The browser also tells elements when it shows or hides a page: only what changes something on the desk may pass. */
+  /** Stops the browser's focus events that don't match the desk. It also sends them when it shows or hides a page. */
   function hear(event: Event): void {
-    // The page's own events, and those below.
+    // Events that scripts dispatch may pass: the page's own, and those that are dispatched below.
     if (!event.isTrusted) return
     const { target, type } = event
     if (target === window) stops = true
@@ -32,14 +33,14 @@ export function keepPresence(): (focused: boolean) => void {
     }
     if (stops) event.stopImmediatePropagation()
   }
-  // `focusin` follows `focus` and `focusout` follows `blur`, and each shares its fate.
+  // `focusin` follows `focus`, and `focusout` follows `blur`. Each is stopped if the event before it was.
   for (const name of ['focus', 'blur', 'focusin', 'focusout']) addEventListener(name, hear, { capture: true })
 
   return (on) => {
     if (on === focused) return
     focused = on
     if (on) {
-      // The page may give the keyboard to another element now. The browser itself tells that one.
+      // A listener of the page may focus another element now. The browser itself notifies that element.
       dispatchEvent(new FocusEvent('focus'))
       const { activeElement, body } = document
       const element = activeElement !== body && !(activeElement instanceof HTMLIFrameElement) ? activeElement : null

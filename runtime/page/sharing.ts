@@ -1,4 +1,4 @@
-/** What a page asks to see. `source` is set on the older road, on which the page names it itself. */
+/** What a page wants to share. `source` is set only by the older API, with which the page chooses the source itself. */
 export interface ShareWish {
   audio: boolean
   source?: string
@@ -11,16 +11,17 @@ export interface Shared {
 }
 
 export interface Sharing {
-  /** What the application gives; nothing when it refuses. */
+  /** Starts sharing. Resolves with undefined if the application refuses. */
   begin(wish: ShareWish): Promise<Shared | undefined>
-  /** The next picture as soon as there is one; nothing when the source has gone. */
+  /** Resolves with the next picture, or with undefined when the source has closed. */
   next(id: number): Promise<Uint8Array<ArrayBuffer> | undefined>
   end(id: number): void
 }
 
 /**
- * Runs in the page's own world before its first script. The browser has no screen that it could show: what a page gets
- * is a track of pictures that the application's runtime takes. Self-contained: it runs as text.
+ * Provides screen sharing, because headless Chromium has no screen. The page gets a video track of pictures that the
+ * runtime takes. Runs in the page's own world before its first script. It runs as text, so it can use nothing from
+ * outside.
  */
 export function keepSharing(): (sharing: Sharing) => void {
   type Writer = WritableStreamDefaultWriter<VideoFrame>
@@ -36,7 +37,7 @@ export function keepSharing(): (sharing: Sharing) => void {
   let sharing: Sharing | undefined
 
   async function play({ id }: Shared, writer: Writer, first: (size?: Size) => void): Promise<void> {
-    // When the page has stopped the track and all its copies, nobody takes pictures any more.
+    // False when the page has stopped the track and all its copies. No more pictures are requested then.
     let open = true
     const close = () => {
       open = false
@@ -91,7 +92,7 @@ export function keepSharing(): (sharing: Sharing) => void {
       if (!chromeMediaSource) return getUserMedia.call(this, wanted)
       return share({ audio: Boolean(wanted?.audio), source: chromeMediaSourceId })
     }
-    // The same with two functions in place of a promise.
+    // The older functions of `navigator` take two callbacks instead of returning a promise.
     const value = (
       wanted: MediaStreamConstraints,
       take: (stream: MediaStream) => void,
