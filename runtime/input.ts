@@ -5,7 +5,7 @@ import { copies, copyAll, openClipboard, readAll } from './clipboard.ts'
 import type { DeskInput, Modifiers, Rect } from './desk/model.ts'
 import { deskChanged, servePages } from './desk-host.ts'
 import { raise } from './events.ts'
-import { globalShortcut, pressGlobalShortcut } from './global-shortcut.ts'
+import { pressGlobalShortcut } from './global-shortcut.ts'
 import { acceleratorOf, keyNumber } from './keys.ts'
 import { offerFiles } from './paste.ts'
 import { pointer } from './system.ts'
@@ -191,14 +191,9 @@ function focusedPage(): WebContents | undefined {
   return webContents.getAllWebContents().find((contents) => contents.isFocused())
 }
 
-/** A global shortcut reaches no page, whichever window has the keyboard. A key that is held down counts once. */
-function isShortcut(input: Key): boolean {
-  const accelerator = acceleratorOf(input)
-  return input.repeat ? globalShortcut.isRegistered(accelerator) : pressGlobalShortcut(accelerator)
-}
-
 async function key(input: Key): Promise<unknown> {
-  if (input.input === 'key-down' && isShortcut(input)) return undefined
+  // A global shortcut reaches no page. As long as it is held the system reports it again and again.
+  if (input.input === 'key-down' && pressGlobalShortcut(acceleratorOf(input))) return undefined
   const before = focusedPage()
   if (before) await tellFocus(before)
   const contents = focusedPage()

@@ -95,13 +95,13 @@ async function story(): Promise<void> {
     'keyDown q',
   ])
 
-  // A global shortcut reaches the application alone, and once however long it is held.
+  // A global shortcut reaches the application alone, again and again as long as it is held.
   let called = 0
   globalShortcut.register('CommandOrControl+Shift+Space', () => called++)
   const stroke = { key: ' ', code: 'Space', ...none, control: true, shift: true }
   for (const repeat of [false, true]) await deskHost.input({ input: 'key-down', repeat, ...stroke })
   await type('k', { alt: true })
-  assert.deepEqual([called, await told(1)], [1, ['keydownk']])
+  assert.deepEqual([called, await told(1)], [2, ['keydownk']])
 
   // What was copied elsewhere is pasted here, the same thing twice as well, and can be read until the next copy.
   const copied = { 'text/plain': btoa('copied'), 'x-kde-passwordManagerHint': btoa('secret') }
