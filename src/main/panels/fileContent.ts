@@ -30,7 +30,7 @@ export function regularOrAbsent(abs: string): Stats | undefined {
 /** The flag that keeps `open` from blocking if a named pipe has replaced the file. */
 const NO_WAIT = constants.O_NONBLOCK ?? 0
 
-/** Returns a file's content, or `too_big` if it is larger than `max`. Ignores text that is appended in the meantime. */
+/** Returns a file's content, or `too_big` if it is larger than `max`. Ignores what is appended during the read. */
 export async function readUpTo(abs: string, max: number): Promise<Uint8Array | 'too_big'> {
   const file = await open(abs, constants.O_RDONLY | NO_WAIT)
   try {

@@ -28,6 +28,7 @@ export interface Trash {
 
 const windows = process.platform === 'win32'
 
+/** The abandon folder: a temporary folder next to a file that is being replaced. */
 const ABANDON_FOLDER = '.kivo-versions-abandonnees'
 const ABANDON_FOLDERS = /^\.kivo-versions-abandonnees(?:-[0-9a-f]{6})?$/
 /**

@@ -143,13 +143,17 @@ export interface PanelView {
   placedAt: number
   /** When the view last appeared, moved or was uncovered. */
   shownAt: number
+  /** When the view last ignored an input because it came too soon after `shownAt`. */
   droppedAt: number | null
   /** True after the person clicked in the view, until the focus moves elsewhere or the view moves. */
   keyClaim: boolean
   lastClickAt: number
+  /** When the site's page last moved the focus into the view. */
   pageFocusAt: number
+  /** When an operation last used an input in the view. */
   usedGestureAt: number
   confirm: PendingConfirm | null
+  /** When the terminal last told the person to click in it before typing. */
   claimHintAt: number
 }
 
@@ -170,8 +174,11 @@ export interface PanelConn {
   /** The view in which the person created a file before there was an editor. The next editor takes over its focus. */
   pendingWriter: PanelView | null
   pendingReveal: string | null
+  /** How many new terminals the next terminal view must open. */
   pendingTerminals: number
+  /** The folder filter for the next search view. */
   pendingScope: string | null
+  /** The branch and the number of changed files that the page got last. */
   lastGitKey: string
   gitTimer: NodeJS.Timeout | undefined
   stopWatching: () => void

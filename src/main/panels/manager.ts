@@ -209,8 +209,8 @@ export class CodePanels {
   }
 
   /**
-   * Closes the panels of a connection that has ended. If `hasCrashed` is true, neither the person nor the page ended
-   * it, and the person's terminals keep running.
+   * Closes the panels of a connection that has ended. If `hasCrashed` is true, the agent ended by itself, and the
+   * person's terminals keep running.
    */
   connEnded(connId: string, hasCrashed = false): void {
     this.#services.searches.stopConn(connId)

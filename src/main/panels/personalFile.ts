@@ -17,7 +17,7 @@ const TOO_BIG = 'Fichier de consignes trop gros (1 Mo au plus).'
 
 /**
  * The file with the person's own instructions for the agent, outside every project. Links are refused. A save replaces
- * an existing file atomically, so that the agent never reads a part of the text.
+ * an existing file atomically, so that the agent never reads only a part of the new text.
  */
 export class PersonalFile {
   readonly abs: string

@@ -33,8 +33,8 @@ export class UnsavedTexts {
 
   /**
    * Returns the unsaved texts of closed editors for a new editor, those from its own page first. They stay stored until
-   * the new editor reports its own texts. If two closed editors have a text of the same file, the second one is kept
-   * for the next editor.
+   * the new editor reports its own texts. If two closed editors have a text of the same file, all texts of the second
+   * one wait for the next editor.
    */
   handOver(folder: string, view: PanelView): { readonly dirty: JsonRecord; readonly bases: JsonRecord } {
     const left = this.#of(folder).filter((kept) => kept.view.closed)
