@@ -268,7 +268,7 @@ export class CodePanels {
     return this.#services.terminals.liveIn(connId)
   }
 
-  /** Resolves when all processes of the closed terminals have ended. */
+  /** Resolves when all processes of the closed terminals have ended or were killed. */
   terminalsEnded(): Promise<void> {
     return this.#services.terminals.ended()
   }

@@ -235,7 +235,7 @@ export class Terminals {
     this.#started.clear()
   }
 
-  /** Resolves when all processes of the closed terminals have ended. */
+  /** Resolves when all processes of the closed terminals have ended or were killed. */
   ended(): Promise<void> {
     return this.#ends.settled()
   }
