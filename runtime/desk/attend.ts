@@ -16,23 +16,26 @@ import { isShut, refused } from './surroundings.ts'
 
 let desk: Promise<Desk> | undefined
 
-/** A page that showed the instance before this one, at an address of its own, goes on with this one. */
+/**
+ * Returns the desk's address. `before` is the address of the previous instance, whose open pages continue with this
+ * one.
+ */
 async function address(before?: string): Promise<string> {
-  // One that hands over to another instance and ends is shown nowhere.
+  // An instance that hands over to a running one exits before it is ready, and needs no desk.
   await app.whenReady()
-  // Loaded with the first page that shows the desk: most starts in tests have none.
+  // Loaded on demand, because most starts in tests never show the desk.
   desk ??= import('./server.ts').then(({ serveDesk }) => serveDesk(deskHost, before))
   shownAt.here = (await desk).address
   return shownAt.here
 }
 
-/** What the process that started the application may ask of its surroundings. */
+/** The commands that the parent process can send to the application and its surroundings. */
 const errands = {
   state: () => deskHost.state(),
   act: (act: DeskAct) => deskHost.act(act),
   async input(input: DeskInput): Promise<void> {
     if (!isShut(deskHost.state(), input)) await deskHost.input(input)
-    // The press itself may have opened the question: its release goes nowhere, as on a system.
+    // A release fails silently, because the press before it may have opened the question.
     else if (/^(press|key-down)$/.test(input.input)) throw new Error('A question is open on this window')
   },
   evaluate: (contents: number, expression: string) => deskHost.evaluate(contents, expression),
@@ -70,16 +73,16 @@ export interface Report {
   error?: string
 }
 
-/** Another instance runs already, and has taken over what this one was started with. */
+/** The message that another instance was already running and has taken over the arguments of this one. */
 export interface HandedOver {
-  /** Where it is shown; empty if it is nowhere. */
+  /** The address at which the other instance is shown, or empty if there is none. */
   instead: string
 }
 
-/** Serves the process that started this one, and ends with it. */
+/** Handles the commands of the parent process, and exits when that process ends. */
 export function attendParent(): void {
   process.on('message', async ({ id, name, args }: Errand) => {
-    // A test may talk with a main file of its own, in words of their own.
+    // Other messages belong to a test that has its own protocol with its main file.
     if (!Object.hasOwn(errands, name)) return
     const report: Report = { id }
     try {
@@ -89,12 +92,12 @@ export function attendParent(): void {
     }
     if (process.connected) process.send?.(report)
   })
-  // Whoever started the application was killed: nobody is left who could end it or answer it.
+  // The parent process has ended, so no process could stop this one any more.
   process.on('disconnect', () => process.exit(1))
   app.on('quit', () => {
     if (shownAt.instead !== undefined) process.send?.({ instead: shownAt.instead } satisfies HandedOver)
   })
-  // It sees all that is on the desk, as a page of the desk does.
+  // With this listener the desk counts as watched, so an exit waits until the parent has closed an error box.
   deskHost.onChange(() => undefined)
   process.channel?.unref()
   process.send?.({ id: 0 } satisfies Report)

@@ -1,29 +1,29 @@
-/** What somebody looks for in a page: words that stand there, or a kind of control and its name. */
+/** What a test looks for in a page: visible words, or a role and a name. */
 export type Target = string | { role: string; name?: string }
 
-/** An element that can be seen, in the page's own pixels. */
+/** A visible element. All places are in the page's own pixels. */
 export interface Seen {
-  /** The words on it, or its name when it has none. */
+  /** The element's text, or its name if it has no text. */
   text: string
   role: string
-  /** What a field holds, and whether a box is ticked. */
+  /** The value of a field, and whether a checkbox is checked. */
   value: string
   checked: boolean
   enabled: boolean
   focused: boolean
-  /** Its middle. */
+  /** The middle of the element. */
   x: number
   y: number
-  /** Nothing lies over its middle, which is inside the page's window. */
+  /** True when the middle is inside the page's window and no other element covers it. */
   free: boolean
-  /** Where to turn the wheel to bring it into sight, and how far. */
+  /** Where to turn the wheel, and how far, to scroll the element into view. */
   wheel: { x: number; y: number; distance: number }
   pageWidth: number
 }
 
 /**
- * Runs inside a page, as text: it may use nothing from outside of itself. Where `notYet` matches, the page takes no press
- * for the moment.
+ * Finds the visible elements that match `target`. While an element matches `notYet`, the page accepts no presses and
+ * all results are disabled. It runs as text in the page, so it can use nothing from outside.
  */
 export function look(target: Target, notYet = ''): Seen[] {
   const ROLES: Record<string, string> = {
@@ -39,7 +39,7 @@ export function look(target: Target, notYet = ''): Seen[] {
     TEXTAREA: 'textbox',
   }
   const INPUTS: Record<string, string> = { checkbox: 'checkbox', radio: 'radio', range: 'slider', search: 'searchbox' }
-  // French texts have several kinds of blanks.
+  // French texts contain several kinds of spaces.
   const plain = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
 
   function roleOf(element: Element): string {
@@ -81,7 +81,7 @@ export function look(target: Target, notYet = ''): Seen[] {
     return holds(element) && ![...element.children].some(holds) && !element.closest('script, style')
   }
 
-  /** Where the element stands in the whole page, whatever frames lie between. */
+  /** Returns the element's box in the whole page, also for an element inside frames. */
   function boxOf(element: Element): DOMRect {
     const box = element.getBoundingClientRect()
     const frame = element.ownerDocument.defaultView?.frameElement
@@ -100,7 +100,7 @@ export function look(target: Target, notYet = ''): Seen[] {
     return !frame || isFree(frame)
   }
 
-  /** The wheel moves what scrolls around the element; over a part of it that can be seen. */
+  /** Finds the scrollable area around the element, and a visible place in it for the wheel. */
   function wheelFor(element: Element): Seen['wheel'] {
     const row = element.parentElement
     if (row && row.scrollWidth > row.clientWidth && /auto|scroll/.test(getComputedStyle(row).overflowX)) {
@@ -147,7 +147,7 @@ export function look(target: Target, notYet = ''): Seen[] {
       pageWidth: innerWidth,
     })
   }
-  // The closest match first: somebody who reads "Code" does not mean "Code of conduct".
+  // An exact match comes first, because a test that looks for "Code" does not mean "Code of conduct".
   const wanted = plain(typeof target === 'string' ? target : target.name)
   return seen.sort((one, other) => Number(other.text === wanted) - Number(one.text === wanted))
 }

@@ -1,7 +1,7 @@
 /**
- * What stands on the desk and what a person can do there.
- * The runtime keeps it and obeys it (`DeskHost`); the desk's page draws it; tests read it and act through it.
- * Every place is in CSS pixels: windows on the desk, their content in the window, views in the content.
+ * The state of the desk, and what a person can do there. The runtime owns the state and carries out the actions
+ * (`DeskHost`). The desk's page draws it, and tests read it and act through it.
+ * All places are in CSS pixels: windows relative to the desk, contents to their window, views to the content.
  */
 
 export interface Rect {
@@ -23,22 +23,25 @@ export interface DeskView {
 export interface DeskWindow {
   id: number
   title: string
-  /** With the frame that the desk draws, if it draws one. */
+  /** Includes the frame, if the desk draws one. */
   bounds: Rect
   content: Rect
   visible: boolean
   state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
   focused: boolean
   onTop: boolean
-  /** `none`: the application draws everything; `buttons`: the desk draws only the window's buttons, over the content. */
+  /**
+   * With `none`, the application draws everything. With `buttons`, the desk draws only the window's buttons, over the
+   * content.
+   */
   frame: 'system' | 'buttons' | 'none'
   buttons?: { color: string; symbolColor: string; height: number }
   background: string
-  /** All that a window of another program shows, as an address that holds it. */
+  /** The content of another program's window, as a `data:` address. */
   picture?: string
-  /** Not in the panel. */
+  /** True when the panel doesn't list the window. */
   unlisted?: boolean
-  /** From 0 to 1, under its name in the panel. */
+  /** The progress from 0 to 1, which the panel shows under the window's name. */
   progress?: number
   parent?: number
   resizable: boolean
@@ -53,12 +56,12 @@ export interface DeskMenuItem {
   accelerator?: string
   enabled: boolean
   checked: boolean
-  /** It pastes what the person copied last, wherever that was. */
+  /** True for an entry that pastes. The desk then pastes what the person copied last, even in another program. */
   pastes?: boolean
   items?: DeskMenuItem[]
 }
 
-/** A menu that is open and waits for a choice. */
+/** An open menu that waits for a choice. */
 export interface DeskMenu {
   id: number
   window?: number
@@ -67,11 +70,11 @@ export interface DeskMenu {
   items: DeskMenuItem[]
 }
 
-/** A box of the system that waits for its answer. */
+/** A dialog of the system that waits for an answer. */
 export interface DeskQuestion {
   id: number
   kind: 'message' | 'error' | 'open' | 'save'
-  /** Blocked until the answer. */
+  /** The window that is blocked until the answer. */
   window?: number
   type?: string
   title: string
@@ -81,12 +84,12 @@ export interface DeskQuestion {
   defaultButton: number
   cancelButton: number
   checkbox?: { label: string; checked: boolean }
-  /** For `open` and `save`. */
+  /** This field and the following ones are only for `open` and `save`. */
   path?: string
   folders?: boolean
   several?: boolean
   hidden?: boolean
-  /** Kinds of files, each by what their names end with; `*` stands for all. */
+  /** The kinds of files to choose from, each with its extensions. `*` stands for all files. */
   filters?: { name: string; extensions: string[] }[]
 }
 
@@ -100,13 +103,13 @@ export interface DeskNotice {
 export interface DeskTray {
   id: number
   tooltip: string
-  /** An address that holds the picture itself. */
+  /** The picture as a `data:` address. */
   image?: string
 }
 
 export interface DeskState {
   size: { width: number; height: number }
-  /** From left to right, each at its place. */
+  /** From left to right. */
   displays: Rect[]
   /** From bottom to top. */
   windows: DeskWindow[]
@@ -114,24 +117,24 @@ export interface DeskState {
   questions: DeskQuestion[]
   notices: DeskNotice[]
   trays: DeskTray[]
-  /** What the page under the pointer asks for, in CSS. */
+  /** The CSS cursor that the page under the pointer requests. */
   cursor?: string
 }
 
 export type DeskAct =
-  /** The person's system is dark, or light. */
+  /** Reports whether the person's system uses dark colours. */
   | { act: 'colours'; dark: boolean }
   | { act: 'activate' | 'close' | 'minimize' | 'maximize' | 'restore'; window: number }
   | { act: 'place'; window: number; bounds: Rect }
   | { act: 'choose'; menu: number; item?: number }
   | { act: 'answer'; question: number; button?: number; checked?: boolean; paths?: string[] }
   | { act: 'notice'; notice: number; action: 'click' | 'close' | number }
-  /** Files dropped on the application's icon. */
+  /** Opens files that the person dropped on the application's icon. */
   | { act: 'open'; files: string[] }
   | { act: 'tray'; tray: number; action: 'click' | 'double-click' | 'menu' }
-  /** Where the pointer is while it is on no window's content. */
+  /** Reports the position of the pointer outside the windows' contents. */
   | { act: 'point'; x: number; y: number }
-  /** The person has that much room for their screen now. */
+  /** Sets the size of the screen to the room that the person has for it. */
   | { act: 'screen'; width: number; height: number }
 
 export interface Modifiers {
@@ -142,9 +145,9 @@ export interface Modifiers {
 }
 
 /**
- * What a hand does, at a place in a window's content. The runtime finds the view, the focus and the drag regions.
- * From a press to its release, places count from where the window stood at the press, so that a window that is
- * dragged by its own page does not run away from the pointer.
+ * An input of the person, at a place in a window's content. The runtime finds the view, the focus and the drag regions.
+ * From a press to its release, places are relative to the window's position at the press. Otherwise a window that its
+ * own page drags would run away from the pointer.
  */
 export type DeskInput =
   | ({
@@ -156,20 +159,20 @@ export type DeskInput =
       buttons: number
       clicks: number
     } & Modifiers)
-  /** The pointer stands on no page any more. */
+  /** The pointer has left all pages. */
   | { input: 'leave' }
   | ({ input: 'wheel'; window: number; x: number; y: number; deltaX: number; deltaY: number } & Modifiers)
-  /** Keys go to the focused view of the focused window. `text` is what the key types, if it types. */
+  /** Keys go to the focused view of the focused window. `text` is what the key types, if anything. */
   | ({ input: 'key-down' | 'key-up'; key: string; code: string; text?: string; repeat: boolean } & Modifiers)
   | { input: 'compose'; text: string; from: number; to: number }
   | { input: 'insert'; text: string }
-  /** Files that are held over a window, until they are dropped or taken away. */
+  /** Files that the person drags over a window, until they drop them or leave it. */
   | { input: 'hover' | 'hover-end'; window: number; x: number; y: number }
   | { input: 'drop'; window: number; x: number; y: number; files: string[] }
-  /** What the person copied elsewhere, by type and in base64 or as files, and the key with which they paste it here. */
+  /** A paste of data or files that the person copied in another program, and the key that they pressed for it. */
   | ({ input: 'paste'; copied: Copied; files?: string[]; key: string; code: string } & Modifiers)
 
-/** What was copied, by its types: the data in base64. */
+/** Copied data in base64, by its type. */
 export type Copied = Record<string, string>
 
 export interface DeskPicture {
@@ -178,20 +181,23 @@ export interface DeskPicture {
   data: Buffer
 }
 
-/** The runtime's side. */
+/** The runtime's functions for the desk. */
 export interface DeskHost {
   state(): DeskState
   /** Called after every change of the state, at most once in a turn of the event loop. */
   onChange(listener: () => void): () => void
-  /** Pictures of a view flow only while somebody watches it. */
+  /** Sends pictures of a view until the returned function is called. */
   watch(contents: number, listener: (picture: DeskPicture) => void): () => void
-  /** Called with what somebody copies in the application. */
+  /** Called with the data that is copied in the application. */
   onCopy(listener: (copied: Copied) => void): () => void
   act(act: DeskAct): void
-  /** The person acts here: addresses that leave the application open beside this page, until another one is used. */
+  /**
+   * Makes the listener open external links, until the person uses another page of the desk. Called when the person
+   * acts.
+   */
   onOpen(listener: (address: string) => void): () => void
-  /** Resolves once the page has been handed the input; inputs keep their order. */
+  /** Resolves when the page has received the input. Inputs keep their order. */
   input(input: DeskInput): Promise<void>
-  /** Runs in the page's isolated world, for tests that look for something: the result is plain data. */
+  /** Evaluates an expression in the page's isolated world, for tests. The result is plain data. */
   evaluate(contents: number, expression: string): Promise<unknown>
 }

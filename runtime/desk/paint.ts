@@ -6,10 +6,10 @@ const DESK = '#c9d3dc'
 const FRAME = '#eef1f3'
 const TEXT = '#1d2329'
 
-/** The picture of a view by the id of its contents, or of a whole window of another program; none while there is none. */
+/** Returns the picture of a view, by the id of its contents, or of another program's window, by the window's id. */
 export type PictureOf = (contents: number) => Canvas | Image | undefined
 
-/** Draws a part of the desk at any scale: the windows as a screen shows them, from bottom to top, without menus and boxes. */
+/** Draws a part of the desk at any scale: the windows as on a screen, but without menus and dialogs. */
 export function paint(windows: readonly DeskWindow[], area: Rect, scale: number, pictureOf: PictureOf): Canvas {
   const drawn = canvas().createCanvas(
     Math.max(1, Math.round(area.width * scale)),
@@ -20,7 +20,7 @@ export function paint(windows: readonly DeskWindow[], area: Rect, scale: number,
     context.fillStyle = color
     context.fillRect(x, y, width, height)
   }
-  // Whole pixels at the edges, whatever the size asked for.
+  // The size was rounded to whole pixels, so the scale is calculated from it.
   context.scale(drawn.width / area.width, drawn.height / area.height)
   context.translate(-area.x, -area.y)
   fill(DESK, area)
@@ -57,7 +57,7 @@ export function paint(windows: readonly DeskWindow[], area: Rect, scale: number,
   return drawn
 }
 
-/** Electron writes the opacity of a colour first. */
+/** Converts a colour for CSS. Electron writes the opacity first, CSS writes it last. */
 function cssColor(color: string): string {
   return color.replace(/^#([0-9a-f]{2})([0-9a-f]{6})$/i, '#$2$1')
 }

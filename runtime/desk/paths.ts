@@ -2,23 +2,25 @@ import { access, constants, mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 
-/** What the dialogs for files and folders ask about the disk. */
+/** Reads the disk for the dialogs that choose files and folders. */
 
 export type Entry = [name: string, isFolder: boolean]
 
-/** What lies at a path: nothing at all, or something that the person may not open. */
+/** What is at a path. `refused` means that the person has no right to open it. */
 export type Kind = 'folder' | 'file' | 'missing' | 'refused'
 
 export interface Place {
-  /** From the root on. */
+  /** The absolute path. */
   path: string
   is: Kind
-  /** The folder around it, and whether something can be saved there. */
+  /** The folder that contains it, and what is there. `refused` means that the person can't save in it. */
   folder: string
   around: Kind
 }
 
-/** A path as people write it: `~` is their home, and what has no beginning lies in the folder that they see. */
+/**
+ * Converts a typed path to an absolute one. `~` is the person's home, and a relative path starts at the folder `from`.
+ */
 export function written(path: string, from: string): string {
   return resolve(homedir(), from, path.replace(/^~(?=$|[/\\])/, homedir()))
 }
@@ -39,7 +41,7 @@ export async function look(path: string): Promise<Place> {
   return { path, is, folder, around }
 }
 
-/** All that a folder holds, in no order; a link counts as what it leads to. */
+/** Lists the entries of a folder, in no order. A link to a folder counts as a folder. */
 export async function list(path: string): Promise<Entry[]> {
   const entries = await readdir(path, { withFileTypes: true })
   const leadsToFolder = (name: string) =>

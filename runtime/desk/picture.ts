@@ -6,7 +6,7 @@ import { PANEL_HEIGHT } from './wire.ts'
 
 const DRAWN_WITHIN_MS = 5000
 
-/** Opens the desk in the application's own browser for as long as a picture takes. */
+/** Takes a picture of the desk, which it opens in the application's own browser for that time. */
 export async function takePicture(address: string, size: { width: number; height: number }): Promise<Buffer> {
   const { targetId } = await browser.ask<{ targetId: string }>('Target.createTarget', {
     url: `${address}#picture`,
@@ -21,11 +21,11 @@ export async function takePicture(address: string, size: { width: number; height
       deviceScaleFactor: 1,
       mobile: false,
     })
-    // The page tells the runtime its colours, as a person's browser does.
+    // The page reports its colour scheme to the runtime, so it must have the current one.
     const value = system.dark ? 'dark' : 'light'
     await ask('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
     await ask('Runtime.runIfWaitingForDebugger')
-    // A view that never draws must not keep the others out of the picture.
+    // A view that never draws must not prevent the picture of the others.
     for (const end = Date.now() + DRAWN_WITHIN_MS; Date.now() < end; await wait(30)) {
       const { result } = await ask<{ result: { value?: boolean } }>('Runtime.evaluate', {
         expression: 'globalThis.deskIsDrawn?.()',

@@ -9,7 +9,7 @@ import { Browser } from '../chromium/browser.ts'
 import type { DeskAct, DeskHost, DeskInput, DeskQuestion, DeskState, DeskWindow } from './model.ts'
 import { type Desk, serveDesk } from './server.ts'
 
-/** A window with one green view, and somebody who notes what reaches it. */
+/** A window with one green view. */
 const WINDOW: DeskWindow = {
   id: 1,
   title: 'Kivo Desktop',
@@ -258,7 +258,7 @@ test('a dialog for paths lists what is there, takes what is typed, and stays ope
       async () =>
         (await evaluate<boolean>(`!!document.querySelector('[data-question="${id}"]')`)) && (await shown()) !== '',
     )
-    // An Enter that comes at once was meant for the page below.
+    // An Enter that comes too early was meant for the page below, so it must choose nothing.
     await key('Enter', 13)
     await wait(450)
     acts.length = 0
@@ -294,7 +294,7 @@ test('a dialog for paths lists what is there, takes what is typed, and stays ope
   await key('Enter', 13)
   await answers(join(folder, 'file 2.md'))
 
-  // Only somebody who says so replaces a file; a name gets its ending.
+  // A file is replaced only after a confirmation. A name without an extension gets one.
   await open({ kind: 'save', filters, path: join(folder, 'file 2.md') })
   for (let time = 0; time < 2; time++) await key('Enter', 13)
   await says('existe déjà')
@@ -367,7 +367,7 @@ test('a notice goes after a while, but not from under the pointer', async () => 
   })()`
   await until(async () => (await evaluate(middle)) !== null && (await evaluate(middle)) !== undefined)
   const { x, y } = await evaluate<{ x: number; y: number }>(middle)
-  // The time passes at once.
+  // Finishes the animation of the notice at once, and returns how many there were.
   const end = `document.querySelector('.notice').getAnimations().map((animation) => animation.finish()).length`
   await mouse('mouseMoved', x, y)
   await until(async () => (await evaluate(end)) === 0)

@@ -14,7 +14,10 @@ import { isShut } from './surroundings.ts'
 import type { FromPage } from './wire.ts'
 
 export interface Desk {
-  /** Opens in any browser of this machine; whoever has it can do all that a person at the desk can. */
+  /**
+   * The address for any browser on this machine. It contains a secret, because it gives all rights of a person at the
+   * desk.
+   */
   address: string
   close(): void
 }
@@ -29,7 +32,7 @@ function script(): string {
   return outputFiles[0]?.text ?? ''
 }
 
-/** In the person's language, as all that belongs to their system. */
+/** Returns the desk's page in the language of the person's system. */
 function document(): string {
   const language = systemLanguages()[0]?.startsWith('fr') ? 'fr' : 'en'
   return readFileSync(join(page, 'index.html'), 'utf8').replace('lang="en"', `lang="${language}"`)
@@ -41,13 +44,19 @@ const FILES: Record<string, [type: string, read: () => string]> = {
   'desk.js': ['text/javascript', script],
 }
 
-/** A page of another site may find the port, and by a name of its own even read answers: only a plain address is served. */
+/**
+ * Accepts only requests to an IP address or `localhost`. Another site could otherwise point its own name to this port
+ * and read the answers.
+ */
 function isLocal(request: IncomingMessage): boolean {
   const host = request.headers.host?.replace(/:\d+$/, '') ?? ''
   return host === 'localhost' || isIP(host) !== 0
 }
 
-/** Shows the application's windows to whoever has the address, and passes on what is done there. */
+/**
+ * Serves the desk to every browser that has its address, and carries out what the person does there. `before` is the
+ * address of a previous instance, which is kept if possible.
+ */
 export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> {
   const { port, pathname: root } = new URL(before ?? `http://127.0.0.1:0/${randomBytes(24).toString('base64url')}/`)
   let dropped: string | undefined
@@ -56,13 +65,16 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
     if (dropped) rmSync(dropped, { recursive: true, force: true })
   }
 
-  /** Stores a file, or an empty folder. What belongs together comes under one word, with its folders in its name. */
+  /**
+   * Stores a file or an empty folder. `into` is the same for all files of one dropped folder, and `name` includes the
+   * path inside that folder.
+   */
   async function receive(request: IncomingMessage, query: URLSearchParams): Promise<string> {
     if (!dropped) {
       dropped = mkdtempSync(join(tmpdir(), 'kivo-dropped-'))
       process.once('exit', removeDropped)
     }
-    // Two files of one name keep it, each in a folder of its own.
+    // Every other file gets its own folder, so that files with the same name can keep it.
     const into = /^[\w-]+$/.exec(query.get('into') ?? '')?.[0] ?? randomBytes(6).toString('hex')
     const names = (query.get('name') ?? '').split(/[/\\]/).filter((name) => !/^\.{0,2}$/.test(name))
     const path = join(dropped, into, ...(names.length > 0 ? names : ['file']))
@@ -71,7 +83,7 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
     return path
   }
 
-  /** What the dialogs for files and folders ask. */
+  /** Answers the requests of the dialogs that choose files and folders. */
   async function answerPath(method: string, query: URLSearchParams): Promise<unknown> {
     const path = written(query.get('path') ?? '', query.get('from') ?? '')
     if (method === 'POST') await create(path)
@@ -106,11 +118,11 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
     else sockets.handleUpgrade(request, socket, head, (live) => attend(host, live))
   })
   await new Promise<void>((resolve) => {
-    // Another program may have taken the port meanwhile.
+    // Another program may have taken the previous port, so a free one is the fallback.
     server.once('error', () => server.listen(0, '127.0.0.1'))
     server.listen(Number(port), '127.0.0.1').once('listening', resolve)
   })
-  // The application decides when the process ends.
+  // The server must not keep the process alive.
   server.unref()
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}${root}`,
@@ -122,16 +134,19 @@ export async function serveDesk(host: DeskHost, before?: string): Promise<Desk> 
   }
 }
 
-/** A page that merely shows the desk also tells of these. */
+/** Messages that a page also sends when the person only looks at the desk. */
 const UNASKED = ['colours', 'screen', 'point', 'move', 'leave']
 
-/** Whether the person did something in the page. */
+/** Returns true when the message means that the person acts in the page. */
 function isByHand(message: FromPage): boolean {
   if ('act' in message) return !UNASKED.includes(message.act.act)
   return 'input' in message && !UNASKED.includes(message.input.input)
 }
 
-/** Serves one open page: the state after every change, and pictures of what is to be seen as fast as the page draws them. */
+/**
+ * Serves one open page: sends the state after every change, and pictures of the visible views as fast as the page draws
+ * them.
+ */
 function attend(host: DeskHost, live: WebSocket): void {
   interface Watched {
     stop(): void

@@ -10,7 +10,7 @@ import { Notification } from '../notification.ts'
 import { Tray } from '../tray.ts'
 import { refused } from './surroundings.ts'
 
-/** All that these calls use of a window. */
+/** The only parts of a window that these calls use. */
 const window = Object.assign(new EventEmitter(), { id: 7 }) as unknown as BaseWindow & EventEmitter
 
 const last = <Thing>(things: readonly Thing[]): Thing => {

@@ -1,7 +1,7 @@
 import { addToDesk, deskChanged } from '../desk-host.ts'
 import type { DeskAct, DeskInput, DeskMenu, DeskNotice, DeskQuestion, DeskState, DeskTray } from './model.ts'
 
-/** What the system shows beside the application's windows, and what it refuses. */
+/** The menus, dialogs, notices and tray icons that the system shows, and the features that it refuses. */
 
 interface Shown {
   menus: DeskMenu
@@ -11,8 +11,8 @@ interface Shown {
 }
 
 /**
- * What this system refuses, set from outside and read at each call: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that
- * another program holds.
+ * The features that this system refuses: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that
+ * another program uses. Tests can change it at any time, so it is read at each call.
  */
 export const refused = new Set((process.env.ELECTRON_RUNTIME_REFUSES ?? '').split(',').filter((name) => name !== ''))
 
@@ -34,7 +34,7 @@ export function newId(): number {
   return lastId
 }
 
-/** Shows something until the returned function is called; `done` hears what the person did with it. */
+/** Shows an item until the returned function is called. `done` receives the person's actions on it. */
 export function show<Kind extends keyof Shown>(
   kind: Kind,
   item: Shown[Kind],
@@ -58,7 +58,7 @@ function entryOf(act: DeskAct): { done(act: DeskAct): void } | undefined {
   return act.act === 'tray' ? shown.trays.get(act.tray) : undefined
 }
 
-/** The system keeps a window shut while a question of it is open. */
+/** Returns true when an open dialog blocks the window that the input is for. */
 export function isShut(state: DeskState, input: DeskInput): boolean {
   if (input.input === 'leave') return false
   const target = 'window' in input ? input.window : state.windows.find((window) => window.focused)?.id

@@ -1,4 +1,4 @@
-/** A key by the name that people use for it, as a keyboard sends it. */
+/** A key as a keyboard sends it. */
 export interface Key {
   key: string
   code: string
@@ -43,7 +43,7 @@ export interface Chord extends Key {
   meta: boolean
 }
 
-/** `Ctrl+Shift+O`; a key that is held with Ctrl, Alt or the system key types nothing. */
+/** Parses a combination such as `Ctrl+Shift+O`. A key that is held with Ctrl, Alt or Meta types nothing. */
 export function chordOf(combination: string): Chord {
   const names = combination.split(/(?<=.)\+/)
   const held = names.slice(0, -1)

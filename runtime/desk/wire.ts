@@ -1,15 +1,18 @@
 import type { DeskAct, DeskInput } from './model.ts'
 
-/** What the desk's page sends. Back come the state as text, and pictures: 4 bytes contents, 1 byte type, the picture. */
+/**
+ * The messages from the desk's page. The runtime sends back the state as text, and pictures as binary data: 4 bytes for
+ * the id of the contents, 1 byte for the type, then the picture.
+ */
 export type FromPage =
   | { act: DeskAct }
   | { input: DeskInput }
-  /** Whether anybody looks at the page. */
+  /** Reports whether the page is visible. */
   | { look: boolean }
-  /** The last picture of these contents is on the page: the next one may come. */
+  /** Reports that the last picture of these contents is drawn, so the next one can be sent. */
   | { drawn: number }
 
 export type Send = (message: FromPage) => void
 
-/** The strip under the windows with what is open and the tray, in pixels. */
+/** The height in pixels of the panel under the windows, which lists the open windows and the tray icons. */
 export const PANEL_HEIGHT = 40

@@ -16,10 +16,10 @@ import { PathChooser } from './paths.ts'
 
 const QUESTION_PX = 500
 const PATHS_PX = { width: 640, height: 500 }
-/** An Enter that was meant for the page before the dialog came chooses nothing. */
+/** How long a new dialog for files ignores Enter, because the person may have meant the page below it. */
 const MEANT_MS = 400
 
-/** Keeps one element for each thing with an id, made once and removed when the thing is gone. */
+/** Keeps one element for each item. It is drawn once and removed together with its item. */
 function keep<Thing extends { id: number }>(
   layer: HTMLElement,
   name: string,
@@ -102,7 +102,7 @@ function drawNotice(notice: DeskNotice, send: Send): HTMLElement {
   element.addEventListener('click', (event) => {
     if (!(event.target as Element).closest('button')) act('click')
   })
-  // A page that is only opened for a picture closes nothing.
+  // A page that is opened only for a picture must close no notices.
   if (location.hash !== '#picture') element.addEventListener('animationend', () => act('close'))
   return element
 }
@@ -167,7 +167,7 @@ function drawQuestion(
   return element
 }
 
-/** Where the window's content begins on the desk. */
+/** Returns where the window's content begins on the desk. */
 function originOf(window: DeskWindow | undefined): { x: number; y: number } {
   if (!window) return { x: 0, y: 0 }
   return { x: window.bounds.x + window.content.x, y: window.bounds.y + window.content.y }
@@ -181,7 +181,7 @@ function drawMenu(menu: DeskMenu, parent: DeskWindow | undefined, send: Send): H
   const choose = async (item?: DeskMenuItem) => {
     const copied = item?.pastes ? await readHere() : undefined
     answer(copied ? undefined : item?.id)
-    // As with the key, which brings along what was copied.
+    // The copied data is pasted as if the person had pressed Ctrl+V.
     const key = { key: 'v', code: 'KeyV', shift: false, control: true, alt: false, meta: false }
     if (copied && Object.keys(copied).length > 0) send({ input: { input: 'paste', copied, ...key } })
   }
@@ -190,12 +190,12 @@ function drawMenu(menu: DeskMenu, parent: DeskWindow | undefined, send: Send): H
     if (event.target === shade) choose()
   })
   const { x, y } = originOf(parent)
-  // Measured once it is on the page.
+  // The list must be in the page before its size can be measured.
   queueMicrotask(() => openList(shade, menu.items, x + menu.x, y + menu.y, choose))
   return shade
 }
 
-/** One list of a menu. A list that belongs to an item closes when another item of its parent is reached. */
+/** Opens one list of a menu. The list of a submenu closes when the pointer reaches another item of its parent. */
 function openList(
   shade: HTMLElement,
   items: readonly DeskMenuItem[],

@@ -13,15 +13,15 @@ function toBase64(bytes: ArrayBuffer): Promise<string> {
   })
 }
 
-/** A longer message would break the line to the application, or the one to its pages. */
+/** The limit for a paste. A longer message would break the connection to the application, or the one to its pages. */
 const MOST_CHARACTERS = 60_000_000
 
-/** What could not be copied yet. */
+/** Data that the browser has not allowed to copy yet. */
 let waiting: Copied | undefined
-/** The text that the application copied last, until something else is pasted there. */
+/** The text that was copied last in the application, until the person pastes something else there. */
 let own: string | undefined
 
-/** What was copied in the application comes onto the person's clipboard. */
+/** Puts data that was copied in the application on the person's clipboard. */
 export async function copyHere(copied: Copied): Promise<void> {
   waiting = undefined
   own = copied['text/plain']
@@ -35,18 +35,21 @@ export async function copyHere(copied: Copied): Promise<void> {
   })
 }
 
-// A browser lets a page copy only within seconds after the person did something there.
+// A browser allows a page to copy only within seconds after a click or a key, so each of them retries the copy.
 for (const name of ['mouseup', 'keyup']) {
   document.addEventListener(name, () => {
     if (waiting) copyHere(waiting)
   })
 }
-// Whoever leaves for another program may copy something newer there.
+// In another program the person may copy something newer, which must not be overwritten.
 addEventListener('blur', () => {
   waiting = undefined
 })
 
-/** What the person copied elsewhere, for an entry of a menu that pastes. Their browser may ask them first. */
+/**
+ * Reads the person's clipboard for a menu entry that pastes. The browser may ask them first. Returns undefined when the
+ * application must paste from its own clipboard.
+ */
 export async function readHere(): Promise<Copied | undefined> {
   if (waiting) return undefined
   const copied: Copied = {}
@@ -68,7 +71,10 @@ function isTooMuch(copied: Copied): boolean {
   return isIt
 }
 
-/** What the person pastes: texts, a picture, or files; no copies if the application has them already, and more formats. */
+/**
+ * Reads a paste: texts, a picture or files. `copied` is empty if the application has the data already, with more
+ * formats.
+ */
 export async function readPasted({
   clipboardData,
 }: ClipboardEvent): Promise<{ copied: Copied; files?: string[] } | undefined> {
@@ -77,7 +83,7 @@ export async function readPasted({
   const items = brought(clipboardData)
   const [picture, ...more] = clipboardData?.files ?? []
   const texts = ['text/plain', 'text/html'].map((type) => [type, clipboardData?.getData(type) ?? ''] as const)
-  // A picture that was copied as such comes under this name.
+  // A picture that was copied itself, not as a file, has this name.
   const isPicture = picture?.type === 'image/png' && picture.name === 'image.png' && more.length === 0
   if (items.length > 0 && !isPicture) {
     own = undefined

@@ -16,7 +16,7 @@ socket.binaryType = 'arraybuffer'
 const COMES_BACK_MS = 60_000
 const ASK_AGAIN_MS = 500
 
-/** A page that is only opened for a picture takes the desk as it is. */
+/** True for a page that is opened only for a picture. It must not change the desk. */
 const isPicture = location.hash === '#picture'
 const STILL_MS = 150
 
@@ -33,7 +33,7 @@ const windows = new Windows(byId('windows'), send, (event) => {
 })
 passKeys(keys, send)
 
-/** The whole desk is always in sight: made smaller where the browser's window is too small, never larger. */
+/** Shows the whole desk. It is scaled down if the browser's window is too small, but never up. */
 function fit(): void {
   const { width, height } = size
   scale = Math.min(1, innerWidth / width, innerHeight / (height + PANEL_HEIGHT))
@@ -45,7 +45,7 @@ function fit(): void {
   screen.style.transform = scale === 1 ? '' : `scale(${scale})`
 }
 
-/** The screen has the size of this page, once that stands still. */
+/** Debounces `tellSize`, which sets the screen to the size of this page. */
 let resized: ReturnType<typeof setTimeout> | undefined
 function tellSize(): void {
   clearTimeout(resized)
@@ -55,7 +55,9 @@ function tellSize(): void {
   }, STILL_MS)
 }
 
-/** Opens an address in a tab of its own. Some browsers allow that only for a click on a link. */
+/**
+ * Opens an address in a new tab. Some browsers allow that only after a click on a link, so the panel then shows one.
+ */
 function openBeside(address: string): void {
   const opened = window.open(address, '_blank')
   if (opened) {
@@ -79,7 +81,7 @@ function drawDisplays({ displays }: DeskState): void {
 
 let drawn = false
 
-/** For whoever takes a picture of the desk. */
+/** The runtime calls this before it takes a picture of the desk. */
 Object.assign(globalThis, { deskIsDrawn: () => drawn && windows.complete })
 
 socket.addEventListener('message', async ({ data }: MessageEvent<string | ArrayBuffer>) => {
@@ -121,7 +123,7 @@ socket.addEventListener('close', () => {
   waitForNext()
 })
 
-/** An application that starts itself again comes back at the same address. */
+/** Reloads the page when a restarted application serves the same address again. */
 async function waitForNext(): Promise<void> {
   for (const end = Date.now() + COMES_BACK_MS; Date.now() < end; ) {
     await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
@@ -135,7 +137,7 @@ const tellColours = () => send({ act: { act: 'colours', dark: colours.matches } 
 socket.addEventListener('open', tellColours)
 colours.addEventListener('change', tellColours)
 
-// Only the window that opened by itself takes the application with it; a tab can be opened again.
+// Only the window that opened by itself ends the application when it closes, so it asks first. A tab can be reopened.
 addEventListener('beforeunload', (event) => {
   if (location.hash === '#window' && socket.readyState === WebSocket.OPEN) event.preventDefault()
 })

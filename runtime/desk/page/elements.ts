@@ -1,4 +1,4 @@
-/** The elements of the desk's own page are always there. */
+/** Returns an element of the desk's own page, which must exist. */
 export function byId(id: string): HTMLElement {
   const element = document.getElementById(id)
   if (!element) throw new Error(`#${id} is missing`)
@@ -34,7 +34,7 @@ export function put(element: HTMLElement, place: Partial<Place>): void {
   for (const [side, pixels] of Object.entries(place)) element.style.setProperty(side, `${pixels}px`)
 }
 
-/** Draws a part again only when what it shows has changed, so that a click that is under way still meets its button. */
+/** Redraws a part only when its content has changed, so that a click in progress still hits its button. */
 export function redraw(layer: HTMLElement, shows: unknown, draw: () => HTMLElement[]): void {
   const key = JSON.stringify(shows)
   if (layer.dataset.shows === key) return

@@ -1,10 +1,10 @@
 import { byId } from './elements.ts'
 import { words } from './words.ts'
 
-/** A page may not know where a file lies: its content is stored again, where the application can open it. */
+/** A page can't learn the path of a file. So its content is stored again where the application can open it. */
 
 const AT_ONCE = 6
-/** A folder with more would take minutes, and a disk. */
+/** The limit for a folder. More files would take minutes and much disk space. */
 const MOST_FILES = 20_000
 const SAID_MS = 8000
 
@@ -12,7 +12,7 @@ type Brought = FileSystemEntry | File
 
 export const holdsFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files') ?? false
 
-/** What was dropped or pasted. Only as long as its event lasts can it be asked for. */
+/** Returns what was dropped or pasted. This works only during the event. */
 export function brought(transfer: DataTransfer | null): Brought[] {
   const items = [...(transfer?.items ?? [])].filter(({ kind }) => kind === 'file')
   return items.map((item) => item.webkitGetAsEntry() ?? item.getAsFile()).filter((item) => item !== null)
@@ -20,7 +20,7 @@ export function brought(transfer: DataTransfer | null): Brought[] {
 
 let silence: ReturnType<typeof setTimeout> | undefined
 
-/** A sentence in the panel, for a while. */
+/** Shows a sentence in the panel for some seconds. */
 export function say(...text: (string | Node)[]): void {
   byId('said').replaceChildren(...text)
   clearTimeout(silence)
@@ -33,13 +33,13 @@ function isFolder(item: Brought): item is FileSystemDirectoryEntry {
   return 'isDirectory' in item && item.isDirectory
 }
 
-/** Everything below, folders before what lies in them. */
+/** Yields an item and everything below it, each folder before its content. */
 async function* walk(item: Brought, name: string): AsyncGenerator<[name: string, item: Brought]> {
   yield [name, item]
   if (!isFolder(item)) return
   const reader = item.createReader()
   for (;;) {
-    // Each time it gives a part, and at last nothing.
+    // Each call returns a part of the entries, and the last call an empty list.
     const entries = await new Promise<FileSystemEntry[]>((resolve, reject) => reader.readEntries(resolve, reject))
     if (entries.length === 0) return
     for (const entry of entries) yield* walk(entry, `${name}/${entry.name}`)
@@ -71,7 +71,7 @@ async function storeAll(item: Brought): Promise<string> {
     })
     open.add(stored)
     stored.then(() => open.delete(stored))
-    // The first one is what was brought itself.
+    // The first item is the dropped one itself, so its path is the result.
     if (count === 1) path = await stored
     else if (open.size >= AT_ONCE) await Promise.race(open)
     if (failure) break
@@ -82,7 +82,7 @@ async function storeAll(item: Brought): Promise<string> {
   return path
 }
 
-/** Stores what was brought, and tells where it lies now. What can't be stored is left out, and named. */
+/** Stores the items and returns their new paths. Items that can't be stored are left out, and the panel names them. */
 export async function upload(items: readonly Brought[]): Promise<string[]> {
   const paths: string[] = []
   for (const item of items) {

@@ -6,16 +6,19 @@ function modifiers(event: KeyboardEvent) {
   return { shift: event.shiftKey, control: event.ctrlKey, alt: event.altKey, meta: event.metaKey }
 }
 
-/** What the key types, if it types. The key that reaches the third character of a key counts as Ctrl and Alt on Windows. */
+/** Returns the text that a key types, if any. Windows reports AltGr as Ctrl and Alt, although it types. */
 function typed(event: KeyboardEvent): string | undefined {
   if (event.key === 'Enter') return '\r'
   const command = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph')
   return !command && [...event.key].length === 1 ? event.key : undefined
 }
 
-/** Accents and input methods need a focused text field: what is composed there goes on as text, all other keys as keys. */
+/**
+ * Sends the keys of a text field to the application. Accents and input methods need such a field. Composed text is sent
+ * as text, everything else as keys.
+ */
 export function passKeys(field: HTMLTextAreaElement, pass: Send): void {
-  // What is typed right after something was pasted waits until that has been read.
+  // Keys that follow a paste wait until the pasted data has been read.
   let before: Promise<unknown> | undefined
   const send: Send = (message) => {
     if (before) before.then(() => pass(message))
@@ -28,7 +31,7 @@ export function passKeys(field: HTMLTextAreaElement, pass: Send): void {
 
   field.addEventListener('keydown', (event) => {
     if (composes(event)) return
-    // The browser only shows what was copied to a page into which it pastes: the key goes on with it.
+    // The browser shows copied data only to the `paste` event, so this key is sent with that event.
     pasting = isPaste(event) ? { key: event.key, code: event.code, ...modifiers(event) } : undefined
     if (pasting) return
     event.preventDefault()

@@ -4,18 +4,18 @@ import { button, make } from './elements.ts'
 import { words } from './words.ts'
 
 const ROW_PX = 26
-/** Rows drawn beyond what is to be seen, on either side. */
+/** The number of rows drawn above and below the visible ones. */
 const SPARE_ROWS = 8
-/** Shorter, the dialog shows nothing instead of saying that it reads. */
+/** How long a folder may load before the dialog shows a message about it. */
 const READING_MS = 250
 const TYPING_MS = 120
-/** Letters that follow each other so fast are one word that is looked for. */
+/** Letters that are typed within this time belong to one search word. */
 const WORD_MS = 900
 
 const order = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
 
 const startsWith = (name: string, start: string) => name.toLowerCase().startsWith(start.toLowerCase())
-/** What follows the last folder of a path. */
+/** Returns the part of a path after its last folder. */
 const lastName = (path: string) => /[^/\\]*$/.exec(path)?.[0] ?? ''
 
 async function ask<Answer extends Place>(path: string, from: string, method = 'GET', more = {}): Promise<Answer> {
@@ -24,7 +24,10 @@ async function ask<Answer extends Place>(path: string, from: string, method = 'G
   return answer.json()
 }
 
-/** Files and folders to choose from. What is typed or chosen stands in one field, and that is what the answer takes. */
+/**
+ * Lets the person choose files and folders in a list, or type a path. The answer is the path in the field, or the
+ * selected rows if there are several.
+ */
 export class PathChooser {
   readonly field = make('input')
   readonly element = make('div', 'paths')
@@ -34,14 +37,14 @@ export class PathChooser {
   readonly #rows = make('div')
   readonly #said = make('p', 'said')
   readonly #kinds = make('select')
-  /** The folder that the list shows, with all that it holds, and what of that is listed. */
+  /** The folder that the list shows, all its entries, and the entries that pass the filters. */
   #folder = ''
   #all: readonly Entry[] = []
   #listed: readonly Entry[] = []
   readonly #chosen = new Set<string>()
-  /** The row that the keyboard is on. */
+  /** The row that the keyboard has reached. */
   #at = -1
-  /** Only the folder that was asked for last is shown. */
+  /** The number of the last requested folder. Results for earlier requests are dropped. */
   #asked = 0
   #typing: ReturnType<typeof setTimeout> | undefined
   #word = { text: '', time: 0 }
@@ -94,18 +97,18 @@ export class PathChooser {
     const name = !isFolder && (isNear || this.#question.kind === 'save') ? lastName(path) : ''
     await this.#open(isFolder ? path : isNear ? place.folder : '~', name)
     if (!name) return
-    // The name is what most people change, without what it ends with.
+    // Selects the name without its extension, because that is the part that people usually change.
     const { value } = this.field
     const end = value.lastIndexOf('.')
     const start = value.length - lastName(value).length
     this.field.setSelectionRange(start, end > start ? end : value.length)
   }
 
-  /** Shows a folder. The field has it too, and behind it the name of a file that is to be saved. */
+  /** Shows a folder and writes it into the field, followed by the name of the file to save. */
   async #open(path: string, name = this.#question.kind === 'save' ? lastName(this.field.value) : ''): Promise<void> {
     const before = this.field.value
     const place = await this.#show(path)
-    // What was typed while a slow disk answered stays.
+    // Text that was typed while a slow disk answered must stay.
     if (!place || this.field.value !== before) return
     this.#chosen.clear()
     this.#word.text = ''
@@ -144,12 +147,14 @@ export class PathChooser {
     this.#open(`${this.#inside('')}..`).then(() => this.#find(from))
   }
 
-  /** The path of something in the folder that is shown. */
+  /** Returns the path of an entry in the shown folder. */
   #inside(name: string): string {
     return `${this.#folder.replace(/[/\\]$/, '')}/${name}`
   }
 
-  /** Lists what the person may want: hidden things only when they ask for them. */
+  /**
+   * Lists the entries that pass the filters. Hidden ones are listed only if the dialog or the typed name asks for them.
+   */
   #sift(): void {
     const { folders, hidden, filters } = this.#question
     const extensions = folders ? undefined : filters?.[this.#kinds.selectedIndex]?.extensions
@@ -163,7 +168,7 @@ export class PathChooser {
     this.#draw()
   }
 
-  /** The list shows the folder of what is typed, and the first name that begins like it. */
+  /** Shows the folder of the typed path, and selects the first name that begins like it. */
   async #follow(): Promise<void> {
     const { value } = this.field
     const name = lastName(value)
@@ -188,7 +193,7 @@ export class PathChooser {
     this.#draw()
   }
 
-  /** Only the rows that are to be seen exist: a folder may hold many thousands. */
+  /** Draws only the rows in and near the visible part, because a folder may have many thousands. */
   #draw(): void {
     const first = Math.max(0, Math.floor(this.#list.scrollTop / ROW_PX) - SPARE_ROWS)
     const last = Math.ceil((this.#list.scrollTop + this.#list.clientHeight) / ROW_PX) + SPARE_ROWS
@@ -215,7 +220,7 @@ export class PathChooser {
     return isFolder || !this.#question.folders
   }
 
-  /** Goes to a row and chooses it, alone or with what is chosen already. */
+  /** Selects a row, alone or in addition to the selected ones. */
   #move(at: number, adds: boolean): void {
     const entry = this.#listed[at]
     if (!entry) return
@@ -267,13 +272,13 @@ export class PathChooser {
     event.stopPropagation()
   }
 
-  /** Why it doesn't go on, and what the person can do about it at once. */
+  /** Shows why the path can't be accepted, with a button for a solution if there is one. */
   #say(text: string, offer?: string, take?: () => void): void {
     this.#said.replaceChildren(text)
     if (offer && take) this.#said.append(' ', button('choice', offer, take))
   }
 
-  /** A name without an ending gets the one of the kind of file that is saved. */
+  /** When a file is saved, adds the extension of the selected kind to a name that has none of its extensions. */
   #complete(path: string): string {
     const { kind, filters } = this.#question
     const extensions = kind === 'save' ? filters?.[this.#kinds.selectedIndex]?.extensions : undefined
@@ -281,7 +286,7 @@ export class PathChooser {
     return lastName(path) && extensions?.length && !extensions.some(has) ? `${path}.${extensions[0]}` : path
   }
 
-  /** Answers with what is chosen or typed, or says why that can't be. */
+  /** Answers with the selected or typed path, or shows why that is not possible. */
   async accept(): Promise<void> {
     const { kind, folders } = this.#question
     clearTimeout(this.#typing)

@@ -9,9 +9,9 @@ const EDGE_PX = 6
 interface Drawn {
   root: HTMLElement
   content: HTMLElement
-  /** What the system draws of the window: title, buttons, edges. */
+  /** The parts that the system draws: title, buttons and edges. */
   frame: HTMLElement
-  /** By the id of the view's contents. */
+  /** The pictures of the views, by the ids of their contents. */
   views: Map<number, HTMLCanvasElement>
   window: DeskWindow
 }
@@ -23,28 +23,28 @@ const ICONS = {
   close: 'M.5.5L9.5 9.5M9.5.5L.5 9.5',
 }
 
-/** The windows, the pictures of their views, and the mouse over them. */
+/** Draws the windows with the pictures of their views, and sends the mouse input on them. */
 export class Windows {
   readonly #layer: HTMLElement
   readonly #send: Send
   readonly #place: (event: MouseEvent) => { x: number; y: number }
   readonly #drawn = new Map<number, Drawn>()
-  /** The window in which a button went down, and where that window stood then. */
+  /** The window in which a mouse button was pressed, and its position at that time. */
   #held: { window: number; x: number; y: number } | undefined
-  /** Some page is under the pointer. */
+  /** True while the pointer is on a page. */
   #points = false
 
   constructor(layer: HTMLElement, send: Send, place: (event: MouseEvent) => { x: number; y: number }) {
     this.#layer = layer
     this.#send = send
     this.#place = place
-    // On the document: a drag goes on outside of the window where it began.
+    // These listeners are on the document, because a drag continues outside the window in which it began.
     document.addEventListener('mousemove', (event) => this.#mouse('move', event))
     document.addEventListener('mouseup', (event) => this.#mouse('release', event))
     document.addEventListener('mouseleave', () => this.#leave())
   }
 
-  /** Every view that is to be seen has a picture. */
+  /** True when every visible view has a picture. */
   get complete(): boolean {
     return [...this.#drawn.values()].every(
       ({ root, views }) => root.hidden || [...views.values()].every((view) => view.hidden || view.dataset.drawn),
@@ -72,7 +72,7 @@ export class Windows {
     for (const { views } of this.#drawn.values()) {
       const canvas = views.get(contents)
       if (!canvas) continue
-      // After a change of size some pictures still have the old proportions.
+      // After a resize, some pictures still have the old proportions.
       const { clientWidth: width, clientHeight: height } = canvas
       if (width > 0 && Math.abs(picture.width * height - picture.height * width) > 2 * Math.max(width, height)) continue
       canvas.width = picture.width
@@ -207,7 +207,7 @@ export class Windows {
     return bar
   }
 
-  /** Narrow strips around the window, each with the sides that it moves. */
+  /** Makes narrow strips around the window, with which the person resizes it. */
   #edges(drawn: Drawn): HTMLElement[] {
     const edges: HTMLElement[] = []
     for (const vertical of ['', 'n', 's']) {
@@ -235,7 +235,10 @@ export class Windows {
     return edges
   }
 
-  /** Follows the pointer until it is let go; `change` says what a way of x and y adds to the window's bounds. */
+  /**
+   * Follows the pointer until the button is released. `change` converts the distance to a change of the window's
+   * bounds.
+   */
   #drag(down: PointerEvent, drawn: Drawn, change: (x: number, y: number) => Rect): void {
     const { id, bounds } = drawn.window
     const from = this.#place(down)
@@ -279,7 +282,7 @@ export class Windows {
   }
 
   #mouse(input: 'press' | 'release' | 'move', event: MouseEvent): void {
-    // Let go where the browser could not see it: the page must not go on selecting or dragging.
+    // The button was released outside the browser. Without its release, the page would go on selecting or dragging.
     if (input === 'move' && this.#held && event.buttons === 0) this.#mouse('release', event)
     const held = this.#held
     const over = [...this.#drawn.values()].find(({ content }) => content.contains(event.target as Node))

@@ -1,4 +1,4 @@
-/** What the desk itself says, in the language of the person's system. */
+/** The texts of the desk itself, in the language of the person's system. */
 const ENGLISH = {
   ended: 'The application has ended.',
   open: 'Open in a new tab: ',
