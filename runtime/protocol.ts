@@ -35,11 +35,3 @@ export function fromChromium(address: string): string {
   if (!parts?.[2] || !schemes.has(parts[2])) return address
   return `${parts[2]}://${parts[1] === 'none' ? '' : parts[1]}${parts[3]}`
 }
-
-/** A page's policy names sources of these schemes; Chromium must find them under their other address. */
-export function policyToChromium(policy: string): string {
-  return policy.replace(/(?<=[\s;]|^)([a-z][a-z0-9+.-]*):(\/\/[^\s;]+)?(?=[\s;]|$)/g, (source, scheme, host) => {
-    if (!schemes.has(scheme)) return source
-    return host ? toChromium(source) : `https://*.${scheme}${SUFFIX}`
-  })
-}

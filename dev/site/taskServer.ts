@@ -121,8 +121,16 @@ export class TaskServer {
     const head = `kivobot-offer|v2|${id}\n${workspace}\n${origin}\n${mode}\n${expires}\n`
     const digest = sha256(head, `${titleBytes.length}:`, titleBytes, `\n${promptBytes.length}:`, promptBytes)
     const frame = {
-      ...{ t: 'offer', offer_id: id, title, prompt, origin, mode, expires_at: expires, sha256: digest },
-      ...{ workspace_id: workspace, account: sha256('kivobot-account|u_camille') },
+      t: 'offer',
+      offer_id: id,
+      title,
+      prompt,
+      origin,
+      mode,
+      expires_at: expires,
+      sha256: digest,
+      workspace_id: workspace,
+      account: sha256('kivobot-account|u_camille'),
       ...change,
     }
     this.tasks.push({ id, title, state: 'offered', sha256: digest, frame })

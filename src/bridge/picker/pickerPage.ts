@@ -78,6 +78,7 @@ const classesOf = reader(E, 'classList')
 const zoomOf = reader(E, 'currentCSSZoom')
 const parentOf = reader(Node.prototype, 'parentNode')
 const textOf = reader(Node.prototype, 'nodeValue')
+const nodeTypeOf = reader(Node.prototype, 'nodeType')
 const isEditable = reader(HTMLElement.prototype, 'isContentEditable')
 const styleOf = reader(HTMLElement.prototype, 'style')
 const rootOf = reader(Document.prototype, 'documentElement')
@@ -89,7 +90,7 @@ const stackAt = (root: Root, x: number, y: number): Element[] =>
 const allIn = (root: Root): NodeListOf<Element> =>
   (isDocument(root) ? Document : DocumentFragment).prototype.querySelectorAll.call(root, '*')
 const treeOf = (node: Node) => Node.prototype.getRootNode.call(node) as Root
-const isDocument = (node: Node): node is Document => reader(Node.prototype, 'nodeType')(node) === Node.DOCUMENT_NODE
+const isDocument = (node: Node): node is Document => nodeTypeOf(node) === Node.DOCUMENT_NODE
 const isSvg = (element: Element) => spaceOf(element) === 'http://www.w3.org/2000/svg'
 const isHtml = (element: Element) => spaceOf(element) === 'http://www.w3.org/1999/xhtml'
 const isTyped = (element: Element) => isHtml(element) && isEditable(element as HTMLElement) === true
@@ -98,7 +99,7 @@ const isTyped = (element: Element) => isHtml(element) && isEditable(element as H
 function holder(element: Element): Element | undefined {
   const parent = parentOf(element)
   if (parent instanceof ShadowRoot) return parent.host
-  return parent && reader(Node.prototype, 'nodeType')(parent) === Node.ELEMENT_NODE ? (parent as Element) : undefined
+  return parent && nodeTypeOf(parent) === Node.ELEMENT_NODE ? (parent as Element) : undefined
 }
 
 /** Returns the document of a frame, if scripts of this page may access it. */
@@ -203,25 +204,51 @@ function tagOf(element: Element): string {
 }
 
 const ROLES: Readonly<Record<string, string>> = {
-  ...{ button: 'button', summary: 'button', nav: 'navigation', main: 'main', aside: 'complementary', form: 'form' },
-  ...{ h1: 'heading', h2: 'heading', h3: 'heading', h4: 'heading', h5: 'heading', h6: 'heading' },
-  ...{
-    ul: 'list',
-    ol: 'list',
-    menu: 'list',
-    li: 'listitem',
-    table: 'table',
-    tr: 'row',
-    td: 'cell',
-    th: 'columnheader',
-  },
-  ...{ dialog: 'dialog', article: 'article', progress: 'progressbar', meter: 'meter', hr: 'separator', p: 'paragraph' },
-  ...{ option: 'option', fieldset: 'group', details: 'group', figure: 'figure', blockquote: 'blockquote' },
-  ...{ output: 'status', textarea: 'textbox' },
+  button: 'button',
+  summary: 'button',
+  nav: 'navigation',
+  main: 'main',
+  aside: 'complementary',
+  form: 'form',
+  h1: 'heading',
+  h2: 'heading',
+  h3: 'heading',
+  h4: 'heading',
+  h5: 'heading',
+  h6: 'heading',
+  ul: 'list',
+  ol: 'list',
+  menu: 'list',
+  li: 'listitem',
+  table: 'table',
+  tr: 'row',
+  td: 'cell',
+  th: 'columnheader',
+  dialog: 'dialog',
+  article: 'article',
+  progress: 'progressbar',
+  meter: 'meter',
+  hr: 'separator',
+  p: 'paragraph',
+  option: 'option',
+  fieldset: 'group',
+  details: 'group',
+  figure: 'figure',
+  blockquote: 'blockquote',
+  output: 'status',
+  textarea: 'textbox',
 }
 const INPUT_ROLES: Readonly<Record<string, string>> = {
-  ...{ button: 'button', submit: 'button', reset: 'button', image: 'button', checkbox: 'checkbox', radio: 'radio' },
-  ...{ range: 'slider', number: 'spinbutton', search: 'searchbox', hidden: '' },
+  button: 'button',
+  submit: 'button',
+  reset: 'button',
+  image: 'button',
+  checkbox: 'checkbox',
+  radio: 'radio',
+  range: 'slider',
+  number: 'spinbutton',
+  search: 'searchbox',
+  hidden: '',
 }
 const SECTIONS = 'article, aside, main, nav, section'
 

@@ -12,12 +12,31 @@ const MAX_FILE = 64 * 1024 * 1024
 
 const TEXT = '; charset=utf-8'
 const TYPES: Readonly<Record<string, string>> = {
-  ...{ html: `text/html${TEXT}`, htm: `text/html${TEXT}`, js: `text/javascript${TEXT}`, mjs: `text/javascript${TEXT}` },
-  ...{ css: `text/css${TEXT}`, json: `application/json${TEXT}`, map: `application/json${TEXT}` },
-  ...{ txt: `text/plain${TEXT}`, md: `text/plain${TEXT}`, svg: 'image/svg+xml', png: 'image/png', jpg: 'image/jpeg' },
-  ...{ jpeg: 'image/jpeg', gif: 'image/gif', webp: 'image/webp', avif: 'image/avif', ico: 'image/x-icon' },
-  ...{ woff: 'font/woff', woff2: 'font/woff2', ttf: 'font/ttf', wasm: 'application/wasm' },
-  ...{ mp4: 'video/mp4', webm: 'video/webm', mp3: 'audio/mpeg', wav: 'audio/wav' },
+  html: `text/html${TEXT}`,
+  htm: `text/html${TEXT}`,
+  js: `text/javascript${TEXT}`,
+  mjs: `text/javascript${TEXT}`,
+  css: `text/css${TEXT}`,
+  json: `application/json${TEXT}`,
+  map: `application/json${TEXT}`,
+  txt: `text/plain${TEXT}`,
+  md: `text/plain${TEXT}`,
+  svg: 'image/svg+xml',
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  avif: 'image/avif',
+  ico: 'image/x-icon',
+  woff: 'font/woff',
+  woff2: 'font/woff2',
+  ttf: 'font/ttf',
+  wasm: 'application/wasm',
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  mp3: 'audio/mpeg',
+  wav: 'audio/wav',
 }
 
 function previewContentType(file: string): string {

@@ -200,7 +200,13 @@ export class PreviewManager {
     const id = `v_${randomBytes(12).toString('hex')}`
     const page = window.createPage(this.#listeners(id))
     const preview: Preview = {
-      ...{ id, owner, connId, folder, window, page, wanted },
+      id,
+      owner,
+      connId,
+      folder,
+      window,
+      page,
+      wanted,
       unlisten: window.onLayout(() => this.#place(preview)),
       device: 'desktop',
       placed: undefined,

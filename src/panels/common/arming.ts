@@ -1,4 +1,4 @@
-import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
+import { PANEL_ARM_MS, PANEL_SETTLE_MS } from '../../shared/panels/arming.ts'
 
 /**
  * Ignores clicks and keys for a moment after the view has appeared or moved, because it may appear under the person's
@@ -23,7 +23,7 @@ export function isArmed(): boolean {
 
 /** For tests: true when the host asks for no confirmation any more because the view has just appeared. */
 export function isSettled(): boolean {
-  return performance.now() >= armedAt + PANEL_ARM_MS
+  return performance.now() >= armedAt + PANEL_SETTLE_MS
 }
 
 export function arm(ms: unknown): void {

@@ -206,7 +206,7 @@ class GitPage {
     } else if (state && 'untrusted' in state) this.#showInstead(this.#trust)
     else if (state?.available) {
       const init = () =>
-        this.#act('init', () => this.#confirmed('gitInit', {}, armingTexts(t('git.init'))), t('git.initDone'))
+        this.#act('init', () => actConfirmed('gitInit', {}, armingTexts(t('git.init'))), t('git.initDone'))
       this.#showInstead(
         this.#nothing('git.noRepoTitle', 'git.noRepo', textButton(t('git.init'), init, 'btn primary', 'plus')),
       )
@@ -489,10 +489,8 @@ class GitPage {
     await this.load()
   }
 
-  readonly #confirmed = actConfirmed
-
   #pull(): void {
-    this.#act('pull', () => this.#confirmed('gitPull', {}, armingTexts(t('git.pull'))), t('git.pulled'))
+    this.#act('pull', () => actConfirmed('gitPull', {}, armingTexts(t('git.pull'))), t('git.pulled'))
   }
 
   #push(publishes: boolean): void {
@@ -500,15 +498,15 @@ class GitPage {
     const texts: ConfirmationTexts = publishes
       ? { title: t('git.publishTitle'), text: t('git.publishBody', { branch }), ok: t('git.publishOk') }
       : { title: t('git.pushTitle'), text: t('git.pushBody', { branch }), ok: t('git.pushOk') }
-    this.#act('push', () => this.#confirmed('gitPush', {}, texts), t(publishes ? 'git.published' : 'git.pushed'))
+    this.#act('push', () => actConfirmed('gitPush', {}, texts), t(publishes ? 'git.published' : 'git.pushed'))
   }
 
   #fetch(done?: string): void {
-    this.#act('fetch', () => this.#confirmed('gitFetch', {}, armingTexts(t('git.fetch'))), done)
+    this.#act('fetch', () => actConfirmed('gitFetch', {}, armingTexts(t('git.fetch'))), done)
   }
 
   #switchTo(name: string): void {
-    this.#act('switch', () => this.#confirmed('gitSwitch', { name }, armingTexts(name)), t('git.switched', { name }))
+    this.#act('switch', () => actConfirmed('gitSwitch', { name }, armingTexts(name)), t('git.switched', { name }))
   }
 
   /** Stages files. The person may confirm a file with conflict markers: a text about Git has them on purpose. */
@@ -540,7 +538,7 @@ class GitPage {
     }
     const paths = changes.map(({ path }) => path)
     const untracked = changes.filter(isNew).map(({ path }) => path)
-    this.#act('discard', () => this.#confirmed('gitDiscard', { paths, untracked }, texts))
+    this.#act('discard', () => actConfirmed('gitDiscard', { paths, untracked }, texts))
   }
 
   #commit(): void {
@@ -550,7 +548,7 @@ class GitPage {
     const args = { message, all: false, ...(stagePaths.length > 0 && { stagePaths }) }
     const texts = armingTexts(this.#commitLabel())
     const work = async () => {
-      const outcome = await this.#confirmed('gitCommit', args, texts)
+      const outcome = await actConfirmed('gitCommit', args, texts)
       // If the person has changed the message during the commit, it is for the next one.
       if (outcome !== CANCELLED && this.#message.value.trim() === message)
         this.#setMessage('', '.dialog, .menu, .row-list')
@@ -591,7 +589,7 @@ class GitPage {
     const branch = await promptText(t('git.worktree'), t('git.worktreeLabel'), { validate, acceptsEmpty: true })
     if (branch === null) return
     this.#act('worktree', async () => {
-      const made = await this.#confirmed('gitWorktree', { branch }, armingTexts(t('git.worktree')))
+      const made = await actConfirmed('gitWorktree', { branch }, armingTexts(t('git.worktree')))
       if (made !== CANCELLED) showToast(t('git.worktreeDone', made))
       return made
     })

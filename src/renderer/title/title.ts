@@ -88,7 +88,8 @@ function drawControl(element: HTMLElement, control: TitleControl | null | undefi
 
 function draw(state: TitleState): void {
   const { colors, lang, page, nav } = state
-  const label = (key: TitleLabel): string => state.labels[key] ?? ''
+  // A key that `TITLE_LABELS` lacks shows itself, instead of an empty button.
+  const label = (key: TitleLabel): string => state.labels[key] ?? key
   applyColors(colors)
   root.lang = lang
   root.classList.toggle('fullscreen', state.fullscreen)

@@ -5,7 +5,7 @@ import type { Rect } from './readers.ts'
 /** How long a view ignores clicks after it appeared or moved: they may be meant for what was there before. */
 export const PANEL_ARM_MS = 700
 /** How long after its arming time a view still asks for a confirmation of some operations. */
-const PANEL_SETTLE_MS = 700
+export const PANEL_SETTLE_MS = 700
 /** How long after a key press the person counts as typing. */
 export const FOCUS_TYPING_MS = 500
 /** The height of the tab bar above the terminal's text area. */
