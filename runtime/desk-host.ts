@@ -39,7 +39,7 @@ export function isWatched(): boolean {
   return listeners.size > 0
 }
 
-/** Opens an address in the browser that shows the desk. Nothing happens where the person has none open. */
+/** Opens an address in the browser that shows the desk. Returns false if the person has not used the desk in one. */
 export function openBeside(address: string): boolean {
   const open = [...openers].at(-1)
   open?.(address)

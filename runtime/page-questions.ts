@@ -16,7 +16,7 @@ export async function chooseFiles(contents: WebContents, several: boolean): Prom
   return filePaths
 }
 
-/** A script that asks for ever waits so long each time once nobody is asked any more, or it would keep the process busy. */
+/** How long each muted dialog holds up its script: one that asks in an endless loop would keep the main process busy. */
 const MUTED_MS = 50
 
 type DialogPreferences = Pick<WebPreferences, 'disableDialogs' | 'safeDialogs' | 'safeDialogsMessage'>

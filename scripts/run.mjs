@@ -14,10 +14,10 @@ const stampFile = join(modules, '.installed')
 
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP']
 
-/** Whoever installs holds this file: two installations at once destroy each other's work. */
+/** The start that installs holds this file. Two installations at once would destroy each other's work. */
 const turnFile = join(root, '.cache', 'installing')
 const TOUCH_MS = 1000
-/** A holder that has not touched the file for so long was killed. */
+/** A start that has not touched its file for this long was killed. */
 const SILENT_MS = 5000
 
 /** What the checks and a start without Electron need of the system: a program and the Debian package that has it. */
@@ -32,7 +32,7 @@ function onPath(program) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => folder && existsSync(join(folder, program)))
 }
 
-/** Ends with its program even when this one is asked to end before: the next start must find no half of its work. */
+/** Waits for the program even when this start is asked to end, so that the next one never runs beside it. */
 async function run(command, args) {
   // Only progress is shown: what these programs print goes to standard error, so that a result stays alone on the output.
   const child = spawn(command, args, { cwd: root, stdio: ['ignore', 2, 2], shell: process.platform === 'win32' })
@@ -76,7 +76,7 @@ async function takeTurn() {
   for (let told = false; ; await wait(200)) {
     try {
       writeFileSync(turnFile, own, { flag: 'wx' })
-      // Another start may have taken this file for the one that was left behind, and replaced it.
+      // Another start may have replaced this file, taking it for one that a killed start left behind.
       await wait(100)
       if (readFileSync(turnFile, 'utf8') === own) return
     } catch (error) {
@@ -98,7 +98,7 @@ const wanted = createHash('sha256')
   .update(readFileSync(join(root, 'package-lock.json')))
   .digest('hex')
 
-/** The second file is missing where the tools of the project were left out. */
+/** Checks one of the tools too: an installation for production leaves them out. */
 function hasPackages() {
   return existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wanted && existsSync(join(modules, 'esbuild'))
 }

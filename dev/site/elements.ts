@@ -4,7 +4,7 @@ import type { Text } from './texts.ts'
 export interface Site {
   t(key: Text): string
   go(path: string): void
-  /** Somebody has signed in or out. */
+  /** Reads again who is signed in, and shows it. */
   readAccount(): Promise<void>
   /** The choices that hold for the whole site, such as its language. */
   choice(name: 'language' | 'theme'): string

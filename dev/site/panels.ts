@@ -181,7 +181,7 @@ export class Panels {
       return
     }
     this.open(kind)
-    // Nobody searches without typing.
+    // The first thing to do in a search is to type.
     if (byKeyboard || kind === 'search') this.#enter(kind)
   }
 
