@@ -12,7 +12,7 @@ import { planRelaunch, relaunch } from './relaunch.ts'
 import { configFolder, isPackaged, systemLanguages } from './system.ts'
 import { defaultUserAgent, setDefaultUserAgent } from './user-agent.ts'
 
-/** What the quit sequence needs of a window. */
+/** The methods of a window that the quit sequence uses. */
 interface Closable {
   close(): void
   destroy(): void
@@ -27,14 +27,14 @@ const XDG: Record<string, [key: string, folder: string]> = {
   videos: ['XDG_VIDEOS_DIR', 'Videos'],
 }
 
-/** A folder of the person's, as the desktop's own settings name it. */
+/** Returns one of the person's folders, as the settings of their desktop name it. */
 function userFolder(key: string, usual: string): string {
   const file = join(configFolder(), 'user-dirs.dirs')
   const named = existsSync(file) ? new RegExp(`^${key}="(.*)"`, 'm').exec(readFileSync(file, 'utf8'))?.[1] : undefined
   return named?.replace('$HOME', homedir()) ?? join(homedir(), usual)
 }
 
-/** The folder of the application: the nearest one above its main file that has a `package.json`. */
+/** Returns the application's folder: the nearest one above its main file that contains a `package.json`. */
 function findRoot(file: string): string {
   for (let folder = dirname(file); folder !== dirname(folder); folder = dirname(folder)) {
     if (existsSync(join(folder, 'package.json'))) return folder
@@ -55,10 +55,10 @@ class App extends EventEmitter {
   readonly #whenReady = Promise.withResolvers<void>()
   readonly #paths = new Map<string, string>()
   readonly #windows = new Set<Closable>()
-  /** Other starts that came before this one was ready. */
+  /** Second starts that came before this instance was ready. */
   readonly #early: SecondStart[] = []
 
-  /** Called before the main file runs. */
+  /** Reads the application's name and version. Called before the main file runs. */
   begin(mainFile: string): void {
     this.#main = mainFile
     this.#root = findRoot(mainFile)
@@ -69,7 +69,10 @@ class App extends EventEmitter {
     this.#version = version ?? this.#version
   }
 
-  /** Called once the main file has run to its end. An application that quits before it is ready needs no browser. */
+  /**
+   * Starts the browser and raises `ready`. Called when the main file has run to its end. An application that quits
+   * before that needs no browser.
+   */
   becomeReady(startBrowser: () => void): void {
     if (this.#over || this.#quitting) return
     startBrowser()
@@ -93,7 +96,7 @@ class App extends EventEmitter {
     return isPackaged()
   }
 
-  /** No screen reader of the person's reaches the pages here. As in Electron, the application may switch it on itself. */
+  /** No screen reader reaches the pages of this runtime. As in Electron, the application can set the value itself. */
   get accessibilitySupportEnabled(): boolean {
     return this.#accessible
   }
@@ -111,7 +114,7 @@ class App extends EventEmitter {
     return this.#version
   }
 
-  /** Chromium keeps its processes to itself. */
+  /** Always empty, because Chromium doesn't report its processes. */
   getAppMetrics(): { pid: number; type: string }[] {
     return []
   }
@@ -129,20 +132,20 @@ class App extends EventEmitter {
   }
 
   focus(): void {
-    // Only macOS has an application in front as such; elsewhere its windows are.
+    // Only macOS can focus the application itself. On other systems, its windows are focused.
   }
 
   getLoginItemSettings(): { openAtLogin: boolean; wasOpenedAtLogin: boolean } {
-    // Linux has no such list: whoever wants to start at login writes a file.
+    // Linux has no list of login items. To start at login, a program writes a file.
     return { openAtLogin: false, wasOpenedAtLogin: false }
   }
 
-  /** There is no launcher here that could show it. */
+  /** Always false, because no launcher here could show the badge. */
   setBadgeCount(_count?: number): boolean {
     return false
   }
 
-  /** Links of a scheme lead to an installed program, and this one is none. */
+  /** Always false, because the system opens links only with installed programs, and this one is not installed. */
   setAsDefaultProtocolClient(_protocol: string, _path?: string, _args?: string[]): boolean {
     return false
   }
@@ -178,11 +181,12 @@ class App extends EventEmitter {
   }
 
   setAppUserModelId(_id: string): void {
-    // Only the taskbar of Windows knows such names.
+    // Only the taskbar of Windows uses this id.
   }
 
   enableSandbox(): void {
-    // Pages run in Chromium's sandbox anyway. Electron would take the switch back too late, and show no page.
+    // The browser sets up its own sandbox. Electron would remove this switch too late and show no page, so it is an
+    // error.
     if (process.argv.includes('--no-sandbox')) throw new Error('The sandbox was closed before it was asked for')
   }
 
@@ -202,7 +206,7 @@ class App extends EventEmitter {
     raise(this, 'second-instance', {}, argv, cwd, data)
   }
 
-  /** Windows report here when they open, when they are gone, and when one refuses to close. */
+  /** Windows call these functions when they open, when they have closed, and when one refuses to close. */
   readonly windows = {
     opened: (window: Closable): void => {
       this.#windows.add(window)
@@ -217,7 +221,7 @@ class App extends EventEmitter {
     },
   }
 
-  /** Asks everybody: the application, then each window, then the application again. Anyone can stop it. */
+  /** Quits. Asks the application, then each window, then the application again, and each of them can prevent it. */
   quit(): void {
     if (this.#quitting || this.#over) return
     if (raise(this, 'before-quit')) return
@@ -229,7 +233,8 @@ class App extends EventEmitter {
   #leave(): void {
     later(() => {
       const stays = raise(this, 'will-quit')
-      // A `quit()` that a listener or its promise calls now is swallowed, as long as this one is not over.
+      // If a listener or its promise calls `quit()` again at this moment, the call is ignored, because this quit has
+      // not ended.
       later(() => {
         if (stays) this.#quitting = false
         else this.#end()
@@ -237,12 +242,12 @@ class App extends EventEmitter {
     })
   }
 
-  /** Starts the application once more as soon as this instance has ended, by whatever way. It does not end it. */
+  /** Starts the application again when this instance has ended for any reason. Does not end it. */
   relaunch(options?: RelaunchOptions): void {
     planRelaunch(this.#main, options)
   }
 
-  /** Ends without asking anybody. */
+  /** Exits without asking the application or its windows. */
   exit(code = 0): void {
     this.#exitCode = code
     this.#over = true
@@ -254,7 +259,7 @@ class App extends EventEmitter {
     try {
       process.exit(this.#exitCode)
     } catch (error) {
-      // A listener of `exit` threw. The second call asks nobody any more.
+      // A listener of `exit` threw an error. The second call runs no listeners.
       console.error(error)
       process.exit(1)
     }
@@ -264,7 +269,7 @@ class App extends EventEmitter {
     this.#over = true
     raise(this, 'quit', {}, this.#exitCode)
     releaseLock(this.getPath('userData'))
-    // A box that tells of an error stays until it was read, if there is anybody to read it.
+    // If the person has the desk open, an error box stays until they have closed it.
     const read = isWatched() ? errorsRead() : Promise.resolve()
     read
       .then(() => browser.close())

@@ -1,4 +1,4 @@
 import { EventEmitter } from 'node:events'
 
-/** Linux has no updater of its own; packages still raise `before-quit-for-update` on it. */
+/** Linux has no updater of its own, but packages raise `before-quit-for-update` on this object. */
 export const autoUpdater = new EventEmitter()

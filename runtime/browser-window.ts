@@ -6,7 +6,7 @@ import { BaseWindow } from './windows.ts'
 
 type BrowserWindowOptions = Omit<BrowserWindowConstructorOptions, 'webPreferences'> & { webPreferences?: Preferences }
 
-/** A window that is one page. */
+/** A window that shows one page. */
 export class BrowserWindow extends BaseWindow {
   readonly webContents: WebContents
 

@@ -8,14 +8,14 @@ import { defaultUserAgent } from './user-agent.ts'
 const ORIGIN = 'https://clipboard.invalid'
 const PERMISSIONS = ['clipboardReadWrite', 'clipboardSanitizedWrite']
 
-/** Tells with `changed` that somebody copied something. */
+/** Raises `changed` after every copy. */
 export const copies = new EventEmitter()
 
-/** What no web page can put on a clipboard (files, and the formats of other programs), until something else is copied. */
+/** Clipboard data that no page can write (files, and the formats of other programs), until the next copy. */
 let foreign: Copied = {}
 let page: Promise<Lender> | undefined
 
-/** The browser has one clipboard for all its pages: a hidden one that may use it does so for the application. */
+/** Opens a hidden page that uses the clipboard for the application. The browser has one clipboard for all its pages. */
 async function open(): Promise<Lender> {
   const { browserContextId } = await browser.ask<{ browserContextId: string }>('Target.createBrowserContext', {
     disposeOnDetach: true,
@@ -41,7 +41,7 @@ export function openClipboard(): Promise<Lender> {
   return page
 }
 
-/** Runs in the page, as text. */
+/** Reads the clipboard. Runs in the hidden page, as text. */
 async function readThere(): Promise<Copied> {
   const copied: Copied = {}
   for (const item of await navigator.clipboard.read()) {
@@ -53,7 +53,7 @@ async function readThere(): Promise<Copied> {
   return copied
 }
 
-/** Runs in the page, as text. */
+/** Writes to the clipboard. Runs in the hidden page, as text. */
 async function writeThere(copied: Copied): Promise<void> {
   const blobs = Object.entries(copied).map(([type, data]) => {
     const { fromBase64 } = Uint8Array as unknown as { fromBase64(text: string): Uint8Array<ArrayBuffer> }
@@ -62,12 +62,12 @@ async function writeThere(copied: Copied): Promise<void> {
   await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
 }
 
-/** All that is on the clipboard. */
+/** Returns all data on the clipboard, by its type. */
 export async function readAll(): Promise<Copied> {
   return { ...(await (await openClipboard()).run(readThere)), ...foreign }
 }
 
-/** Copies as another program would, with whatever formats it has. */
+/** Copies data in any format, as another program would. */
 export async function copyAll(copied: Copied): Promise<void> {
   const known = Object.entries(copied).filter(([type]) => /^(text\/(plain|html)|image\/png)$/.test(type))
   const changed = new Promise((resolve) => copies.once('changed', resolve))
@@ -93,7 +93,7 @@ export const clipboard = {
   },
 } satisfies { [Name in keyof Clipboard]?: unknown }
 
-/** Formats of the system are asked for as `electron application/osclipboard;format="NAME"`. */
+/** Returns the system's name of a format. Callers write it as `electron application/osclipboard;format="NAME"`. */
 function formatOf(type: string): string {
   return /^electron application\/osclipboard;\s*format="(.*)"$/.exec(type)?.[1] ?? type
 }

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 
 const root = join(import.meta.dirname, '..')
 
-/** Types that are classes here; all others are taken from Electron's own. */
+/** Types that are classes of this runtime. All others are Electron's own types. */
 const OURS: Record<string, string> = {
   NativeImage: 'native-image.ts',
   Session: 'session.ts',
@@ -14,11 +14,11 @@ const OURS: Record<string, string> = {
   WebFrameMain: 'frames.ts',
 }
 
-/** What the application calls on other systems alone, or about spelling, which nobody checks here. */
+/** Members that the application calls only on other systems, or for spelling, which this runtime doesn't check. */
 const ELSEWHERE =
   /'(replaceMisspelling|addWordToSpellCheckerDictionary|getJumpListSettings|setJumpList|setTitle|setLoginItemSettings|setOverlayIcon|isInApplicationsFolder|moveToApplicationsFolder|dock|askForMediaAccess|getMediaAccessStatus|executableWillLaunchAtLogin)'/
 
-/** The names that the application and this runtime import from Electron. */
+/** Returns the names that the application and this runtime import from Electron. */
 function importedNames(): Set<string> {
   const names = globSync(['src/**/*.ts', 'runtime/**/*.ts'], { cwd: root }).flatMap((file) =>
     [...readFileSync(join(root, file), 'utf8').matchAll(/import (?:type )?\{([^}]*)\} from 'electron'/g)].flatMap(
@@ -34,7 +34,7 @@ test('every member of the platform that the application calls exists here', (t) 
   t.after(() => rmSync(folder, { recursive: true, force: true }))
   const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
 
-  // Electron's types under another name, for the application's `electron` is to be this runtime.
+  // Electron's types get another module name, because `electron` must mean this runtime for the application.
   const types = readFileSync(join(root, 'node_modules/electron/electron.d.ts'), 'utf8')
   write('electron.d.ts', types.replaceAll("declare module 'electron", "declare module 'real-electron"))
   const index = readFileSync(join(import.meta.dirname, 'index.ts'), 'utf8')

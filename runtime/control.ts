@@ -11,8 +11,8 @@ import { type Chord, chordOf, keyOf } from './desk/typing.ts'
 import type { Successor } from './relaunch.ts'
 
 /**
- * The application in the hands of somebody who looks, presses and types. A story says what a person does and sees, and
- * nothing of how it is done: `const kivo = await start(t); await kivo.press('Envoyer'); await kivo.find('Bonjour')`.
+ * Runs the application for a test, and acts as a person who looks, presses and types. A story says what the person does
+ * and sees, not how: `const kivo = await start(t); await kivo.press('Envoyer'); await kivo.find('Bonjour')`.
  */
 
 const WAIT_MS = 60_000
@@ -21,10 +21,12 @@ const SILENT_PAGE_MS = 1500
 const WHEEL_PX = 600
 const KILL_AFTER_MS = 8000
 const KEY_HEARD_MS = 1500
-/** What only looks at the application is asked again when it starts itself anew; all else was done. */
+/**
+ * Commands that only read. If the application restarts, they are sent again. All other pending commands count as done.
+ */
 const LOOKS: readonly string[] = ['state', 'evaluate', 'picture', 'address'] satisfies (keyof Errands)[]
 
-/** How a page counts the buttons that are down. */
+/** The bits of the pressed buttons, as in `MouseEvent.buttons`. */
 const BUTTONS = { left: 1, right: 2, middle: 4, back: 8, forward: 16 }
 type Button = keyof typeof BUTTONS
 
@@ -33,33 +35,36 @@ const NO_KEYS = { shift: false, control: false, alt: false, meta: false }
 const root = join(import.meta.dirname, '..')
 
 export interface StartOptions {
-  /** Another main file than the application's own. */
+  /** The main file, if it is not the application's own. */
   main?: string
-  /** What follows the program on its command line. */
+  /** The arguments after the program on its command line. */
   args?: readonly string[]
   env?: Readonly<Record<string, string>>
-  /** The person's folder for the settings of all programs; a fresh one if not given. */
+  /** The folder for the settings of all programs. By default a new one. */
   config?: string
-  /** What the system refuses: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that another program holds. */
+  /**
+   * The features that the system refuses: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that
+   * another program uses.
+   */
   refused?: readonly string[]
-  /** A selector: the hand waits as long as it matches in a page, which takes no press then. */
+  /** A selector. While an element of a page matches it, the page accepts no presses, so `press` waits. */
   notYet?: string
-  /** Also writes what the application writes. */
+  /** True to print the application's output as well. */
   shown?: boolean
 }
 
-/** An element on the screen, and where it is. */
+/** An element, with the window and the view that show it. */
 type Placed = Seen & { window: DeskWindow; view: DeskView }
-/** And whether another window stands before it. */
+/** An element, and whether another window covers it. */
 type Found = Placed & { behind: boolean }
 
 interface Answer {
-  /** For a dialog that asks for files or folders. */
+  /** The chosen paths, for a dialog that asks for files or folders. */
   paths?: string[]
   checked?: boolean
 }
 
-/** Rejects after the time that everything has to happen in. */
+/** Rejects after the timeout that applies to every step. */
 async function late(what: string): Promise<never> {
   await wait(WAIT_MS, undefined, { ref: false })
   throw new Error(`${what} after ${WAIT_MS / 1000} s`)
@@ -77,11 +82,11 @@ interface Call {
 }
 
 export class Running {
-  /** What the application has written so far. */
+  /** The application's output so far. */
   log = ''
-  /** Its exit code, once it has ended and does not start itself again. */
+  /** Resolves with the exit code when the application has ended and does not restart. */
   readonly ended: Promise<number>
-  /** Where the instance is shown that ran already and took over; empty if it is nowhere. */
+  /** The address of the instance that was already running and took over, or empty if it is not shown. */
   instead: string | undefined
   readonly #end: (code: number) => void
   readonly #options: StartOptions
@@ -90,11 +95,11 @@ export class Running {
   #child: ChildProcess
   #lastCall = 0
   #pointer = { window: 0, x: 0, y: 0 }
-  /** The buttons that are down. */
+  /** The pressed mouse buttons. */
   #buttons = 0
   #code: number | undefined
   #killed = false
-  /** Where it is shown, which stays the same when it starts itself again. */
+  /** The address at which the application is shown. It stays the same after a restart. */
   #address: string | undefined
 
   constructor(options: StartOptions) {
@@ -141,7 +146,7 @@ export class Running {
     return child
   }
 
-  /** The application starts itself again: from here on this is the new instance. It is shown where the old one was. */
+  /** Follows a restart of the application: continues with the new instance, at the same address. */
   #follow([main, ...args]: string[]): void {
     const open = [...this.#calls]
     this.#child = this.#start({ ...this.#options, ...(main && { main }), args })
@@ -152,7 +157,7 @@ export class Running {
     }
   }
 
-  /** Resolves when the application can be seen and touched. */
+  /** Resolves when the application accepts commands. */
   async begin(): Promise<void> {
     await new Promise((resolve, reject) => {
       this.#calls.set(0, { resolve, reject })
@@ -168,7 +173,7 @@ export class Running {
     ...args: Parameters<Errands[Name]>
   ): Promise<Awaited<ReturnType<Errands[Name]>>> {
     const answer = this.#send(name, args) as Promise<Awaited<ReturnType<Errands[Name]>>>
-    // Settled long before, if all is well; a story must not hang with its application.
+    // The timeout is only for an application that hangs, so that the story doesn't hang with it.
     return Promise.race([answer, late(`No answer to “${name}”`)])
   }
 
@@ -180,13 +185,13 @@ export class Running {
         reject(this.#gone())
         return
       }
-      // One that is just ending answers no more, or cannot be written to: its end settles the call.
+      // An application that is ending may not answer any more. Its `close` event settles the call.
       this.#calls.set(errand.id, { resolve, reject, errand })
       if (this.#child.connected) this.#child.send(errand, () => {})
     })
   }
 
-  /** Looks again and again until there is something. */
+  /** Polls until `see` returns a result. */
   async #until<Result>(what: string, see: () => Promise<Result | undefined>): Promise<Result> {
     for (const end = Date.now() + WAIT_MS; ; await wait(LOOK_AGAIN_MS)) {
       const result = await see()
@@ -195,7 +200,7 @@ export class Running {
     }
   }
 
-  /** What is in sight now, from the front window to the back one, and whether every page could say so. */
+  /** Returns the matching elements, from the front window to the back, and whether every page has answered. */
   async #look(target: Target): Promise<{ found: Found[]; complete: boolean }> {
     const { windows, questions } = await this.read()
     const fault = questions.find((question) => question.kind === 'error')
@@ -206,7 +211,7 @@ export class Running {
     for (const window of windows.toReversed()) {
       if (!window.visible || window.state === 'minimized') continue
       for (const view of window.views.filter((one) => one.visible && !isCovered(one, window)).reverse()) {
-        // A page that is just changing has nothing to show. As long as a server keeps it waiting it does not even answer.
+        // A page that is loading has nothing to show, and doesn't even answer while its server is slow.
         const answer = this.#lookInto(view.contents, script)
         const seen = await Promise.race([answer, wait(SILENT_PAGE_MS, undefined, { ref: false })])
         if (!seen) complete = false
@@ -219,7 +224,10 @@ export class Running {
     return { found, complete }
   }
 
-  /** A busy page answers later: who looks again gets that answer, or a page that is always busy would never be seen. */
+  /**
+   * Looks into a page. If it is slow, the next call waits for the same answer. A page that is always busy could
+   * otherwise never answer in time.
+   */
   #lookInto(contents: number, script: string): Promise<Seen[]> {
     const key = `${contents} ${script}`
     const running = this.#looks.get(key)
@@ -231,12 +239,12 @@ export class Running {
     return answer
   }
 
-  /** Waits until some page shows it, and tells what it says and holds. */
+  /** Waits until a page shows the target, and returns the element. */
   async find(target: Target): Promise<Found> {
     return this.#until(describe(target), async () => (await this.#look(target)).found[0])
   }
 
-  /** Waits until no page shows it any more. */
+  /** Waits until no page shows the target any more. */
   async gone(target: Target): Promise<void> {
     await this.#until(`no ${describe(target)}`, async () => {
       const { found, complete } = await this.#look(target)
@@ -244,7 +252,7 @@ export class Running {
     })
   }
 
-  /** Moves to it and clicks, scrolling first if it must. Waits while something lies over it, or while it still moves. */
+  /** Clicks the target, after scrolling to it if necessary. Waits while another element covers it or while it moves. */
   async press(target: Target, { clicks = 1, button = 'left' as Button } = {}): Promise<void> {
     let before = ''
     const found = await this.#until(`${describe(target)}, free to be pressed`, async () => {
@@ -263,12 +271,12 @@ export class Running {
     }
   }
 
-  /** Moves the pointer there, even if it can't be pressed yet. */
+  /** Moves the pointer to the target, even if it can't be pressed yet. */
   async point(target: Target): Promise<void> {
     await this.#moveTo(await this.find(target))
   }
 
-  /** Presses the mouse where it points; until `release` it is held. */
+  /** Presses the left mouse button at the pointer's position, and holds it until `release`. */
   async hold(): Promise<void> {
     await this.#mouse('press', 'left', 1)
   }
@@ -280,7 +288,7 @@ export class Running {
   async #moveTo(found: Found): Promise<void> {
     const to = { window: found.window.id, ...placeOf(found, found) }
     const from = this.#pointer.window === to.window ? this.#pointer : { x: 0, y: 0 }
-    // A hand comes to a place: what lies there may want to have seen it come.
+    // The pointer arrives in two steps, because a page may react to its movement.
     const halfway = { ...to, x: Math.round((from.x + to.x) / 2), y: Math.round((from.y + to.y) / 2) }
     this.#pointer = to
     for (const place of [halfway, to]) {
@@ -308,7 +316,7 @@ export class Running {
     await this.#ask('input', { input: 'wheel', ...place, deltaX: 0, deltaY, ...NO_KEYS })
   }
 
-  /** Turns the wheel until it is in sight. */
+  /** Turns the wheel until the target is in sight. */
   async scroll(target: Target): Promise<void> {
     await this.#until(`${describe(target)}, scrolled to`, async () => {
       const [element] = (await this.#look(target)).found
@@ -317,12 +325,12 @@ export class Running {
     })
   }
 
-  /** Types where the keyboard is now. A new line is the Enter key. */
+  /** Types into the focused element. A line break is the Enter key. */
   async type(text: string): Promise<void> {
     for (const letter of text) await this.#key({ ...keyOf(letter), ...NO_KEYS })
   }
 
-  /** One key, alone or with others held: `Escape`, `Ctrl+Shift+O`. */
+  /** Presses one key, alone or with modifiers: `Escape`, `Ctrl+Shift+O`. */
   async key(combination: string): Promise<void> {
     await this.#key(chordOf(combination))
   }
@@ -333,12 +341,12 @@ export class Running {
     await this.#ask('input', { input: 'key-up', repeat: false, ...up })
   }
 
-  /** The windows, and what the system shows beside them: menus, questions, notices, the tray. */
+  /** Returns the windows and what the system shows beside them: menus, questions, notices, the tray. */
   read(): Promise<DeskState> {
     return this.#ask('state')
   }
 
-  /** Presses a button of the question that is open. */
+  /** Waits for a dialog with this button, and presses it. */
   async answer(button: string, { paths, checked }: Answer = {}): Promise<void> {
     const act = await this.#until(`a question with “${button}”`, async () => {
       const { questions } = await this.read()
@@ -353,13 +361,13 @@ export class Running {
     })
   }
 
-  /** Drops files on it. */
+  /** Drops files on the target. */
   async drop(target: Target, ...files: string[]): Promise<void> {
     const found = await this.find(target)
     await this.#ask('input', { input: 'drop', window: found.window.id, ...placeOf(found, found), files })
   }
 
-  /** Goes through the open menu by its labels; without any it closes the menu. */
+  /** Chooses an entry of the open menu by its labels, one for each level. Without labels, it closes the menu. */
   async choose(...labels: string[]): Promise<void> {
     const act = await this.#until(`a menu with “${labels.join(' › ')}”`, async () => {
       const menu = (await this.read()).menus.at(-1)
@@ -384,13 +392,13 @@ export class Running {
     await this.#ask('act', { act: 'notice', ...act })
   }
 
-  /** Clicks the application's icon beside the clock, or opens its menu. */
+  /** Clicks the application's tray icon, or opens its menu. */
   async tray(action: 'click' | 'menu'): Promise<void> {
     const tray = await this.#until('an icon in the tray', async () => (await this.read()).trays[0])
     await this.#ask('act', { act: 'tray', tray: tray.id, action })
   }
 
-  /** Uses a button of the window in front. */
+  /** Presses a button in the frame of the front window. */
   async frame(act: 'close' | 'minimize' | 'maximize' | 'restore'): Promise<void> {
     const window = await this.#until('a window in front', async () =>
       (await this.read()).windows.find((one) => one.focused),
@@ -398,21 +406,21 @@ export class Running {
     await this.#ask('act', { act, window: window.id })
   }
 
-  /** Drags a window to a place and a size. */
+  /** Gives a window a new position and size, as a drag does. */
   async place(window: number, bounds: Rect): Promise<void> {
     await this.#ask('act', { act: 'place', window, bounds })
   }
 
-  /** What only a system can do. */
+  /** Actions of the system, not of the person in the application. */
   readonly system = {
-    /** Starts the program once more, with a link or switches; resolves with the exit code of that start. */
+    /** Starts the program a second time, with a link or switches. Resolves with the exit code of that start. */
     launch: (...args: string[]): Promise<number> =>
       new Promise((resolve) => {
         launch({ ...this.#options, args }, 'ignore').once('close', (code) => resolve(code ?? 1))
       }),
-    /** Another program shows a picture in a window of its own, below the application's. */
+    /** Opens a window of another program that shows a picture, below the application's windows. */
     openOther: (title: string, file: string, bounds: Rect) => this.#ask('openOther', title, file, bounds),
-    /** Somebody copies something in another program, in formats that no page could use as well. */
+    /** Copies data as another program does, also in formats that no page can write. */
     copy: (formats: Readonly<Record<string, string | Buffer>>) =>
       this.#ask(
         'copy',
@@ -424,27 +432,30 @@ export class Running {
     darkMode: (dark: boolean) => this.#ask('colours', dark),
     sleep: () => this.#ask('sleep'),
     wake: () => this.#ask('wake'),
-    /** Ends the process behind a page, as a lack of memory would. */
+    /** Kills the process of a page, as a lack of memory would. */
     crash: (contents: number) => this.#ask('crash', contents),
-    /** A shortcut that works everywhere. False when the application doesn't hold it. */
+    /** Presses a global shortcut. Resolves with false when the application has not registered it. */
     shortcut: (accelerator: string) => this.#ask('shortcut', accelerator),
-    /** From now on, or no more: the same names as `refused` at the start. */
+    /** Makes the system refuse a feature, or accept it again. The names are those of `refused` in the options. */
     refuse: (name: string, on = true) => this.#ask('refuse', name, on),
   }
 
-  /** Calls a function that the story's own main file exports: for what nobody can do from outside. */
+  /** Calls a function that the story's own main file exports, for actions that are impossible from outside. */
   call(name: string, ...args: unknown[]): Promise<unknown> {
     return this.#send('call', [name, args])
   }
 
-  /** A PNG of the whole screen. */
+  /** Takes a picture of the whole screen, as PNG. */
   async picture(file?: string): Promise<Buffer> {
     const picture = Buffer.from(await this.#ask('picture'))
     if (file) writeFileSync(file, picture)
     return picture
   }
 
-  /** Where a browser of this machine shows the application, once it is ready; rejects if it ends before. */
+  /**
+   * Returns the address at which a browser on this machine shows the application. Waits until it is ready, and rejects
+   * if it ends before.
+   */
   async address(): Promise<string> {
     const address = (await this.#send('address', [])) as string
     this.#address = address
@@ -452,8 +463,8 @@ export class Running {
   }
 
   /**
-   * Quits as a person does: with the key, and by closing the windows where nothing hears it. Resolves with the exit code;
-   * if the application asks something first, the story answers.
+   * Quits as a person does: with the keyboard, or by closing the windows if that has no effect. If the application asks
+   * a question first, the story answers it. Resolves with the exit code.
    */
   async quit(): Promise<number> {
     await this.key('Ctrl+Q')
@@ -465,7 +476,7 @@ export class Running {
     return this.ended
   }
 
-  /** Ends it whatever it does. */
+  /** Stops the application in any state, by force if necessary. */
   async kill(): Promise<void> {
     if (this.#code !== undefined) return
     this.#killed = true
@@ -478,7 +489,7 @@ export class Running {
   }
 }
 
-/** A place of the page as a place of its window: a zoomed page counts in larger pixels. */
+/** Converts a place in the page to a place in its window. The two differ if the page is zoomed. */
 function placeOf({ view, pageWidth }: Placed, { x, y }: { x: number; y: number }): { x: number; y: number } {
   const zoom = view.bounds.width / pageWidth
   return { x: Math.round(view.bounds.x + x * zoom), y: Math.round(view.bounds.y + y * zoom) }
@@ -488,7 +499,7 @@ function covers({ x, y, width, height }: Rect, pointX: number, pointY: number): 
   return pointX >= x && pointX < x + width && pointY >= y && pointY < y + height
 }
 
-/** One view that hides all of it: whatever it shows, nobody sees it. */
+/** Returns true when one opaque view covers the whole view, so that the person can't see it. */
 function isCovered(view: DeskView, { views }: DeskWindow): boolean {
   const { x, y, width, height } = view.bounds
   return views
@@ -497,7 +508,7 @@ function isCovered(view: DeskView, { views }: DeskWindow): boolean {
     .some(({ bounds }) => covers(bounds, x, y) && covers(bounds, x + width - 1, y + height - 1))
 }
 
-/** The views of the same window that lie over its middle. */
+/** Returns the views of the same window that cover the middle of the element. */
 function viewsOver(found: Placed): DeskView[] {
   const { x, y } = placeOf(found, found)
   const { views } = found.window
@@ -515,7 +526,9 @@ function isBehind(found: Placed, windows: readonly DeskWindow[]): boolean {
 }
 
 const isHidden = (found: Placed) => viewsOver(found).some((view) => !view.transparent)
-/** A view takes the clicks in its area even where it shows nothing. */
+/**
+ * True when no other view is above the element. A view receives the clicks in its whole area, even where it is empty.
+ */
 const isOnTop = (found: Placed) => viewsOver(found).length === 0
 
 function launch(
@@ -535,12 +548,12 @@ function launch(
   })
 }
 
-/** Starts the application for one test, and ends it with the test. A test that fails leaves a picture and the log. */
+/** Starts the application for one test, and ends it with the test. A failed test leaves a picture and the log. */
 export async function start(t: TestContext, options: StartOptions = {}): Promise<Running> {
   const config = options.config ?? mkdtempSync(join(tmpdir(), 'kivo-story-'))
   const running = new Running({ ...options, config })
   t.after(async () => {
-    // Not yet in the types of Node.
+    // The types of Node.js lack `passed`.
     if (!(t as TestContext & { passed: boolean }).passed) await keepTraces(t, running)
     await running.kill()
     if (!options.config) rmSync(config, { recursive: true, force: true })

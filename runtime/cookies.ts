@@ -4,7 +4,7 @@ import { browser } from './chromium/browser.ts'
 
 type Cookie = Pick<ElectronCookie, 'name' | 'value' | 'domain' | 'path' | 'secure' | 'httpOnly'>
 
-/** Chromium tells nobody of its cookies, so they are read as long as somebody listens. */
+/** How often the cookies are read while the application listens, because Chromium doesn't report their changes. */
 const READ_EVERY_MS = 500
 
 function isSentTo({ domain = '', path = '/', secure }: Cookie, { protocol, hostname, pathname }: URL): boolean {
@@ -16,7 +16,7 @@ function isSentTo({ domain = '', path = '/', secure }: Cookie, { protocol, hostn
 
 const keyOf = ({ domain, path, name }: Cookie) => JSON.stringify([domain, path, name])
 
-/** The cookies of a session, with those that no script can read. */
+/** The cookies of a session, including those that scripts can't read. */
 export class Cookies extends EventEmitter {
   readonly #context: () => Promise<string | undefined>
   #timer: NodeJS.Timeout | undefined

@@ -1,30 +1,30 @@
 import type { DeskAct, DeskHost, DeskState } from './desk/model.ts'
 
-/** One family of things on the desk (windows, menus, questions, notices, trays). Its owner keeps them. */
+/** One kind of items on the desk (windows, menus, questions, notices or tray icons), which its own module manages. */
 export interface DeskFamily {
-  /** Its lists of the state, read anew after each change. */
+  /** Returns the family's part of the state. Called again after each change. */
   state(): Partial<DeskState>
-  /** Receives every act; it obeys those on its own things and ignores the others. */
+  /** Receives every action. Carries out those on its own items and ignores the others. */
   act?(act: DeskAct): void
 }
 
-/** What the windows' pages do for the desk. */
+/** The functions of the desk that need the windows' pages. */
 export type DeskPages = Pick<DeskHost, 'watch' | 'input' | 'evaluate' | 'onCopy'>
 
 const families = new Set<DeskFamily>()
 const listeners = new Set<() => void>()
 let pages: DeskPages | undefined
 let announced = false
-/** The pages of the desk that the person has used, the last one last. */
+/** The open pages of the desk in which the person has acted. The last used one is at the end. */
 const openers = new Set<(address: string) => void>()
 
-/** Puts a family on the desk, for as long as the process runs. */
+/** Adds a family to the desk until the process ends. */
 export function addToDesk(family: DeskFamily): void {
   families.add(family)
   deskChanged()
 }
 
-/** Tells the desk to read the state again. Cheap: many calls in one turn of the event loop are one change. */
+/** Notifies the desk that the state has changed. Many calls in one turn of the event loop cause one notification. */
 export function deskChanged(): void {
   if (announced) return
   announced = true
@@ -34,7 +34,7 @@ export function deskChanged(): void {
   })
 }
 
-/** Whether anybody sees the desk now. */
+/** Returns true while a person or a test watches the desk. */
 export function isWatched(): boolean {
   return listeners.size > 0
 }
@@ -46,7 +46,7 @@ export function openBeside(address: string): boolean {
   return open !== undefined
 }
 
-/** Called once by the owner of the pages. */
+/** Sets the functions that need the windows' pages. Called once. */
 export function servePages(served: DeskPages): void {
   pages = served
 }
@@ -56,7 +56,7 @@ function servedPages(): DeskPages {
   return pages
 }
 
-/** The desk's one way to the application: all that a person or a test sees and does passes here. */
+/** The desk's only access to the application. Everything that a person or a test sees and does goes through it. */
 export const deskHost: DeskHost = {
   state() {
     const state: DeskState = {
@@ -83,7 +83,8 @@ export const deskHost: DeskHost = {
   watch: (contents, listener) => servedPages().watch(contents, listener),
   onCopy: (listener) => servedPages().onCopy(listener),
   act(act) {
-    // From the event loop, as every event of the system: the application may be in the middle of a call.
+    // Actions come from the event loop, like every event of a system, because the application may be in the middle of a
+    // call.
     setImmediate(() => {
       for (const family of families) family.act?.(act)
     })

@@ -2,7 +2,7 @@ import type { SourcesOptions } from 'electron'
 import { NativeImage } from './native-image.ts'
 import { listSources, photograph, type Source } from './sources.ts'
 
-/** How much a picture of it must be scaled to fit, in pixels for each point. */
+/** Returns the scale at which a picture of the source fits into this size. */
 function fit({ bounds }: Source, { width, height }: { width: number; height: number }): number {
   return Math.min(width / bounds.width, height / bounds.height)
 }

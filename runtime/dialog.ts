@@ -17,7 +17,7 @@ import { systemLanguages } from './system.ts'
 type Answer = Extract<DeskAct, { act: 'answer' }>
 type Question = Omit<DeskQuestion, 'id'>
 
-/** Asks, and resolves with the answer, or with nothing when the window that it belongs to closes meanwhile. */
+/** Shows a dialog and resolves with the answer, or with undefined if its window closes or the signal aborts first. */
 function ask(parent: BaseWindow | undefined, question: Question, signal?: AbortSignal): Promise<Answer | undefined> {
   return new Promise((resolve) => {
     const settle = (answer?: Answer) => {
@@ -37,7 +37,7 @@ function ask(parent: BaseWindow | undefined, question: Question, signal?: AbortS
   })
 }
 
-/** All dialogs take their options alone or after the window that they belong to. */
+/** Separates the arguments of a dialog: its options alone, or its window and its options. */
 function split<Options extends object>(
   first: BaseWindow | Options | undefined,
   second: Options | undefined,
@@ -73,7 +73,7 @@ async function showMessageBox(first: BaseWindow | MessageBoxOptions | undefined,
   }
 }
 
-/** The system's own words, in the person's language. */
+/** Returns the system's text in the person's language. */
 export function word(french: string, english: string): string {
   return systemLanguages()[0]?.startsWith('fr') ? french : english
 }
@@ -87,7 +87,7 @@ function pathQuestion(kind: 'open' | 'save', options: OpenDialogOptions | SaveDi
     buttons: [word('Annuler', 'Cancel'), options.buttonLabel || accept],
     defaultButton: 1,
     cancelButton: 0,
-    // Without a folder of its own a name lies where the person was last.
+    // A relative path starts at the folder that the person used last.
     path: resolve(lastFolder, options.defaultPath ?? ''),
     hidden: (options.properties ?? []).some((property) => property === 'showHiddenFiles'),
     ...(options.filters && { filters: options.filters }),
@@ -96,7 +96,7 @@ function pathQuestion(kind: 'open' | 'save', options: OpenDialogOptions | SaveDi
 
 let lastFolder = homedir()
 
-/** What was chosen, or nothing when it was cancelled. */
+/** Returns the chosen paths, or none if the person cancelled. */
 async function askPaths(parent: BaseWindow | undefined, question: Question): Promise<string[]> {
   const answer = await ask(parent, question)
   if (!answer || answer.button === question.cancelButton) return []
@@ -129,8 +129,8 @@ async function showSaveDialog(first: BaseWindow | SaveDialogOptions | undefined,
 const unread = new Set<Promise<unknown>>()
 
 /**
- * On a system this call waits until the box was read. Here it cannot hold up the process that draws the box, so the
- * end of the process waits instead: `app.exit` first awaits `errorsRead`.
+ * Shows an error. In Electron, this call blocks until the person has closed the box. Here that would also block the
+ * drawing of the box, so the end of the process waits for `errorsRead` instead.
  */
 function showErrorBox(title: string, content: string): void {
   console.error(`${title}\n${content}`)

@@ -26,11 +26,11 @@ interface Progress {
 
 const running = new Map<string, DownloadItem>()
 
-/** A file on its way to the disk. The browser keeps it under a name of its own until it is whole. */
+/** A download. The browser stores the file under a temporary name until it is complete. */
 export class DownloadItem extends EventEmitter {
   readonly #begun: Begun
   readonly #context: Promise<string | undefined>
-  /** Where it lies once it is whole; empty when it never will be. */
+  /** Resolves with the path of the complete file, or with an empty text if the download fails. */
   readonly #finished = Promise.withResolvers<string>()
   #dialog: SaveDialogOptions = {}
   #path = ''
@@ -56,17 +56,17 @@ export class DownloadItem extends EventEmitter {
     return this.#received
   }
 
-  /** 0 when the server does not say. */
+  /** Returns 0 if the server doesn't report the size. */
   getTotalBytes(): number {
     return this.#total
   }
 
-  /** Empty until it was set or chosen. */
+  /** Returns an empty text until the path was set or chosen. */
   getSavePath(): string {
     return this.#path
   }
 
-  /** Only while `will-download` is raised: afterwards the person is asked. */
+  /** Sets the path. This must happen during `will-download`, because the person is asked afterwards. */
   setSavePath(path: string): void {
     this.#path = path
   }
@@ -81,7 +81,7 @@ export class DownloadItem extends EventEmitter {
     this.#context.then((browserContextId) => browser.tell('Browser.cancelDownload', { guid, browserContextId }))
   }
 
-  /** For the browser's reports. */
+  /** Handles a progress report of the browser. */
   hear({ state, receivedBytes, totalBytes, filePath = '' }: Progress): void {
     if (state !== 'inProgress') {
       running.delete(this.#begun.guid)
@@ -94,7 +94,7 @@ export class DownloadItem extends EventEmitter {
     raise(this, 'updated', {}, 'progressing')
   }
 
-  /** Sees it through to its end, whatever that is. */
+  /** Asks for the path if none is set, waits for the end of the download, and moves the file to the path. */
   async run(contents: WebContents): Promise<void> {
     if (!this.#path) {
       const parent = contents.host?.window() as unknown as BaseWindow
@@ -106,7 +106,7 @@ export class DownloadItem extends EventEmitter {
     const file = await this.#finished.promise
     let state = file ? 'completed' : 'interrupted'
     if (this.#cancelled) state = 'cancelled'
-    // The chosen folder may lie on another disk, or be gone.
+    // The rename fails if the chosen folder is on another disk. The copy also fails if the folder was deleted.
     else if (file) {
       await rename(file, this.#path)
         .catch(() => copyFile(file, this.#path))
@@ -119,7 +119,7 @@ export class DownloadItem extends EventEmitter {
   }
 }
 
-/** Hears what the browser tells of downloads. */
+/** Handles the browser's events about downloads. */
 export function hearDownload(method: string, params: unknown): void {
   if (method === 'Browser.downloadProgress') {
     const progress = params as Progress
@@ -129,7 +129,7 @@ export function hearDownload(method: string, params: unknown): void {
   const begun = params as Begun
   const page = pages.get(begun.frameId)
   const contents = page && contentsOfPage(page)
-  // A page that has gone meanwhile takes its files with it.
+  // The download is ignored if its page was closed in the meantime.
   if (!contents) return
   const item = new DownloadItem(begun, contents.session.context)
   running.set(begun.guid, item)

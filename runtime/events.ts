@@ -5,7 +5,7 @@ export interface Preventable {
   readonly defaultPrevented: boolean
 }
 
-/** An event as the application's listeners get it, with details of its own. */
+/** Makes an event object with these details for the application's listeners. */
 export function makeEvent<Details extends object>(details: Details): Details & Preventable {
   let prevented = false
   return Object.defineProperties(details, {
@@ -19,14 +19,16 @@ export function makeEvent<Details extends object>(details: Details): Details & P
   }) as Details & Preventable
 }
 
-/** An error of the application never stops what the runtime was about to do: it becomes an uncaught exception of its own. */
+/**
+ * Throws an error of the application as an uncaught exception of its own, so that the runtime can continue its work.
+ */
 export function report(error: unknown): void {
   setImmediate(() => {
     throw error
   })
 }
 
-/** Raises an event and tells whether the application prevented it. */
+/** Raises an event. Returns true when the application prevented it. */
 export function raise(emitter: EventEmitter, name: string, details: object = {}, ...args: unknown[]): boolean {
   const event = makeEvent(details)
   try {
@@ -37,7 +39,10 @@ export function raise(emitter: EventEmitter, name: string, details: object = {},
   return event.defaultPrevented
 }
 
-/** Events that follow a call of the application come from the event loop, in the order of the calls. */
+/**
+ * Runs `work` from the event loop. The events that follow a call of the application come this way, in the order of the
+ * calls.
+ */
 export function later(work: () => void): void {
   setImmediate(() => {
     try {

@@ -36,7 +36,7 @@ export class WebFrameMain {
     return !this.#frame.alive
   }
 
-  /** Runs at once, in whatever document the frame has now. */
+  /** Runs code immediately in the frame's current document, even while it loads. */
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
     const page = pages.get(this.#frame.id)
     if (!page) throw new Error('Render frame was disposed before WebFrameMain could be accessed')
@@ -44,7 +44,7 @@ export class WebFrameMain {
   }
 }
 
-/** The same object for the same frame, always. */
+/** Returns the `WebFrameMain` of a frame, always the same object for the same frame. */
 export function frameMain(frame: PageFrame): WebFrameMain {
   const found = known.get(frame)
   if (found) return found

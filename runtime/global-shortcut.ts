@@ -3,7 +3,7 @@ import { refused } from './desk/surroundings.ts'
 
 const held = new Map<string, () => void>()
 
-/** One spelling for each combination, whatever the order and the names of its keys. */
+/** Returns the same text for every spelling of a key combination. */
 function normalize(accelerator: string): string {
   const keys = accelerator.toLowerCase().split('+')
   const names = keys.map((key) => (/^(commandorcontrol|cmdorctrl|control)$/.test(key) ? 'ctrl' : key))
@@ -13,7 +13,7 @@ function normalize(accelerator: string): string {
 const isTaken = (accelerator: string) => [...refused].map(normalize).includes(normalize(accelerator))
 
 export const globalShortcut = {
-  /** False when the application or another program already holds it. */
+  /** Returns false when the application or another program already uses the combination. */
   register(accelerator, callback) {
     if (held.has(normalize(accelerator)) || isTaken(accelerator)) return false
     held.set(normalize(accelerator), callback)
@@ -28,7 +28,9 @@ export const globalShortcut = {
   isRegistered: (accelerator) => held.has(normalize(accelerator)),
 } satisfies Partial<GlobalShortcut>
 
-/** The person presses it somewhere on the system. Tells whether the application holds it. */
+/**
+ * Presses a shortcut as the person does anywhere on the system. Returns true when the application has registered it.
+ */
 export function pressGlobalShortcut(accelerator: string): boolean {
   const callback = held.get(normalize(accelerator))
   if (callback) setImmediate(callback)

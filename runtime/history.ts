@@ -1,6 +1,6 @@
 import type { Page } from './chromium/page.ts'
 
-/** Where a page has been. Answers come from what was true when the last navigation was told. */
+/** The history of a page, as it was after the last navigation event. */
 export class NavigationHistory {
   readonly #page: Page
 
@@ -45,7 +45,7 @@ export class NavigationHistory {
     this.goToOffset(1)
   }
 
-  /** Only the present page stays. */
+  /** Removes all entries except the current page. */
   clear(): void {
     const { index, entries } = this.#page.history
     this.#page.history = { index: 0, entries: entries.slice(index, index + 1) }

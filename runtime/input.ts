@@ -20,19 +20,21 @@ type DragInput = { window: number; x: number; y: number }
 interface Hit {
   window: BaseWindow
   contents: WebContents
-  /** In the page's own pixels. */
+  /** The place in the page's own pixels. */
   x: number
   y: number
 }
 
-/** Input waits so long for a busy page to learn of the keyboard, or to say whether a window can be dragged there. */
+/**
+ * How long input waits until a page knows that it is focused, or has answered whether the window can be dragged there.
+ */
 const ANSWER_MS = 250
-/** Whoever waits for an input waits no longer than that for a page that does not answer. */
+/** How long a caller of `input` waits for a page that doesn't answer. */
 const HANDLED_MS = 2000
-/** A key that comes before what it pastes is there would paste what was copied earlier. */
+/** How long the paste key waits until the data is on the clipboard. An earlier key would paste older data. */
 const COPIED_MS = 15_000
 
-/** From a press to its release everything belongs to where it began. */
+/** The page or the window's drag in which the current press began. It gets all mouse events until the release. */
 let held: { contents?: WebContents; drag?: { window: BaseWindow; x: number; y: number; from: Rect } } = {}
 let queue: Promise<unknown> = Promise.resolve()
 /** The page under the pointer. */
@@ -52,7 +54,9 @@ function names({ alt, control, meta, shift }: Modifiers, ...more: string[]): str
   ]
 }
 
-/** The page at a place of a window's content: the highest one there takes it all, see-through or not. */
+/**
+ * Finds the page at a place in a window's content. The topmost view there gets all input, even if it is transparent.
+ */
 function find(input: { window: number; x: number; y: number }): Hit | undefined {
   const window = BaseWindow.fromId(input.window)
   if (!window) return undefined
@@ -68,7 +72,7 @@ function find(input: { window: number; x: number; y: number }): Hit | undefined 
   return { window, contents, x: (input.x - view.bounds.x) / zoom, y: (input.y - view.bounds.y) / zoom }
 }
 
-/** A page hears that the pointer has left it, or what was lit under it would stay lit. */
+/** Notifies the previous page that the pointer has left it. Otherwise its hover styles would stay. */
 function passOver(contents: WebContents | undefined): void {
   if (under === contents) return
   const outside = { type: 'mouseMoved', x: -1, y: -1, button: 'none' }
@@ -91,7 +95,7 @@ async function isDragRegion({ contents, x, y }: Hit): Promise<boolean> {
   return (await Promise.race([asked, sleep(ANSWER_MS, false, { ref: false })])) === true
 }
 
-/** What the person does with a part of a page that stands for the window's own frame. Nothing of it reaches the page. */
+/** Handles a press on a part of the page that acts as the window's title bar. The page gets no event. */
 function startDrag({ window }: Hit, { x, y, clicks }: Mouse): void {
   if (clicks !== 2) {
     held = { drag: { window, x, y, from: window.getBounds() } }
@@ -142,12 +146,12 @@ async function mouse(input: Mouse): Promise<unknown> {
   const [type, told] = MOUSE[input.input]
   if (input.input === 'release') {
     if (input.buttons === 0) held = {}
-    // The page hears of these buttons as well, and the browser moves its history unless the page prevents that.
+    // The page gets these buttons, too, and the browser then moves through its history unless the page prevents that.
     if (input.button === 'back') raise(window, 'app-command', {}, 'browser-backward')
     if (input.button === 'forward') raise(window, 'app-command', {}, 'browser-forward')
   }
   const { buttons, clicks } = input
-  // Nothing is selected by a move that doesn't say which button is held.
+  // A move selects text only if it names the pressed button.
   const button = input.input === 'move' ? heldButton(buttons) : input.button
   const event = { type, x, y, button, clickCount: clicks, modifiers: names(input) }
   raise(contents, 'input-event', {}, event)
@@ -176,23 +180,23 @@ function wheel(input: Wheel): unknown {
   return { handled: contents.page.ask('Input.dispatchMouseEvent', params) }
 }
 
-/** The last news of the keyboard that input has waited for. */
+/** The last change of focus that input has waited for. */
 let waitedFor: Promise<unknown> | undefined
 
-/** Waits until the page knows that it has the keyboard. A page that is busy for long delays one input only. */
+/** Waits until the page knows that it is focused. A busy page delays only one input. */
 async function tellFocus({ page: { focusTold } }: WebContents): Promise<void> {
   if (waitedFor === focusTold) return
   waitedFor = focusTold
   await Promise.race([focusTold, sleep(ANSWER_MS, undefined, { ref: false })])
 }
 
-/** The page that has the keyboard of the focused window. */
+/** Returns the focused page of the focused window. */
 function focusedPage(): WebContents | undefined {
   return webContents.getAllWebContents().find((contents) => contents.isFocused())
 }
 
 async function key(input: Key): Promise<unknown> {
-  // A global shortcut reaches no page. As long as it is held the system reports it again and again.
+  // A global shortcut reaches no page. While it is held down, it is triggered repeatedly, as on a real system.
   if (input.input === 'key-down' && pressGlobalShortcut(acceleratorOf(input))) return undefined
   const before = focusedPage()
   if (before) await tellFocus(before)
@@ -219,11 +223,13 @@ async function key(input: Key): Promise<unknown> {
   }
 }
 
-/** The page that files are held over. It may know that there are files, but not yet which. */
+/**
+ * The page over which the person drags files. Before the drop, it may know that there are files, but not which ones.
+ */
 let hovered: WebContents | undefined
 
 function endHover(): void {
-  // Cancelling tells the page nothing: for it, the pointer leaves.
+  // A cancelled drag sends no event to the page, so the pointer leaves the page instead.
   if (hovered && !hovered.isDestroyed()) tellDrag({ contents: hovered, x: -9, y: -9 }, 'dragOver', [devNull])
   hovered = undefined
 }
@@ -280,7 +286,7 @@ function handle(input: DeskInput): unknown {
   }
 }
 
-/** What is pasted comes onto the application's clipboard first. */
+/** True while the data of a paste is written to the application's clipboard. */
 let pasted = false
 
 async function paste(input: Extract<DeskInput, { input: 'paste' }>): Promise<unknown> {
@@ -301,7 +307,7 @@ async function paste(input: Extract<DeskInput, { input: 'paste' }>): Promise<unk
   return key({ ...stroke, input: 'key-down', repeat: false })
 }
 
-/** As the file managers of a system copy files. */
+/** Returns a list of files in the format in which file managers copy them. */
 function uriList(files: readonly string[]): string {
   return Buffer.from(files.map((file) => `${pathToFileURL(file).href}\r\n`).join('')).toString('base64')
 }
@@ -309,7 +315,7 @@ function uriList(files: readonly string[]): string {
 servePages({
   onCopy(listener) {
     const tell = () => {
-      // The person has that already, and in more formats.
+      // The person has just pasted this data themselves, and has it in more formats.
       if (!pasted) readAll().then(listener, () => {})
     }
     copies.on('changed', tell)
@@ -324,7 +330,8 @@ servePages({
     )
   },
   async input(input) {
-    // One after the other, but none waits until the page has dealt with the one before: a busy page would hold up all.
+    // Inputs are handled in order, but none waits for the page's reaction to the one before. A busy page would block
+    // them all.
     const turn = queue.then(() => handle(input))
     queue = turn.catch(() => {})
     const done = await turn

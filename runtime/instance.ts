@@ -4,17 +4,23 @@ import { createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { deserialize, serialize } from 'node:v8'
 
-/** What a second start hands to the first. */
+/** The data that a second start passes to the first instance. */
 export interface SecondStart {
   argv: string[]
   cwd: string
   data: unknown
 }
 
-/** Short, and bound from inside the folder: a socket's path may have only some hundred letters. */
+/**
+ * The name of the socket. It is bound from inside its folder, because a socket's path is limited to about 100
+ * characters.
+ */
 const SOCKET = 'instance.sock'
 
-/** Writes the answer and ends with 0 when the first instance has taken the message, with 1 when nobody listens. */
+/**
+ * Passes its input to the first instance and prints the answer. Exits with 0 on success, and with 1 if no instance
+ * listens.
+ */
 const MESSENGER = `
 const { connect } = require('node:net')
 const socket = connect('./${SOCKET}')
@@ -25,7 +31,7 @@ process.stdin.on('data', (chunk) => socket.write(chunk)).on('end', () => socket.
 
 let server: Server | undefined
 
-/** Where a person can see each instance: this one while it is shown, and the one that runs instead of it. */
+/** The address of this instance while it is shown, and the address of the instance that runs instead of it. */
 export const shownAt: { here?: string; instead?: string } = {}
 
 function inFolder<Result>(folder: string, work: () => Result): Result {
@@ -38,7 +44,7 @@ function inFolder<Result>(folder: string, work: () => Result): Result {
   }
 }
 
-/** Binding is done when `listen` returns; only its events come later. */
+/** Creates the socket. Returns false if it already exists. `listen` binds at once, and only its events come later. */
 function listen(folder: string, hear: (start: SecondStart) => void): boolean {
   const candidate = createServer({ allowHalfOpen: true }, (socket) => {
     const chunks: Buffer[] = []
@@ -57,7 +63,10 @@ function listen(folder: string, hear: (start: SecondStart) => void): boolean {
   return true
 }
 
-/** True for the first process on that folder. A later one hands over what it was started with, and gets false. */
+/**
+ * Returns true for the first process that uses the folder. A later one passes its start data to the first, and gets
+ * false.
+ */
 export function takeLock(folder: string, start: SecondStart, hear: (start: SecondStart) => void): boolean {
   mkdirSync(folder, { recursive: true })
   if (server || listen(folder, hear)) return true
@@ -70,7 +79,7 @@ export function takeLock(folder: string, start: SecondStart, hear: (start: Secon
     shownAt.instead = String(stdout).replace('taken ', '')
     return false
   }
-  // The process that made the socket was killed.
+  // The process that created the socket was killed.
   rmSync(join(folder, SOCKET), { force: true })
   return listen(folder, hear)
 }

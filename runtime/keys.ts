@@ -1,6 +1,6 @@
 import type { Modifiers } from './desk/model.ts'
 
-/** The numbers under which Windows knows keys; pages read them as `keyCode`. */
+/** The key codes of Windows, which pages read as `keyCode`. */
 const NUMBERS: Record<string, number> = {
   Backspace: 8,
   Tab: 9,
@@ -47,7 +47,7 @@ const NUMBERS: Record<string, number> = {
   Quote: 222,
 }
 
-/** Letters and digits go by what they type, all others by where they are. */
+/** Returns a key code. Letters and digits depend on what the key types, all other keys on their position. */
 export function keyNumber(key: string, code: string): number {
   if (/^[a-z0-9]$/i.test(key)) return key.toUpperCase().charCodeAt(0)
   const functionKey = /^F(\d+)$/.exec(key)?.[1]
@@ -57,7 +57,10 @@ export function keyNumber(key: string, code: string): number {
   return NUMBERS[code] ?? NUMBERS[key] ?? 0
 }
 
-/** A combination as global shortcuts are written. The keys that are held may turn a character into another one. */
+/**
+ * Returns a combination in the spelling of global shortcuts. Modifiers can change what a key types, so its position
+ * counts for digits and signs.
+ */
 export function acceleratorOf({
   key,
   code,

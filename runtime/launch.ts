@@ -1,6 +1,6 @@
 /**
- * Runs an Electron application on an installed Chromium: `node runtime/launch.ts dist/main/index.js [arguments]`.
- * From here on `electron` means `runtime/index.ts`, for the application and for the packages it uses.
+ * Runs an Electron application on an installed Chromium: `node runtime/launch.ts dist/main/index.js [arguments]`. From
+ * here on, `electron` means `runtime/index.ts`, for the application and for the packages that it uses.
  */
 import { enableCompileCache, registerHooks } from 'node:module'
 import { join, resolve } from 'node:path'
@@ -12,7 +12,7 @@ if (!main) {
   console.error('Usage: node runtime/launch.ts MAIN_FILE [arguments]')
   process.exit(2)
 }
-// A second start finds everything translated.
+// With this cache, the next start doesn't compile everything again.
 enableCompileCache()
 const file = resolve(main)
 const platform = pathToFileURL(join(import.meta.dirname, 'index.ts')).href
@@ -24,7 +24,7 @@ registerHooks({
       : next(specifier, context),
 })
 
-// As Electron has it: an installed application is its own program, another one is the first argument.
+// As in Electron, the main file is the first argument unless the application is installed.
 process.argv = isPackaged() ? [node, ...args] : [node, file, ...args]
 
 if (process.send) {

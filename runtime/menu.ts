@@ -8,13 +8,13 @@ import { webContents } from './web-contents.ts'
 
 type Click = (item: MenuItem, window: BaseWindow | undefined, event: KeyboardEvent) => void
 
-/** A template's submenu is Electron's own kind of menu to the types; here it is always one of ours. */
+/** A menu template. Its submenu has Electron's type, but is always a `Menu` of this runtime. */
 type Template = Omit<MenuItemConstructorOptions, 'submenu' | 'click'> & {
   submenu?: readonly Template[] | Menu
   click?: Click
 }
 
-/** A single `&` marks the letter that opens an entry by key; two of them are one. */
+/** Removes the `&` that marks the access key of an entry. Two of them stand for one character. */
 const plain = (label: string) => label.replace(/&(.?)/g, '$1')
 
 function written(accelerator: string): string {
@@ -51,7 +51,7 @@ export class MenuItem {
   }
 }
 
-/** The neighbours of a radio entry up to the next entry of another kind: only one of them is chosen. */
+/** Returns the radio entries of which only one can be chosen: the neighbours up to the next entry of another kind. */
 function radioGroup(items: readonly MenuItem[], chosen: MenuItem): MenuItem[] {
   const at = items.indexOf(chosen)
   const before = items.slice(0, at).findLastIndex((item) => item.type !== 'radio')
@@ -90,7 +90,7 @@ export class Menu extends EventEmitter {
     return null
   }
 
-  /** Without a place the menu opens under the pointer. */
+  /** Opens the menu at a place in the window, or under the pointer. */
   popup({ window, x, y, callback }: PopupOptions = {}): void {
     const place = x === undefined || y === undefined ? underPointer(window) : { x, y }
     this.#open(window, place, callback)

@@ -22,13 +22,13 @@ class IpcMain extends EventEmitter {
 
 export const ipcMain = new IpcMain()
 
-/** Hands a page's message to the application, with the frame that really sent it. */
+/** Passes a page's message to the application, with the frame that really sent it. */
 export function receive(sender: object, page: Page, frame: PageFrame, message: FromPage): void {
   if (message.kind !== 'send' && message.kind !== 'invoke') return
   const { document } = frame
   const event = makeEvent({
     sender,
-    /** Null once the frame has gone on to another document: what it said no longer counts as the new one's word. */
+    /** Null when the frame has another document by now, because that document did not send the message. */
     get senderFrame() {
       return frame.alive && frame.document === document ? frameMain(frame) : null
     },
@@ -54,7 +54,7 @@ export function receive(sender: object, page: Page, frame: PageFrame, message: F
   }
   const answer = async () => {
     const value = await handler(event, ...message.args)
-    // A page that went on to another document waits for no answer.
+    // The reply is dropped when the frame has another document by now.
     if (frame.alive && frame.document === document) page.send(frame, { kind: 'answer', id, value })
   }
   answer().catch(refuse)

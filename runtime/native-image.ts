@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { Canvas, Image } from '@napi-rs/canvas'
 
-/** Loaded with the first picture: it takes longer than all the rest of the runtime. */
+/** Loads the drawing library on demand, because it takes longer than the rest of the runtime. */
 export const canvas = (): typeof import('@napi-rs/canvas') => createRequire(import.meta.url)('@napi-rs/canvas')
 
 interface Size {
@@ -20,7 +20,7 @@ function decode(bytes: Buffer): Image | undefined {
   }
 }
 
-/** Red and blue change places. */
+/** Swaps red and blue. */
 function turnColours(pixels: Buffer): Buffer {
   for (let at = 0; at < pixels.length; at += 4) {
     const first = pixels[at] ?? 0
@@ -30,7 +30,7 @@ function turnColours(pixels: Buffer): Buffer {
   return pixels
 }
 
-/** A picture that answers at once. What cannot be read is an empty one. */
+/** A picture with synchronous methods. Data that can't be decoded gives an empty one. */
 export class NativeImage {
   readonly #image: Canvas | Image | undefined
   readonly #size: Size
@@ -48,7 +48,7 @@ export class NativeImage {
     return { ...this.#size }
   }
 
-  /** With one side given, the other follows. */
+  /** Scales the picture. If only one side is given, the proportions stay the same. */
   resize(wanted: { width?: number; height?: number }): NativeImage {
     const { width, height } = this.#size
     if (!this.#image) return this
@@ -72,7 +72,7 @@ export class NativeImage {
     return new NativeImage(part)
   }
 
-  /** Four bytes for each pixel: blue, green, red and how much it covers. */
+  /** Returns four bytes for each pixel: blue, green, red and opacity. */
   toBitmap(): Buffer {
     if (!this.#image) return Buffer.alloc(0)
     const { width, height } = this.#size
@@ -92,7 +92,7 @@ export class NativeImage {
   }
 
   setTemplateImage(_on: boolean): void {
-    // Only the menu bar of macOS colours pictures by itself.
+    // Only the menu bar of macOS colours pictures itself.
   }
 }
 

@@ -1,4 +1,4 @@
-/** Chromium's numbers for the names of its network errors; only those that an application may tell apart. */
+/** The numbers of Chromium's network errors, for those that an application may distinguish. */
 const NUMBERS: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,

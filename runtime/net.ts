@@ -4,7 +4,7 @@ import { system } from './system.ts'
 
 export const net = {
   isOnline: () => system.online,
-  /** Node's own two speak the same way. */
+  /** Uses Node's own `fetch`, which has the same interface. */
   async fetch(url: string, init?: RequestInit): Promise<Response> {
     if (!system.online) throw new TypeError('net::ERR_INTERNET_DISCONNECTED')
     return globalThis.fetch(url, init)

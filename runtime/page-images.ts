@@ -1,9 +1,9 @@
 import type { Page } from './chromium/page.ts'
 import { openClipboard } from './clipboard.ts'
 
-/** What the menu of a right click does with the pictures and files of a page. */
+/** The actions of the context menu on the pictures and files of a page. */
 
-/** Runs in the page, as text. The picture comes as PNG, whatever it is. */
+/** Returns the picture at a place, converted to PNG. Runs in the page, as text. */
 async function readImage(x: number, y: number): Promise<string> {
   const image = document.elementsFromPoint(x, y).find((element) => element instanceof HTMLImageElement)
   if (!image) return ''
@@ -13,7 +13,7 @@ async function readImage(x: number, y: number): Promise<string> {
   return (bytes as unknown as { toBase64(): string }).toBase64()
 }
 
-/** `x` and `y` are the view's. */
+/** Copies the picture at a place in the view. */
 export async function copyImage(page: Page, x: number, y: number): Promise<void> {
   const { zoom } = page.look
   const png = await page.evaluate(`(${readImage})(${x / zoom}, ${y / zoom})`, 'bridge')
@@ -25,7 +25,10 @@ export async function copyImage(page: Page, x: number, y: number): Promise<void>
   }, png)
 }
 
-/** Runs in the page, as text. A link alone would leave the page for a picture of another site. */
+/**
+ * Downloads a file. Runs in the page, as text. The script fetches the data first, because a link to a picture of
+ * another site would open it instead.
+ */
 async function fetchFile(url: string): Promise<void> {
   const link = document.createElement('a')
   link.href = URL.createObjectURL(await (await fetch(url)).blob())

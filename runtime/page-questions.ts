@@ -3,13 +3,13 @@ import type { BaseWindow as ElectronWindow, WebPreferences } from 'electron'
 import { dialog, word } from './dialog.ts'
 import type { WebContents } from './web-contents.ts'
 
-/** What a page asks the person through the system, over the window that shows the page. */
+/** Returns the window that shows the page, and over which its dialogs appear. */
 function parentOf(contents: WebContents): ElectronWindow {
-  // The boxes know windows by the type of the package that this runtime stands for.
+  // The dialogs expect the window type of the package `electron`, which this runtime replaces.
   return contents.host?.window() as unknown as ElectronWindow
 }
 
-/** The files for a field of a page; none when the person cancels. */
+/** Asks the person for the files of a form field. Returns none if they cancel. */
 export async function chooseFiles(contents: WebContents, several: boolean): Promise<string[]> {
   const properties = several ? (['openFile', 'multiSelections'] as const) : (['openFile'] as const)
   const { filePaths } = await dialog.showOpenDialog(parentOf(contents), { properties: [...properties] })
@@ -21,11 +21,14 @@ const MUTED_MS = 50
 
 type DialogPreferences = Pick<WebPreferences, 'disableDialogs' | 'safeDialogs' | 'safeDialogsMessage'>
 
-/** `alert` and `confirm` of one page. Electron has no box for `prompt`, which is as if it were cancelled. */
+/**
+ * Shows the `alert` and `confirm` dialogs of one page. Electron has no dialog for `prompt`, so that is always
+ * cancelled.
+ */
 export class ScriptDialogs {
   readonly #contents: WebContents
   readonly #preferences: DialogPreferences
-  /** The sites that have asked something, and whether the person wants no more of it. */
+  /** The sites that have shown a dialog, and whether the person has muted them. */
   readonly #muted = new Map<string, boolean>()
 
   constructor(contents: WebContents, preferences: DialogPreferences) {

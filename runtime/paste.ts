@@ -1,8 +1,9 @@
 import type { Page } from './chromium/page.ts'
 
 /**
- * Runs in the isolated world, as text, with a file field that is on no page. No page gets copied files from the browser
- * itself: the next `paste` there is replaced with one that has them.
+ * Returns a file field that is in no document, and replaces the next `paste` event of the page with one that has the
+ * field's files. This is necessary because the browser gives copied files to no page. Runs in the isolated world, as
+ * text.
  */
 function makeOffer(): HTMLInputElement {
   const field = Object.assign(document.createElement('input'), { type: 'file', multiple: true })
@@ -24,12 +25,12 @@ function makeOffer(): HTMLInputElement {
     event.composedPath()[0]?.dispatchEvent(new ClipboardEvent('paste', given))
   }
   view.addEventListener('paste', give, options)
-  // A page that keeps the key for itself pastes nothing.
+  // A page that handles the key itself gets no `paste` event, so there is nothing to replace.
   view.addEventListener('keyup', () => done.abort(), options)
   return field
 }
 
-/** Has the next thing that the person pastes into the page be these files. */
+/** Makes the person's next paste into the page contain these files. */
 export async function offerFiles(page: Page, files: readonly string[]): Promise<void> {
   try {
     const { result } = await page.ask<{ result: { objectId?: string } }>('Runtime.evaluate', {
@@ -38,6 +39,6 @@ export async function offerFiles(page: Page, files: readonly string[]): Promise<
     })
     await page.ask('DOM.setFileInputFiles', { files, objectId: result.objectId })
   } catch {
-    // The page has gone meanwhile.
+    // The page was closed in the meantime.
   }
 }

@@ -3,7 +3,7 @@ import type { PageFrame } from './chromium/frame.ts'
 import { originOf } from './frames.ts'
 import type { WebContents } from './web-contents.ts'
 
-/** Chromium's names for what it must be told as well; the rest it lets any page do. */
+/** Chromium's names of the permissions that it must grant as well. It allows all others to every page. */
 const NATIVE: Record<string, string> = {
   audio: 'microphone',
   video: 'camera',
@@ -16,7 +16,7 @@ interface Wanted {
   looksUp: boolean
 }
 
-/** Asks the application's handlers, which the platform does without for what nobody handles. */
+/** Asks the application's handlers. Without a handler, the permission is granted, as in Electron. */
 export async function decidePermission(
   contents: WebContents,
   frame: PageFrame,
@@ -26,7 +26,7 @@ export async function decidePermission(
   const origin = originOf(frame.url)
   const details = { requestingUrl: frame.url, isMainFrame: !frame.parent, securityOrigin: `${origin}/` }
   if (looksUp) {
-    // Notifications are looked up without a page, as on Electron, and then no frame is the main one.
+    // As in Electron, the state of notifications is queried without a page, and then no frame counts as the main one.
     const page = permission === 'notifications' ? null : contents
     const isMainFrame = page !== null && details.isMainFrame
     const more = { ...details, isMainFrame, mediaType: types[0] ?? 'unknown' } as const

@@ -1,4 +1,4 @@
 import { EventEmitter } from 'node:events'
 
-/** Tells when the computer goes to sleep and wakes up: `suspend` and `resume`. */
+/** Raises `suspend` and `resume` when the computer goes to sleep and wakes up. */
 export const powerMonitor = new EventEmitter()

@@ -1,7 +1,7 @@
 const started = new Set<number>()
 let lastId = 0
 
-/** Keeps the computer from sleeping. This one never sleeps by itself, so only who asked is known. */
+/** Keeps the computer awake. This system never sleeps by itself, so only the ids are stored. */
 export const powerSaveBlocker = {
   start(_kind: 'prevent-app-suspension' | 'prevent-display-sleep'): number {
     lastId += 1

@@ -1,8 +1,8 @@
 import type { CustomScheme } from 'electron'
 
 /**
- * An installed Chromium knows no schemes but its own. A page of `kivo-x://app/a` lives at `https://app.kivo-x.invalid/a`
- * inside it; everything that the application sees or says is translated here.
+ * The application's own schemes. Chromium doesn't know them, so it loads `kivo-x://app/a` as
+ * `https://app.kivo-x.invalid/a`. Every address is converted on its way between the application and Chromium.
  */
 const schemes = new Set<string>()
 const SUFFIX = '.invalid'
@@ -21,7 +21,7 @@ export function ownSchemes(): string[] {
   return [...schemes]
 }
 
-/** The address under which Chromium finds a page. */
+/** Converts an address of the application for Chromium. */
 export function toChromium(address: string): string {
   const parts = /^([a-z][a-z0-9+.-]*):\/\/([^/?#]*)(.*)$/is.exec(address)
   const scheme = parts?.[1]?.toLowerCase()
@@ -29,7 +29,7 @@ export function toChromium(address: string): string {
   return `https://${parts[2] || 'none'}.${scheme}${SUFFIX}${parts[3]}`
 }
 
-/** The address that the application knows. */
+/** Converts an address of Chromium for the application. */
 export function fromChromium(address: string): string {
   const parts = /^https:\/\/([^/?#]*)\.([a-z0-9+-]+)\.invalid(.*)$/s.exec(address)
   if (!parts?.[2] || !schemes.has(parts[2])) return address

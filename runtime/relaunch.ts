@@ -3,17 +3,19 @@ import { join } from 'node:path'
 import type { RelaunchOptions } from 'electron'
 import { isPackaged } from './system.ts'
 
-/** What an instance that ends tells whoever attends it: the main file and the arguments to start once more. */
+/**
+ * The message in which an ending instance asks its parent process for a restart, with the main file and the arguments.
+ */
 export interface Successor {
   relaunch: string[]
 }
 
 let successor: (() => Promise<void>) | undefined
 
-/** Only the last wish counts. */
+/** Plans a restart for the end of this process. Only the last plan counts. */
 export function planRelaunch(mainFile: string, { args = process.argv.slice(1), execPath }: RelaunchOptions = {}): void {
   const launch = join(import.meta.dirname, 'launch.ts')
-  // The arguments of an application that is not installed begin with its main file, as on its command line.
+  // If the application is not installed, its arguments begin with the main file, as on its command line.
   const command = isPackaged() ? [mainFile, ...args] : args
   const isOther = execPath !== undefined && execPath !== process.execPath
   successor = () =>
@@ -22,7 +24,7 @@ export function planRelaunch(mainFile: string, { args = process.argv.slice(1), e
         process.send?.({ relaunch: command } satisfies Successor, () => done())
         return
       }
-      // The last of all that happens in this process, so that both never touch the same files.
+      // The new process starts as the last step of this one, so that the two never use the same files.
       process.once('exit', () => {
         spawn(execPath ?? process.execPath, isOther ? args : [launch, ...command], { stdio: 'inherit', detached: true })
       })
@@ -30,7 +32,7 @@ export function planRelaunch(mainFile: string, { args = process.argv.slice(1), e
     })
 }
 
-/** Called when everything else has ended. */
+/** Carries out the planned restart. Called when everything else has ended. */
 export async function relaunch(): Promise<void> {
   await successor?.()
 }

@@ -4,7 +4,9 @@ import { request as secureRequest } from 'node:https'
 import type { ClientRequestConstructorOptions } from 'electron'
 import { system } from './system.ts'
 
-/** What the command line tells the browser about hosts and certificates holds for these requests too. */
+/**
+ * Returns a switch of the command line. The browser's rules for hosts and certificates also apply to these requests.
+ */
 const argument = (name: string) => process.argv.find((one) => one.startsWith(`--${name}=`))?.slice(name.length + 3)
 
 function placeOf(url: URL): { hostname: string; port: string } {
@@ -19,7 +21,7 @@ function placeOf(url: URL): { hostname: string; port: string } {
   return url
 }
 
-/** A request of the main process. It has no `socket` that one could set a time limit on, and waits as long as the server. */
+/** A request of the main process. It has no timeout, and no `socket` on which the application could set one. */
 export class ClientRequest extends EventEmitter {
   readonly #url: URL
   readonly #options: ClientRequestConstructorOptions
@@ -110,7 +112,7 @@ export class ClientRequest extends EventEmitter {
     else this.#fail(new Error('Redirect was cancelled'))
   }
 
-  /** Only while a redirect is told. */
+  /** Works only during a `redirect` event. */
   followRedirect: () => void = () => {
     throw new Error('followRedirect() called, but was not waiting for a redirect')
   }

@@ -16,12 +16,12 @@ interface Run {
   ended: Promise<number | null>
 }
 
-/** Starts an application: one of the main files in `stories/`, which check for themselves and end with 0. */
+/** Starts one of the main files in `stories/`, which check their results themselves and exit with 0 on success. */
 function start(story: string, folder: string, args: string[] = [], env: Record<string, string> = {}): Run {
   const launch = join(import.meta.dirname, 'launch.ts')
   const child = spawn(process.execPath, [launch, join(import.meta.dirname, 'stories', story), ...args], {
     env: { ...process.env, LANGUAGE: 'fr_FR', LC_ALL: '', LANG: '', STORY_FOLDER: folder, ...env },
-    // Over the channel it notices when this test is killed, and ends.
+    // If this test is killed, the channel closes and the application exits.
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
   })
   let text = ''
@@ -53,7 +53,7 @@ test('no request of a page, its frames or its workers leaves unasked', () => suc
 test('a page can be shown apart: behind a proxy, on a phone, with scripts of its own world', () =>
   succeeds('preview.ts'))
 
-/** Every process whose command line names the folder. */
+/** Counts the processes whose command line contains the folder. */
 function processesOn(folder: string): number {
   const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name))
   return ids.filter((id) => {

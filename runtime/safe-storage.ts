@@ -10,7 +10,7 @@ const KEY_BYTES = 32
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
 
-/** Stands for the keychain of a person's desk: one key, in a file that nobody else may read. */
+/** Returns the key that replaces the person's keychain. It is stored in an owner-only file. */
 function keychain(): Buffer {
   const file = join(dirname(app.getPath('userData')), 'electron-runtime', 'keychain')
   try {

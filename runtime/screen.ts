@@ -16,7 +16,7 @@ export const screen = Object.assign(new EventEmitter(), {
   getCursorScreenPoint: () => ({ x: pointer.x, y: pointer.y }),
 } satisfies Partial<Screen>)
 
-/** Tells the application that the first display has another size now. */
+/** Notifies the application that the first display has a new size. */
 export function tellSize(): void {
   later(() => raise(screen, 'display-metrics-changed', {}, screen.getPrimaryDisplay(), ['bounds', 'workArea']))
 }

@@ -44,7 +44,7 @@ type DisplayMediaRequest = (
 const sessions = new Map<string, Session>()
 let persistent: string | undefined
 
-/** Files come into a folder of the runtime's first, each under a name that nobody chose. */
+/** Makes the browser store downloads in a folder of the runtime first, each under a generated name. */
 function keepDownloads(browserContextId: string | undefined): void {
   const downloadPath = join(app.getPath('sessionData'), 'Chromium', 'Unfinished downloads')
   const behavior = { behavior: 'allowAndName', downloadPath, eventsEnabled: true, browserContextId }
@@ -59,9 +59,9 @@ function createContext(proxy: object = {}): Promise<string> {
   return created
 }
 
-/** Cookies, storage and rules that some pages share. */
+/** The cookies, storage and rules that several pages share. */
 export class Session extends EventEmitter {
-  /** Chromium's name for it; the profile itself has none. */
+  /** The id of the session's browser context in Chromium. Undefined for the one that is stored on disk. */
   context: Promise<string | undefined>
   readonly schemes = new Map<string, SchemeHandler>()
   readonly webRequest = new WebRequest()
@@ -74,7 +74,10 @@ export class Session extends EventEmitter {
     this.context.then(keepDownloads).catch(() => {})
   }
 
-  /** Only before the session's first page: Chromium learns of a proxy when it makes a context, so there is a new one. */
+  /**
+   * Sets the proxy. Chromium needs it when it creates a browser context, so this makes a new one, and must happen
+   * before the session's first page.
+   */
   async setProxy({ proxyRules: proxyServer, proxyBypassRules: proxyBypassList }: ProxyConfig): Promise<void> {
     const before = this.context
     this.context = createContext({ proxyServer, proxyBypassList })
@@ -87,7 +90,7 @@ export class Session extends EventEmitter {
     return { endpoints: found.map(({ address, family }) => ({ address, family: family === 6 ? 'ipv6' : 'ipv4' })) }
   }
 
-  /** The browser here takes its proxy from the same variables. */
+  /** Returns the proxy that the environment variables name. The browser reads the same variables. */
   async resolveProxy(url: string): Promise<string> {
     const name = `${new URL(url).protocol.slice(0, -1)}_proxy`
     const proxy = URL.parse(process.env[name] ?? process.env[name.toUpperCase()] ?? '')
@@ -107,7 +110,7 @@ export class Session extends EventEmitter {
     isProtocolHandled: (scheme: string): boolean => this.schemes.has(scheme),
   }
 
-  /** Asked for every permission that a page wants to use. */
+  /** The application's handlers. A page that only queries a permission gets the answer of `permissionCheck`. */
   permissionCheck: PermissionCheck | undefined
   permissionRequest: PermissionRequest | undefined
 
@@ -119,7 +122,7 @@ export class Session extends EventEmitter {
     this.permissionRequest = handler ?? undefined
   }
 
-  /** Asked what to show when a page may see the screen. */
+  /** The application's handler that chooses what a page sees of the screen. */
   displayMediaRequest: DisplayMediaRequest | undefined
 
   setDisplayMediaRequestHandler(handler: DisplayMediaRequest | null): void {
@@ -127,7 +130,7 @@ export class Session extends EventEmitter {
   }
 
   setDevicePermissionHandler(_handler: (() => boolean) | null): void {
-    // No page gets as far as a device: Chromium would have to show a list of them, and has no window for it.
+    // No page can get a device, because Chromium has no window here in which the person could choose one.
   }
 
   readonly availableSpellCheckerLanguages = ['en-GB', 'en-US', 'fr']
@@ -135,10 +138,10 @@ export class Session extends EventEmitter {
   setSpellCheckerLanguages(languages: string[]): void {
     const unknown = languages.find((language) => !this.availableSpellCheckerLanguages.includes(language))
     if (unknown) throw new Error(`Invalid language code provided: "${unknown}" is not a valid language code`)
-    // Chromium underlines nothing without a window of its own.
+    // Chromium marks no spelling errors without a window of its own.
   }
 
-  /** Without `credentials: 'include'` no cookies go or come. */
+  /** Sends a request. Without `credentials: 'include'`, it neither sends nor stores cookies. */
   async fetch(url: string, init: RequestInit = {}): Promise<Response> {
     if (!system.online) throw new TypeError('Failed to fetch')
     return fetchIn(this.context, this.#userAgent, url, { credentials: 'omit', ...init })
@@ -153,7 +156,10 @@ export class Session extends EventEmitter {
   }
 }
 
-/** The same object for the same name. Names with `persist:` are kept on disk; one browser can keep one such name. */
+/**
+ * Returns the session with this name, always the same object. A name with `persist:` is stored on disk, and a browser
+ * can have only one of them.
+ */
 function fromPartition(name: string): Session {
   const found = sessions.get(name)
   if (found) return found
@@ -165,7 +171,9 @@ function fromPartition(name: string): Session {
   return made
 }
 
-/** Every session but the one that is kept on disk has a name for Chromium. */
+/**
+ * Finds the session of a browser context. A context that belongs to no other session is the one that is stored on disk.
+ */
 export async function sessionOfContext(context: string | undefined): Promise<Session | undefined> {
   let kept: Session | undefined
   for (const one of sessions.values()) {

@@ -9,11 +9,11 @@ import type { Shared, ShareWish } from './page/sharing.ts'
 import { listSources, type Source } from './sources.ts'
 import { type WebContents, webContents } from './web-contents.ts'
 
-/** No more pictures than that are taken of a source. */
+/** The shortest time between two pictures of a source. */
 const PICTURE_MS = 66
-/** A page that begins to play waits for a picture, even of something that stands still. */
+/** After this time, an unchanged picture is sent again, because a page that starts to play waits for a new one. */
 const STILL_MS = 1000
-/** Nobody has asked for a picture for that long: the page has gone, or shows another document. */
+/** How long after its last request a page counts as closed or replaced. */
 const IDLE_MS = 5000
 const QUALITY = 85
 
@@ -22,11 +22,14 @@ type Look = () => Pick<Source, 'bounds' | 'windows'> | undefined
 const films = new Map<number, Film>()
 let lastId = 0
 
-/** The moving picture of a source, taken as long as somebody looks. */
+/** The moving picture of a source. Pictures are taken only while the page requests them. */
 class Film {
   readonly #look: Look
   readonly #pictures = new Map<number, Image>()
-  /** Pictures that came since the last one was drawn: a page that moves has more of them than anybody sees. */
+  /**
+   * Pictures of the views since the last drawing. They are decoded only then, because a page may send more than are
+   * drawn.
+   */
   readonly #fresh = new Map<number, Buffer>()
   readonly #watched = new Map<number, () => void>()
   #drawn = ''
@@ -51,7 +54,10 @@ class Film {
     }
   }
 
-  /** Waits for a change, and for the turn of the next picture. */
+  /**
+   * Returns the next picture when the source has changed and `PICTURE_MS` has passed. Undefined means that it has
+   * closed.
+   */
   async next(stop: () => void): Promise<Buffer | undefined> {
     clearTimeout(this.#idle)
     this.#idle = setTimeout(stop, IDLE_MS)
@@ -97,7 +103,7 @@ function showSource(id: string): Shared | undefined {
   return look() && begin(look, id, id.startsWith('screen:') ? 'monitor' : 'window')
 }
 
-/** A page that is shown by itself, as it is in its window. */
+/** Shares a single page, as it is in its window. */
 function showPage(contents: WebContents): Shared {
   const look: Look = () => {
     const found = contents.isDestroyed() ? undefined : contents.host?.window()?.describe()
@@ -110,8 +116,8 @@ function showPage(contents: WebContents): Shared {
 }
 
 /**
- * Asks the application for the permission and then, right after it was granted, what to show. On the older road
- * the page has named it, and nobody is asked any more.
+ * Asks the application for the permission, and then what to show. With the older API, the page has already named the
+ * source, so the application is asked only for the permission.
  */
 export function beginSharing(contents: WebContents, frame: PageFrame, wish: ShareWish): Promise<Shared | undefined> {
   const { permissionRequest, displayMediaRequest } = contents.session
@@ -129,7 +135,7 @@ export function beginSharing(contents: WebContents, frame: PageFrame, wish: Shar
           audioRequested: wish.audio,
           userGesture: true,
         }
-        // Not inside of the call that grants the permission: Electron doesn't promise that.
+        // The handler must not run inside the call that grants the permission, because Electron doesn't promise that.
         setImmediate(() => displayMediaRequest(request, (streams) => resolve(shownBy(streams))))
       }
     }

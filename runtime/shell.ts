@@ -6,10 +6,10 @@ import { openBeside } from './desk-host.ts'
 import { hasDisplay } from './system.ts'
 import { trashItem } from './trash.ts'
 
-/** Some systems keep the program that opens something running: after that time it has not failed. */
+/** How long the program that opens something may run before it counts as successful. Some systems keep it running. */
 const OPENED_MS = 3000
 
-/** Lets the system open an address or a file with whatever the person uses for it. */
+/** Opens an address or a file with the program that the person uses for it. */
 function open(target: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const command = process.platform === 'darwin' ? 'open' : 'xdg-open'
@@ -28,7 +28,7 @@ function open(target: string): Promise<void> {
 export const shell = {
   trashItem,
   async openExternal(url: string): Promise<void> {
-    // Without a display the person's browser is the one that shows the desk.
+    // Without a display, the person's browser is the one that shows the desk.
     if (hasDisplay() || !openBeside(url)) await open(url)
   },
   async openPath(path: string): Promise<string> {

@@ -9,14 +9,14 @@ import { webContents } from './web-contents.ts'
 
 const PICTURE_MS = 1000
 
-/** Something that can be shown to others: a display, or a window of this application or of another one. */
+/** A source for screen sharing: a display, or a window of this application or of another program. */
 export interface Source {
   id: string
   name: string
-  /** The number of the display, for a whole one. */
+  /** The id of the display, if the source is a whole one. */
   display?: number
   bounds: Rect
-  /** Pixels for each point. */
+  /** The scale factor of the display. */
   scale: number
   windows: DeskWindow[]
 }
@@ -25,7 +25,7 @@ function isShown({ visible, state }: DeskWindow): boolean {
   return visible && state !== 'minimized'
 }
 
-/** All that can be shown now, displays first. */
+/** Lists everything that can be shared now, displays first. */
 export function listSources(): Source[] {
   const windows = deskHost.state().windows.filter(isShown)
   const screens = displays.map(({ id, bounds, scale }, place) => ({
@@ -46,7 +46,7 @@ export function listSources(): Source[] {
   return [...screens, ...single]
 }
 
-/** Fresh pictures of all that the sources show, each taken once. */
+/** Takes a new picture of each view that the sources show. The returned function draws a source from these pictures. */
 export async function photograph(
   sources: readonly Source[],
   scale: number,
@@ -58,7 +58,7 @@ export async function photograph(
   await Promise.all(
     [...new Set(views.map((view) => view.contents))].map(async (id) => {
       const taken = webContents.fromId(id)?.page.look.picture(scale)
-      // A page that was hidden in this moment never answers.
+      // A page that is hidden at this moment never answers.
       const picture = await Promise.race([taken, sleep(PICTURE_MS, undefined, { ref: false })])
       if (picture) pictures.set(id, await canvas().loadImage(picture))
     }),

@@ -15,7 +15,7 @@ import { chromiumVersion } from './user-agent.ts'
 import { contentsOfPage } from './web-contents.ts'
 import { resourceTypeOf } from './web-request.ts'
 
-/** What Electron adds to Node's `process`. */
+/** Adds the members that Electron's `process` has and Node's lacks. */
 function completeProcess(root: string): void {
   const { version } = createRequire(import.meta.url)('electron/package.json') as { version: string }
   const versions = Object.defineProperty({ ...process.versions, electron: version }, 'chrome', {
@@ -23,7 +23,7 @@ function completeProcess(root: string): void {
     enumerable: true,
   })
   Object.defineProperty(process, 'versions', { value: versions })
-  // An installed application lies in its resources folder; one in development has such a folder.
+  // An installed application is inside its resources folder. In development, the folder is inside the application.
   Object.defineProperty(process, 'resourcesPath', { value: app.isPackaged ? dirname(root) : join(root, 'resources') })
   Object.defineProperty(process, 'type', { value: 'browser' })
   Object.defineProperty(process, 'getSystemVersion', { value: release })
@@ -62,19 +62,19 @@ function startBrowser(): void {
   browser.start({ profile: join(app.getPath('sessionData'), 'Chromium'), languages: systemLanguages() })
 }
 
-/** What the main file exports, once it has run. */
+/** Resolves with the exports of the main file when it has run. */
 export const mainFile = Promise.withResolvers<Record<string, unknown>>()
 
-/** Runs the application's main file, then tells it that everything is ready. The process lives until it quits. */
+/** Runs the application's main file, then makes the application ready. The process runs until the application quits. */
 export async function start(file: string): Promise<void> {
   setInterval(() => {}, 2 ** 30)
   app.begin(file)
   completeProcess(app.getAppPath())
   process.on('uncaughtException', (error) => {
-    // An application that hears these itself decides alone.
+    // An application with its own listener handles these errors itself.
     if (process.listenerCount('uncaughtException') === 1) console.error('Uncaught exception:', error)
   })
-  // The end of the session, or Ctrl+C in a terminal; the second one is obeyed without a question.
+  // The session ends, or the person pressed Ctrl+C in a terminal. The second signal exits without a question.
   let asked = false
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
@@ -84,7 +84,7 @@ export async function start(file: string): Promise<void> {
     })
   }
   const main = await import(pathToFileURL(file).href).catch((error) => {
-    // Nobody would ever end a process without an application.
+    // Without an application, nothing would ever end this process.
     console.error(error)
     return process.exit(1)
   })

@@ -1,2 +1,2 @@
-/** What it tells of devices, colours and accents exists on macOS and Windows alone. */
+/** Empty, because its members for devices, colours and accents exist only on macOS and Windows. */
 export const systemPreferences = {}

@@ -7,11 +7,14 @@ import type { Rect } from './desk/model.ts'
 export interface SystemDisplay {
   id: number
   bounds: Rect
-  /** Pixels for each point. */
+  /** The scale factor. */
   scale: number
 }
 
-/** Side by side, from left to right: `ELECTRON_RUNTIME_DISPLAYS=1440x900,1280x800@2` has a second one that is finer. */
+/**
+ * Reads the displays, which are side by side from left to right. In `ELECTRON_RUNTIME_DISPLAYS=1440x900,1280x800@2`,
+ * the second one has the scale factor 2.
+ */
 function readDisplays(text: string): SystemDisplay[] {
   let x = 0
   return text.split(',').map((size, place) => {
@@ -25,10 +28,13 @@ function readDisplays(text: string): SystemDisplay[] {
 const asked = process.env.ELECTRON_RUNTIME_DISPLAYS
 export const displays = readDisplays(asked ?? '')
 
-/** Smaller ones are for phones: no window would fit. */
+/** The smallest size of the screen. The application's windows would not fit on a smaller one, such as a phone's. */
 const SMALLEST = { width: 800, height: 560 }
 
-/** The screen is as large as the person has room for, unless displays were asked for. Says whether that is new. */
+/**
+ * Gives the screen the size that the person has room for, unless the environment sets the displays. Returns true when
+ * the size has changed.
+ */
 export function resizeScreen(width: number, height: number): boolean {
   const [display] = displays
   if (asked || !display) return false
@@ -40,7 +46,7 @@ export function resizeScreen(width: number, height: number): boolean {
   return true
 }
 
-/** The display that a point lies on, or the one closest to it. */
+/** Returns the display that contains a point, or the nearest one. */
 export function displayAt(x: number, y: number): SystemDisplay {
   const distance = ({ bounds }: SystemDisplay) =>
     Math.max(bounds.x - x, x - bounds.x - bounds.width + 1, 0) +
@@ -48,20 +54,20 @@ export function displayAt(x: number, y: number): SystemDisplay {
   return displays.reduce((best, display) => (distance(display) < distance(best) ? display : best))
 }
 
-/** A system numbers the windows of all programs in one row. */
+/** The system numbers the windows of all programs together. This application's windows start here. */
 const OWN_WINDOWS = 100_000
 
-/** The name of a window in the lists of what can be shown to others. */
+/** Returns the id of a window as a source for screen sharing. */
 export function sourceIdOf(window: number): string {
   return `window:${OWN_WINDOWS + window}:${window < 0 ? 0 : 1}`
 }
 
-/** What the surrounding system decides. A person's desk keeps it as it is; tests change it while the application runs. */
+/** The state of the surrounding system. The person's browser sets the colours, and tests can change everything. */
 class System extends EventEmitter {
   online = true
   dark = process.env.ELECTRON_RUNTIME_DARK === '1'
 
-  /** The network comes or goes, or the person chooses other colours. */
+  /** Changes the state and notifies the application. */
   set(change: { online?: boolean; dark?: boolean }): void {
     Object.assign(this, change)
     setImmediate(() => this.emit('changed'))
@@ -70,20 +76,20 @@ class System extends EventEmitter {
 
 export const system = new System()
 
-/** Where the person's pointer last was on the desk. */
+/** The last position of the person's pointer on the desk, and its shape. */
 export const pointer = { x: 0, y: 0, cursor: 'default' }
 
-/** `ELECTRON_FORCE_IS_PACKAGED` lets an application run as if it were installed. */
+/** Returns true when the application runs as if it were installed, which `ELECTRON_FORCE_IS_PACKAGED` sets. */
 export function isPackaged(): boolean {
   return process.env.ELECTRON_FORCE_IS_PACKAGED === 'true'
 }
 
-/** Whether programs can show windows of their own. */
+/** Returns true when programs can show their own windows. */
 export function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 }
 
-/** The folder in which the programs of the person keep their settings. */
+/** Returns the folder in which the person's programs store their settings. */
 export function configFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 }
@@ -99,7 +105,10 @@ function namedLanguages(): string[] {
   return [...new Set(languages)]
 }
 
-/** The person's languages in their order, such as `fr-FR`: what the environment names, or else their browser did. */
+/**
+ * Returns the person's languages in their order, such as `fr-FR`. They come from the environment, or else from the
+ * person's browser.
+ */
 export function systemLanguages(): string[] {
   const named = namedLanguages()
   if (named.length > 0) return named
@@ -107,8 +116,8 @@ export function systemLanguages(): string[] {
 }
 
 /**
- * The person's browser says `en-GB,en;q=0.9`. As on a system whose language was changed, applications follow when they
- * start the next time: one that runs would speak two languages.
+ * Stores the languages of the person's browser, such as `en-GB,en;q=0.9`. The application uses them from its next start
+ * on, because a running one would mix two languages.
  */
 export function hearLanguages(accepted = ''): void {
   const languages = accepted.split(',').map((name) => name.replace(/;.*/, '').trim())
@@ -117,6 +126,6 @@ export function hearLanguages(accepted = ''): void {
   try {
     writeFileSync(languagesFile(), languages.join())
   } catch {
-    // A folder that can't be written to is something that the page has to show.
+    // The folder can't be written. The application itself reports that in its page, so the page must still open.
   }
 }

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { basename, extname, join, resolve } from 'node:path'
 import { refused } from './desk/surroundings.ts'
 
-/** The person's bin, as desktops keep it: what was thrown away, and beside it where each thing came from. */
+/** Returns the person's trash folders: one has the deleted files, the other has a note on where each came from. */
 function bin(): { files: string; info: string } {
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
   return { files: join(data, 'Trash', 'files'), info: join(data, 'Trash', 'info') }
@@ -15,7 +15,7 @@ function infoOf(path: string): string {
   return `[Trash Info]\nPath=${from}\nDeletionDate=${when}\n`
 }
 
-/** Moves a file or folder to the bin. Fails when there is none, and then leaves it where it is. */
+/** Moves a file or folder to the trash. If there is none, it throws and leaves the file where it is. */
 export async function trashItem(path: string): Promise<void> {
   if (refused.has('trash')) throw new Error('Failed to move item to trash')
   const source = resolve(path)
@@ -28,7 +28,7 @@ export async function trashItem(path: string): Promise<void> {
     const name = turn === 1 ? `${stem}${ending}` : `${stem}.${turn}${ending}`
     const note = join(info, `${name}.trashinfo`)
     try {
-      // Whoever makes the note has the name.
+      // The name belongs to the process that creates the note.
       await writeFile(note, infoOf(source), { flag: 'wx' })
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue

@@ -1,8 +1,8 @@
-/** The first script of a utility process: it gives the application's script its port to the parent, then runs it. */
+/** The first script of a utility process. It connects the application's script to the parent process, then runs it. */
 import { EventEmitter } from 'node:events'
 import { pathToFileURL } from 'node:url'
 
-/** What the parent says waits until the script listens. */
+/** The port to the parent process. Messages wait until the script listens. */
 class ParentPort extends EventEmitter {
   #waiting: unknown[] | undefined = []
 

@@ -23,7 +23,7 @@ class UtilityProcess extends EventEmitter {
     this.#child.on('message', (message) => this.emit('message', message))
     this.#child.on('error', () => this.#ended(1))
     this.#child.on('exit', (code) => {
-      // What it said last is read before its end is told.
+      // The last messages must be read before the end is reported.
       if (this.#child.connected) this.#child.once('disconnect', () => this.#ended(code ?? 1))
       else this.#ended(code ?? 1)
     })

@@ -3,7 +3,7 @@ import { deskChanged } from './desk-host.ts'
 import { type Preferences, WebContents } from './web-contents.ts'
 import type { BaseWindow } from './windows.ts'
 
-/** A part of a window. The order of its children is their stacking, from bottom to top. */
+/** A part of a window. Its children are stacked in their order, from bottom to top. */
 export class View {
   readonly children: View[] = []
   #parent: View | undefined
@@ -11,7 +11,7 @@ export class View {
   #visible = true
   protected background = '#ffffff'
   #radius = 0
-  /** Only the root view of a window knows it. */
+  /** The window, which is set only in its root view. */
   window: BaseWindow | undefined
   onBounds: () => void = () => {}
 
@@ -67,23 +67,23 @@ export class View {
     deskChanged()
   }
 
-  /** The window that holds this view now. */
+  /** Returns the window that contains this view. */
   getWindow(): BaseWindow | undefined {
     return this.window ?? this.#parent?.getWindow()
   }
 
-  /** Whether the person could see it; undefined outside of a window. */
+  /** Returns true when the person can see the view, and undefined when it is in no window. */
   isSeen(): boolean | undefined {
     const around = this.window ? this.window.showsPages() : this.#parent?.isSeen()
     return around && this.#visible
   }
 
-  /** Called when something changed that the pages below must know: their size, or whether anybody can see them. */
+  /** Called after a change that the pages in this view must know: their size, or whether they are visible. */
   refresh(): void {
     for (const child of this.children) child.refresh()
   }
 
-  /** All pages below, with their places in the window's content. */
+  /** Returns all pages in this view, with their places in the window's content. */
   describe(x = 0, y = 0, shown = true): DeskView[] {
     const place = { ...this.#bounds, x: x + this.#bounds.x, y: y + this.#bounds.y }
     const visible = shown && this.#visible
@@ -97,7 +97,7 @@ export class View {
   }
 }
 
-/** `#RRGGBB` is opaque; in `#AARRGGBB` the first pair says how much. */
+/** Returns true for a colour that is not opaque. In `#AARRGGBB`, the first pair is the opacity. */
 function isTransparent(color: string): boolean {
   return /^#([0-9a-f]{8})$/i.test(color) && !/^#ff/i.test(color)
 }

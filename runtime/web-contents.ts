@@ -35,10 +35,10 @@ interface OpenDetails {
   disposition: string
 }
 
-/** What the window of a contents does for it. */
+/** The functions of the window for a page in it. */
 export interface Host {
   focus(contents: WebContents): void
-  /** Gives it the window's keyboard, and leaves the window where it is. */
+  /** Gives the page the focus within its window, without bringing the window to the front. */
   takeKeyboard(contents: WebContents): void
   hasFocus(contents: WebContents): boolean
   window(): BaseWindow | undefined
@@ -58,7 +58,10 @@ function loadError(name: string, number: number, url: string): Error {
   return Object.assign(new Error(`${name} (${number}) loading '${url}'`), { errno: number, code: name, url })
 }
 
-/** Pages of one site share a process, and the arguments are those that it was started with: the first page's. */
+/**
+ * The process arguments of each session. Pages of one site share a process, which keeps the arguments of its first
+ * page.
+ */
 const processArguments = new WeakMap<Session, readonly string[]>()
 
 function argumentsIn(session: Session, own: readonly string[] = []): readonly string[] {
@@ -67,18 +70,18 @@ function argumentsIn(session: Session, own: readonly string[] = []): readonly st
   return shared
 }
 
-/** A page as the application knows it. Whatever can be asked is answered at once, from what the page last told. */
+/** A page, as the application knows it. Every question is answered at once, from the page's last events. */
 export class WebContents extends EventEmitter {
   readonly id: number = ++lastId
   readonly session: Session
-  /** Set by the view or window that shows it. */
+  /** Set by the view or window that shows the page. */
   host: Host | undefined
   readonly page: Page
   readonly navigationHistory: NavigationHistory
-  /** Where the person last pressed for a menu, in the view. */
+  /** The place in the view where the person last pressed the right mouse button. */
   menuPress: { x: number; y: number } | undefined
   readonly #dialogs: ScriptDialogs
-  /** It takes the keyboard from the other pages of its window whenever it comes to another address. */
+  /** True when every navigation gives the page the focus within its window. */
   readonly #focusesOnNavigation: boolean
   #zoomLevel = 0
   #sharesZoom = true
@@ -86,7 +89,7 @@ export class WebContents extends EventEmitter {
   #crashed = false
   #loading = false
   #title = ''
-  /** The address of a load that the application began and that has not come yet. */
+  /** The address of a load that the application has started, until the page arrives. */
   #pendingUrl = ''
   #load: Load | undefined
   #openHandler: ((details: OpenDetails) => WindowOpenHandlerResponse) | undefined
@@ -177,7 +180,7 @@ export class WebContents extends EventEmitter {
       contentLoaded: () => raise(this, 'dom-ready'),
       loaded: () => {
         raise(this, 'did-finish-load')
-        // The page of an error that was told before may finish only when the next load was asked for.
+        // An earlier error page may finish only after the next load was requested, and must not settle that load.
         if (this.#load?.started) this.#settle()
       },
       loading: (on) => this.#setLoading(on),
@@ -207,7 +210,7 @@ export class WebContents extends EventEmitter {
       },
       leaves: () => {
         const leaves = raise(this, 'will-prevent-unload')
-        // A page that stays keeps its window, and with it the application.
+        // A page that refuses to close keeps its window open, so the application can't quit.
         if (!leaves) app.windows.stays()
         return leaves
       },
@@ -263,7 +266,7 @@ export class WebContents extends EventEmitter {
 
   #menuParams(frame: PageFrame, place: MenuPlace): object {
     const { zoom } = this.page.look
-    // A frame knows its own places only; the hand knows where it was.
+    // A frame reports a place relative to itself, so the place of the press is used if there is one.
     const { x, y } = this.menuPress ?? { x: Math.round(place.x * zoom), y: Math.round(place.y * zoom) }
     const menuSourceType = this.menuPress ? 'mouse' : 'keyboard'
     this.menuPress = undefined
@@ -288,7 +291,7 @@ export class WebContents extends EventEmitter {
     raise(this, on ? 'did-start-loading' : 'did-stop-loading')
   }
 
-  /** Ends the promise of `loadURL`: well, or with the name of an error. */
+  /** Settles the promise of `loadURL`, with the name of an error if it failed. */
   #settle(error?: string, url = ''): void {
     const load = this.#load
     this.#load = undefined
@@ -305,11 +308,11 @@ export class WebContents extends EventEmitter {
     later(() => this.#setLoading(true))
     const load = this.#load
     this.page.load(url).then((error) => {
-      // All other errors come with a page that tells of them.
+      // All other errors come with an error page, which then settles the load.
       if (this.#load !== load || !error || !/ABORTED|INVALID_URL/.test(error)) return
       this.#pendingUrl = ''
       this.#settle(error, url)
-      // No request was made that could end.
+      // No request was sent, so no event will end the loading.
       if (error === 'ERR_INVALID_URL') this.#setLoading(false)
     }, report)
     return promise
@@ -353,7 +356,7 @@ export class WebContents extends EventEmitter {
     if (main) this.page.send(main, { kind: 'message', channel, args })
   }
 
-  /** As on Electron, only the scripts of a frame run while the page still loads. */
+  /** Waits until the page has loaded. As in Electron, only scripts for a frame can run before. */
   async #stopsLoading(): Promise<void> {
     if (this.#loading || this.#load || !this.getURL()) await once(this, 'did-stop-loading')
   }
@@ -391,7 +394,7 @@ export class WebContents extends EventEmitter {
   }
 
   setWebRTCIPHandlingPolicy(_policy: 'disable_non_proxied_udp'): void {
-    // The browser was started with it, for all pages.
+    // The browser was started with this policy for all pages.
   }
 
   enableDeviceEmulation({ screenPosition, screenSize }: Parameters): void {
@@ -434,7 +437,7 @@ export class WebContents extends EventEmitter {
     this.page.tell('Page.crash')
   }
 
-  /** Chromium tells nobody outside which process draws a page. */
+  /** Always 0, because Chromium doesn't report the process of a page. */
   getOSProcessId(): number {
     return 0
   }
@@ -459,7 +462,7 @@ export class WebContents extends EventEmitter {
     this.page.tell('Page.stopLoading')
   }
 
-  /** The page may guard its unload only when it is asked to wait for that. */
+  /** Closes the page. Only with `waitForBeforeUnload` can the page refuse. */
   close(options?: { waitForBeforeUnload?: boolean }): void {
     if (!this.#destroyed) this.page.close(options?.waitForBeforeUnload === true)
   }
@@ -471,7 +474,7 @@ export class WebContents extends EventEmitter {
 
 export const webContents = {
   fromId: (id: number): WebContents | undefined => all.get(id),
-  /** The page that the frame belongs to. */
+  /** Returns the page that a frame belongs to. */
   fromFrame: (frame: WebFrameMain): WebContents | undefined =>
     [...all.values()].find(({ page }) => page.main && frameMain(page.main) === frame.top),
   getAllWebContents: (): WebContents[] => [...all.values()],

@@ -2,18 +2,20 @@ import type { OnBeforeRequestListenerDetails } from 'electron'
 
 type ResourceType = OnBeforeRequestListenerDetails['resourceType']
 
-/** What the application is told of a request before it leaves. Workers that several pages share belong to no contents. */
+/**
+ * The details of a request that the application gets before it is sent. Shared workers belong to no `webContentsId`.
+ */
 export interface RequestDetails {
   url: string
   method: string
   resourceType: ResourceType
   referrer: string
-  /** Whose document or worker sent it; nobody's when it brings the document itself. */
+  /** The origin of the document or worker that sent the request. Undefined for a request for a document. */
   initiatorOrigin?: string
   webContentsId?: number
 }
 
-/** Chromium's names where Electron has others. */
+/** Electron's names for the types that Chromium names differently. */
 const TYPES: Record<string, ResourceType> = { Fetch: 'xhr', CSPViolationReport: 'cspReport', XHR: 'xhr' }
 const SAME = /^(Stylesheet|Script|Image|Font|Ping|Media)$/
 
@@ -31,12 +33,12 @@ function matches(pattern: string, url: string): boolean {
   return new RegExp(`^${scheme === '*' ? '(https?|wss?)' : scheme}://${text(rest)}$`).test(url)
 }
 
-/** Lets the application refuse requests of a session's pages, their sockets included. */
+/** Lets the application refuse the requests and sockets of a session's pages. */
 export class WebRequest {
   #urls: readonly string[] = []
   #listener: Listener | undefined
 
-  /** The last listener is the only one. */
+  /** Sets the listener, which replaces the previous one. */
   onBeforeRequest(filter: { urls: string[] }, listener: Listener | null): void {
     this.#urls = filter.urls
     this.#listener = listener ?? undefined

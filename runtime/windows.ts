@@ -15,12 +15,12 @@ const TITLE_HEIGHT = 30
 
 type State = DeskWindow['state']
 
-/** From bottom to top. */
+/** All windows, from bottom to top. */
 const stack: BaseWindow[] = []
 let focused: BaseWindow | undefined
 let lastId = 0
 
-/** The page that has the keyboard. */
+/** The page that was last notified that it is focused. */
 let heard: WebContents | undefined
 
 function tellKeyboard(): void {
@@ -58,10 +58,10 @@ export class BaseWindow extends EventEmitter {
   readonly #options: BaseWindowConstructorOptions
   #title: string
   #bounds: Rect
-  /** Where it would be if the screen were large enough. */
+  /** The bounds that the window would have on a larger screen. */
   #wished: Rect | undefined
   #state: State = 'normal'
-  /** Where it goes back to from the taskbar or the full screen. */
+  /** The state that the window returns to after it was minimised or in full screen. */
   #ownState: State = 'normal'
   #shown = false
   #everShown = false
@@ -71,7 +71,7 @@ export class BaseWindow extends EventEmitter {
   #closing = false
   #background: string
   #progress = -1
-  /** The contents that has the keyboard when the window has it. */
+  /** The page that is focused when the window is. */
   keyboard: WebContents | undefined
 
   constructor(options: BaseWindowConstructorOptions = {}) {
@@ -115,7 +115,7 @@ export class BaseWindow extends EventEmitter {
     return frame && titleBarStyle === 'default' ? TITLE_HEIGHT : 0
   }
 
-  /** The content in the window, the root view in the content. */
+  /** Fits the root view into the window's content. */
   #place(): void {
     const { width, height } = this.getBounds()
     this.contentView.setBounds({ x: 0, y: 0, width, height: height - this.#frameHeight() })
@@ -173,7 +173,7 @@ export class BaseWindow extends EventEmitter {
     return stack.filter((window) => (window.#options.parent as object | undefined) === this)
   }
 
-  /** Windows of a window lie above it. */
+  /** Moves the window to the top, and its child windows above it. */
   #toTop(): void {
     stack.splice(stack.indexOf(this), 1)
     stack.push(this)
@@ -185,7 +185,7 @@ export class BaseWindow extends EventEmitter {
     return focused === this
   }
 
-  /** A page that takes the keyboard brings its window to the front, as on a real system. */
+  /** Focuses a page and brings its window to the front, as on a real system. */
   giveKeyboard(contents: WebContents): void {
     if (this.#destroyed) return
     this.keyboard = contents
@@ -193,7 +193,10 @@ export class BaseWindow extends EventEmitter {
     tellKeyboard()
   }
 
-  /** The same where the window stays behind others: the page has the keyboard once the window does. */
+  /**
+   * Gives a page the focus within its window, but leaves the window where it is. The page is focused when the window
+   * is.
+   */
   moveKeyboard(contents: WebContents): void {
     if (this.#destroyed) return
     this.keyboard = contents
@@ -204,7 +207,9 @@ export class BaseWindow extends EventEmitter {
     return focused === this && this.keyboard === contents
   }
 
-  /** Whether its pages can be seen. Before a window is shown for the first time they draw as if they could. */
+  /**
+   * Returns true when the pages are visible. Before the window is shown for the first time, they draw as if they were.
+   */
   showsPages(): boolean {
     return (this.#shown || !this.#everShown) && this.#state !== 'minimized'
   }
@@ -254,7 +259,10 @@ export class BaseWindow extends EventEmitter {
     else if (this.#state === 'fullscreen') this.#enter(this.#ownState, 'leave-full-screen')
   }
 
-  /** What the person gave it: an application that keeps this doesn't keep what a small screen made of it. */
+  /**
+   * Returns the bounds that the person chose. An application that stores them doesn't store what a small screen made of
+   * them.
+   */
   getNormalBounds(): Rect {
     return { ...(this.#wished ?? this.#bounds) }
   }
@@ -279,7 +287,9 @@ export class BaseWindow extends EventEmitter {
     if (before.width !== after.width || before.height !== after.height) later(() => raise(this, 'resize'))
   }
 
-  /** Brings it back into sight when the screen has changed, and to its old size when there is room for that again. */
+  /**
+   * Moves the window into sight when the screen has changed, and restores its old bounds when there is room for them.
+   */
   fit(): void {
     const wished = this.#wished ?? this.#bounds
     const fills = this.#state === 'maximized' || this.#state === 'fullscreen'
@@ -330,20 +340,20 @@ export class BaseWindow extends EventEmitter {
     deskChanged()
   }
 
-  /** From 0 to 1, more for work without a known end; below 0 there is none. */
+  /** Sets the progress from 0 to 1. More than 1 means work without a known end, and less than 0 means none. */
   setProgressBar(progress: number): void {
     this.#progress = progress
     deskChanged()
   }
 
-  /** Only Windows and macOS make whole windows see-through. */
+  /** Does nothing, because only Windows and macOS have transparent windows. */
   setOpacity(_opacity: number): void {}
 
   getOpacity(): number {
     return 1
   }
 
-  /** Under this name the lists of what can be shown to others have it. */
+  /** Returns the id of the window as a source for screen sharing. */
   getMediaSourceId(): string {
     return sourceIdOf(this.id)
   }
@@ -359,14 +369,14 @@ export class BaseWindow extends EventEmitter {
   }
 
   flashFrame(_on: boolean): void {
-    // The desk has no list of windows that could blink.
+    // The desk's panel lists the windows, but no entry can blink.
   }
 
   removeMenu(): void {
     // The desk draws no menu bars.
   }
 
-  /** Asks the application, which may keep the window; then it is gone. */
+  /** Closes the window, unless the application prevents that. */
   close(): void {
     if (this.#destroyed || this.#closing) return
     this.#closing = true
@@ -381,7 +391,7 @@ export class BaseWindow extends EventEmitter {
     })
   }
 
-  /** What follows once nobody keeps the window. */
+  /** Called when the application has not prevented the close. */
   protected leave(): void {
     this.destroy()
   }
@@ -399,10 +409,10 @@ export class BaseWindow extends EventEmitter {
     })
   }
 
-  /** Windows of the desk have no menu of their own. */
+  /** Does nothing, because the desk draws no menu bars. */
   setMenu(_menu: null): void {}
 
-  /** For the desk. */
+  /** Describes the window for the desk. */
   describe(): DeskWindow {
     const bounds = this.getBounds()
     const top = this.#frameHeight()

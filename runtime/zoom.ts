@@ -15,7 +15,7 @@ export function factorOf(level: number): number {
   return Math.min(MAX_FACTOR, Math.max(MIN_FACTOR, STEP ** level))
 }
 
-/** Pages of one host share their zoom, as in a browser. */
+/** Returns the zoom level that all pages of a host share, as in a browser. */
 export function sharedLevel(session: Session, url: string): number {
   return levels.get(session)?.get(hostOf(url)) ?? 0
 }

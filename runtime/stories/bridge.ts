@@ -28,7 +28,7 @@ async function story(): Promise<void> {
   const site = await serve({
     '/': (request, response) => {
       response.setHeader('Content-Security-Policy', POLICY)
-      // The second frame is another site's, so it lives in a process of its own.
+      // The second frame belongs to another site, so it has its own process.
       const foreign = `http://localhost:${request.headers.host?.split(':')[1]}/frame`
       return `<title>Accueil</title><script>seen = early.factor * 2; told = []; focused = document.hasFocus()
         onmessage = ({ data }) => told.push(data)</script>
@@ -61,7 +61,7 @@ async function story(): Promise<void> {
   assert.deepEqual(started, [{ argument: '--one=1', address: `${site}/`, origin: site, isMainFrame: true }])
   assert.equal(page.getTitle(), 'Accueil')
   const run = (code: string) => page.executeJavaScript(`(async () => { ${code} })()`)
-  // The word of a frame in another process may come after the page has loaded.
+  // The message of a frame in another process may arrive after the page has loaded.
   await run('while (told.length < 2) await new Promise((done) => setTimeout(done, 5))')
   assert.deepEqual(await run('return [innerWidth, innerHeight, seen, ...told]'), [900, 500, 42, false, false])
   assert.deepEqual(
@@ -85,7 +85,7 @@ async function story(): Promise<void> {
     ],
   )
   await run('got = []; kivo.onPush((...values) => got.push(...values))')
-  // In one turn and in many: a script finds all that the page was told before it.
+  // A script must see all messages that were sent before it, whether in one turn of the event loop or in many.
   for (let n = 0; n < 3000; n++) {
     page.send('push', n)
     if (n > 2000) await nextTurn()
@@ -105,7 +105,7 @@ async function story(): Promise<void> {
   assert.equal(own.webContents.getURL(), 'kivo-test://app/page.html?a#b')
   assert.partialDeepStrictEqual(started[1], { address: 'kivo-test://app/page.html?a#b', origin: 'kivo-test://app' })
 
-  // A document may be left while its bridge script still starts, and the next one gets its own all the same.
+  // A document may be left while its bridge script is starting. The next document must get its own bridge.
   for (const pause of [0, 1, 2, 4]) {
     const came = once(page, 'did-navigate')
     page.reload()
@@ -117,7 +117,7 @@ async function story(): Promise<void> {
     assert.equal(await run('return early.factor'), 21)
   }
 
-  // One that has crashed comes back whole, and each document knows at once that the page has the keyboard.
+  // A crashed page must work again after a reload, and each new document must know at once that it is focused.
   page.focus()
   const gone = once(page, 'render-process-gone')
   page.forcefullyCrashRenderer()
@@ -130,7 +130,7 @@ async function story(): Promise<void> {
   }
   assert.equal(page.navigationHistory.length(), entries)
 
-  // A window that stays stops the quit; later it begins again from the start.
+  // A window that refuses to close stops the quit. A later quit starts from the beginning.
   window.once('close', (event) => event.preventDefault())
   app.quit()
   await new Promise((resolve) => setTimeout(resolve, 50))

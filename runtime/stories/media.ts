@@ -11,7 +11,7 @@ import { serve, tell } from './site.ts'
 const folder = process.env.STORY_FOLDER ?? ''
 app.setPath('userData', folder)
 
-/** The colour in the middle of a picture: red, green, blue. */
+/** Returns the colour in the middle of a picture: red, green, blue. */
 async function middle(png: Buffer): Promise<number[]> {
   const picture = await loadImage(png)
   const context = createCanvas(1, 1).getContext('2d')
@@ -43,7 +43,7 @@ async function story(): Promise<void> {
     },
   })
 
-  // Two displays, each with its own pixels; a hidden window is in no picture.
+  // The two displays have different scale factors. A hidden window must be in no picture.
   const [first, second] = screen.getAllDisplays()
   assert.deepEqual([first?.bounds.width, second?.bounds.x, second?.scaleFactor], [1000, 1000, 2])
   const file = join(folder, 'red.png')
@@ -62,7 +62,7 @@ async function story(): Promise<void> {
       ]),
     )
   }
-  // A page that has come may not have been drawn yet.
+  // A page that has loaded may not have been drawn yet.
   let seen = (await colours()).slice(1, 3)
   while (seen.some(([, , , , blue]) => blue === 255)) {
     await sleep(50)
@@ -79,7 +79,7 @@ async function story(): Promise<void> {
   ])
   window.show()
 
-  // The page sees what the application gives, as long as both want.
+  // The page sees what the application chooses, until one of them stops it.
   const { webContents: page } = window
   const run = (code: string): Promise<unknown> => page.executeJavaScript(code, true)
   const ask = `navigator.mediaDevices.getDisplayMedia().then((stream) => {
@@ -106,7 +106,7 @@ async function story(): Promise<void> {
   assert.equal(await run(`navigator.mediaDevices.getUserMedia(${old}).catch(({ name }) => name)`), 'NotAllowedError')
   assert.deepEqual(allowed, ['display-capture'])
 
-  // Files: whole, cut off, refused.
+  // Downloads: a complete one and an interrupted one.
   const download = async (path: string): Promise<[DownloadItem, string]> => {
     const begun = once(page.session, 'will-download')
     page.session.once('will-download', (_event, item) => item.setSavePath(join(folder, item.getFilename())))

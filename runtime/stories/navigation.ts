@@ -19,7 +19,10 @@ const EVENTS = [
   'did-stop-loading',
 ] as const
 
-/** What a page told since the last question, with the paths that its main frame went to. */
+/**
+ * Records the page's events. The returned function returns those since its last call, with the paths of their
+ * addresses.
+ */
 function listen(page: WebContents, site: string): () => string[] {
   let heard: string[] = []
   for (const name of EVENTS) {
@@ -65,14 +68,14 @@ async function story(): Promise<void> {
   view.setBounds({ x: 0, y: 0, width: 800, height: 500 })
   const page = view.webContents
   const heard = listen(page, site)
-  /** Runs a script and waits for what it brings about, which may be told before the script has answered. */
+  /** Runs a script and waits for an event that it causes. The event may come before the script has returned. */
   const run = async (code: string, event: string) => {
     const told = once(page, event)
     await page.executeJavaScript(`${code}; void 0`, true)
     await told
   }
 
-  // A page that comes takes the keyboard from the others of its window, unless it is told not to.
+  // A page that navigates takes the focus from the other pages of its window, unless its preferences forbid that.
   const quiet = new WebContentsView({ webPreferences: { focusOnNavigation: false } })
   window.contentView.addChildView(quiet)
   quiet.webContents.focus()
@@ -95,7 +98,7 @@ async function story(): Promise<void> {
   assert.deepEqual(heard(), [...wishes, ...loaded('/b')])
   assert.equal(page.navigationHistory.getActiveIndex(), 1)
 
-  // A refused wish or redirect keeps the old page, and the server never hears of it.
+  // A refused navigation or redirect keeps the old page, and the server gets no request.
   page.once('will-navigate', (event) => event.preventDefault())
   await run(`location.href = '/secret'`, 'did-stop-loading')
   page.once('will-redirect', (event) => event.preventDefault())
@@ -124,7 +127,7 @@ async function story(): Promise<void> {
   )
   assert.deepEqual([page.navigationHistory.getActiveIndex(), page.navigationHistory.canGoToOffset(2)], [0, true])
 
-  // A page opens no window by itself.
+  // A page can't open a window itself.
   const wanted: string[] = []
   page.setWindowOpenHandler(({ url, disposition }) => {
     wanted.push(url, disposition)
@@ -137,7 +140,7 @@ async function story(): Promise<void> {
   await assert.rejects(page.loadURL('http://127.0.0.1:9/'), { errno: -312, code: 'ERR_UNSAFE_PORT' })
   assert.equal(page.getURL(), 'http://127.0.0.1:9/')
 
-  // A script for the page waits until it has loaded; one for its frame runs at once.
+  // A script for the page waits until it has loaded. A script for its frame runs immediately.
   const came = page.loadURL(`${site}/late`)
   await once(page, 'dom-ready')
   const done = page.executeJavaScript('document.readyState')
@@ -169,13 +172,13 @@ async function story(): Promise<void> {
   assert.equal(page.isCrashed(), false)
   assert.equal(await page.executeJavaScript('document.title'), 'a')
 
-  // Closing a bare window leaves the pages of its views alone.
+  // Closing a `BaseWindow` doesn't close the pages of its views.
   window.close()
   await once(window, 'closed')
   assert.equal(page.isDestroyed(), false)
   page.close()
   await once(page, 'destroyed')
-  // A page that the person has touched may guard itself; the application has the last word.
+  // A page that the person has used may refuse to close, but the application decides.
   const guarded = new BrowserWindow({ width: 300, height: 300 })
   await guarded.loadURL(`${site}/a`)
   assert.equal(guarded.getTitle(), 'a', 'a window is named after its page')

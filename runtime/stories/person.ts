@@ -60,7 +60,7 @@ async function story(): Promise<void> {
   await Promise.all([below, above].map((view) => view.webContents.loadURL(`${site}/`)))
   const page = below.webContents
   const log = (): Promise<string[]> => page.executeJavaScript('log.splice(0)')
-  /** What the page is told, after a moment, until it has heard so much. */
+  /** Waits until the page has recorded this number of events, and returns them. */
   const told = async (count: number): Promise<string[]> => {
     const heard = await log()
     while (heard.length < count) {
@@ -95,7 +95,7 @@ async function story(): Promise<void> {
     'keyDown q',
   ])
 
-  // A global shortcut reaches the application alone, again and again as long as it is held.
+  // A global shortcut reaches only the application. It is triggered repeatedly while it is held down.
   let called = 0
   globalShortcut.register('CommandOrControl+Shift+Space', () => called++)
   const stroke = { key: ' ', code: 'Space', ...none, control: true, shift: true }
@@ -103,7 +103,7 @@ async function story(): Promise<void> {
   await type('k', { alt: true })
   assert.deepEqual([called, await told(1)], [2, ['keydownk']])
 
-  // What was copied elsewhere is pasted here, the same thing twice as well, and can be read until the next copy.
+  // Data from another program can be pasted, even twice, and the application can read it until the next copy.
   const copied = { 'text/plain': btoa('copied'), 'x-kde-passwordManagerHint': btoa('secret') }
   const secret = 'electron application/osclipboard;format="x-kde-passwordManagerHint"'
   for (let time = 0; time < 2; time++) {
@@ -115,7 +115,7 @@ async function story(): Promise<void> {
   await clipboard.writeText('é')
   assert.deepEqual(await copy, { 'text/plain': Buffer.from('é').toString('base64') })
   assert.deepEqual([await clipboard.has(secret), await clipboard.readText()], [false, 'é'])
-  // Copied files are for the application to read, and for the page.
+  // Both the application and the page can read copied files.
   await log()
   const file = join(import.meta.dirname, 'site.ts')
   await deskHost.input({ input: 'paste', copied: {}, files: [file], key: 'v', code: 'KeyV', ...none, control: true })
@@ -123,14 +123,14 @@ async function story(): Promise<void> {
   const [item] = await clipboard.read()
   assert.equal(await (await item?.getType('text/uri-list'))?.text(), `${pathToFileURL(file).href}\r\n`)
 
-  // Text is selected by a drag over it.
+  // A drag selects text.
   const left = { window: window.id, y: 60, button: 'left', clicks: 1, ...none } as const
   await deskHost.input({ ...left, input: 'press', x: 2, buttons: 1 })
   for (const x of [60, 190]) await deskHost.input({ ...left, input: 'move', x, button: 'none', buttons: 1 })
   await deskHost.input({ ...left, input: 'release', x: 190, buttons: 0 })
   assert.equal(await page.executeJavaScript('getSelection().toString()'), 'zcopiedcopied')
 
-  // A page gets files where it takes them. Elsewhere nothing happens to it, and it can be used as before.
+  // A page gets files only where it accepts them. Elsewhere a drop does nothing, and the page still works.
   await log()
   const over = { window: window.id, x: 10, y: 90 }
   await deskHost.input({ input: 'hover', ...over })
@@ -144,13 +144,13 @@ async function story(): Promise<void> {
   await log()
   inputs.length = 0
 
-  // The upper view takes what is done in its area, see-through or not, and with it the keyboard.
+  // The upper view gets all input in its area, even where it is transparent. With the input it gets the focus.
   await press(window, 400, 260)
   assert.deepEqual([page.isFocused(), above.webContents.isFocused()], [false, true])
   assert.deepEqual((await told(2)).sort(), ['blur', 'left'])
   assert.deepEqual(inputs, [])
 
-  // The header moves the window; its button does not.
+  // The header moves the window, but its button does not.
   const hand = { window: window.id, button: 'left', clicks: 1, ...none } as const
   await deskHost.input({ ...hand, input: 'press', x: 200, y: 20, buttons: 1 })
   await deskHost.input({ ...hand, input: 'move', x: 230, y: 10, buttons: 1 })
@@ -176,7 +176,8 @@ async function story(): Promise<void> {
     isEditable: false,
   })
 
-  // The screen is as large as whoever looks at it has room. A window that lay beyond comes back, for as long as it must.
+  // The screen has the size that the person has room for. A window outside it is moved inside, until there is room
+  // again.
   const far = new BaseWindow({ x: 1100, y: 700, width: 300, height: 200, show: false })
   for (const [width, height, x, y] of [
     [900, 600, 600, 400],
@@ -191,7 +192,7 @@ async function story(): Promise<void> {
   }
   far.destroy()
 
-  // What a page asks the person comes as a box of the system over its window.
+  // The dialogs of a page are shown by the system, over the page's window.
   const answer = async (kind: string, given: object) => {
     while (deskHost.state().questions.length === 0) await sleep(10)
     const question = deskHost.state().questions[0]
@@ -205,7 +206,7 @@ async function story(): Promise<void> {
     field.onchange = () => log.push(field.files[0].name)
     field.click()`
   assert.deepEqual(await told(1), [false])
-  // From the second question on the person can refuse all others, and a page that asks for ever leaves them in peace.
+  // From the second dialog on, the person can mute the page. Its further dialogs are refused.
   await page.executeJavaScript(`setTimeout(() => log.push(confirm('Sure?'), confirm('Really?')))`)
   while (!deskHost.state().questions[0]?.checkbox) await sleep(10)
   await answer('message', { button: 0, checked: true })
@@ -214,14 +215,14 @@ async function story(): Promise<void> {
   await answer('open', { button: 1, paths: [join(import.meta.dirname, 'site.ts')] })
   assert.deepEqual(await told(1), ['site.ts'])
 
-  // Zoom changes what the page measures, not where the person's hand is.
+  // Zoom changes the sizes that the page measures, but not the place of a press.
   page.setZoomLevel(page.getZoomLevel() + 2)
   assert.equal(await page.executeJavaScript('innerWidth'), Math.round(600 / 1.44))
   await press(window, 50, 80)
   assert.equal(await page.executeJavaScript('document.activeElement.tagName'), 'INPUT')
   page.setZoomLevel(0)
 
-  // Pictures come while somebody looks, in the page's size.
+  // Pictures come while a listener watches.
   const picture = await new Promise<Buffer>((resolve) => {
     const stop = deskHost.watch(page.id, ({ data }) => {
       stop()
@@ -230,14 +231,14 @@ async function story(): Promise<void> {
   })
   assert.equal(picture.readUInt16BE(0), 0xffd8)
 
-  // The last picture after a change of size shows all of it, also of a page that stands still.
+  // The last picture after a resize shows the whole page, even if the page is static.
   await above.webContents.executeJavaScript('document.activeElement.blur()')
   let wide = 0
   let pictures = 0
   const stop = deskHost.watch(above.webContents.id, async ({ data }) => {
     const number = ++pictures
     const { width } = await loadImage(data)
-    // The one before it may take longer to read.
+    // An earlier picture may take longer to decode.
     if (number === pictures) wide = width
   })
   for (const width of Array.from({ length: 12 }, (_, time) => 300 + 37 * time)) {
@@ -248,7 +249,7 @@ async function story(): Promise<void> {
   }
   stop()
 
-  // Another window takes the keyboard only when it is shown as such.
+  // A window that is shown with `showInactive` doesn't take the focus from another one.
   await log()
   const other = new BaseWindow({ width: 200, height: 200, show: false })
   other.showInactive()

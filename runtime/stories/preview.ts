@@ -20,7 +20,7 @@ async function story(): Promise<void> {
       }`
     },
   })
-  // A proxy that never answers hears of a shared worker's socket all the same.
+  // The proxy never answers, but the connection of a shared worker's socket must reach it.
   const proxy = createServer((socket) => socket.destroy()).listen(0, '127.0.0.1')
   await once(proxy, 'listening')
   proxy.unref()
@@ -44,7 +44,7 @@ async function story(): Promise<void> {
   assert.equal(await page.executeJavaScript(worker), 'refused')
   await asked
 
-  // A phone's screen outlasts a change of process.
+  // The emulated screen of a phone stays after a change of process.
   const size = { width: 0, height: 0 }
   const screen = { viewPosition: { x: 0, y: 0 }, viewSize: size, deviceScaleFactor: 0, scale: 1 }
   page.enableDeviceEmulation({ ...screen, screenPosition: 'mobile', screenSize: { width: 390, height: 844 } })

@@ -53,7 +53,7 @@ async function story(): Promise<void> {
     else if (url.startsWith(other)) {
       asked.set(url.slice(other.length + 1), { resourceType, webContentsId, referrer, initiatorOrigin })
     }
-    // The answer may take its time.
+    // The application may need some time for its answer.
     await sleep(50)
     answer({ cancel: url.startsWith(other) || resourceType === 'webSocket' })
   })
@@ -76,7 +76,7 @@ async function story(): Promise<void> {
     })),
   )
 
-  // Where nobody filters, a page opens sockets as it likes.
+  // Without a filter, a page can open every socket.
   const free = new WebContentsView()
   await free.webContents.loadURL(`${site}/frame`)
   const sockets = new WebSocketServer({ port: 0, host: '127.0.0.1' })

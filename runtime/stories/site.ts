@@ -2,13 +2,13 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { app } from 'electron'
 
-/** A story that still runs after that time waits for something that never comes. */
+/** The time limit for a story. After it, the story waits for something that never comes. */
 const STORY_MS = 60_000
 
-/** What it returns is the answer; without that it answers by itself. */
+/** Returns the text of the response, or undefined if it writes the response itself. */
 type Answer = (request: IncomingMessage, response: ServerResponse) => string | undefined
 
-/** A small site on a port of its own. It never keeps the process. */
+/** Serves a small site on its own port. It doesn't keep the process alive. */
 export async function serve(pages: Record<string, string | Answer>): Promise<string> {
   const server = createServer((request, response) => {
     const page = pages[request.url ?? '/']
@@ -23,7 +23,7 @@ export async function serve(pages: Record<string, string | Answer>): Promise<str
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-/** Runs a story once the application is ready. It ends the process itself when all went well. */
+/** Runs a story when the application is ready. A successful story ends the process itself. */
 export async function tell(story: () => Promise<void>): Promise<void> {
   const fail = (reason: unknown) => {
     console.error(reason)
