@@ -1,7 +1,7 @@
 import { createCanvas } from '@napi-rs/canvas'
 
 /** What lies on the desk for a screenshot to show: made up, with all that a person would rather hide. */
-export const INVOICE = { width: 620, height: 660 }
+export const INVOICE = { width: 600, height: 500 }
 
 const TEXTS = {
   fr: {
@@ -45,16 +45,16 @@ export function drawInvoice(language: keyof typeof TEXTS): Buffer {
   context.fillStyle = '#ffffff'
   context.fillRect(0, 0, width, height)
   context.fillStyle = '#1d2329'
-  write(title, 44, 76, 'bold 32px sans-serif')
-  write(number, 44, 108)
-  for (const [at, line] of to.entries()) write(line, 44, 168 + 28 * at)
+  write(title, 44, 66, 'bold 32px sans-serif')
+  write(number, 44, 96)
+  for (const [at, line] of to.entries()) write(line, 44, 144 + 26 * at)
   for (const [at, [name = '', price = '']] of lines.entries()) {
-    const y = 340 + 40 * at
-    context.fillRect(44, y - 28, width - 88, 1)
+    const y = 282 + 34 * at
+    context.fillRect(44, y - 24, width - 88, 1)
     write(name, 44, y)
     write(price, width - 150, y)
   }
-  write(pay, 44, 536)
-  write(iban, 44, 570)
+  write(pay, 44, 436)
+  write(iban, 44, 466)
   return canvas.toBuffer('image/png')
 }

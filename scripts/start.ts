@@ -59,7 +59,7 @@ async function layInvoice(kivo: Running): Promise<void> {
   const file = join(folder, 'invoice.png')
   const language = systemLanguages()[0]?.startsWith('fr') ? 'fr' : 'en'
   writeFileSync(file, drawInvoice(language))
-  await kivo.system.openOther(language === 'fr' ? 'Facture' : 'Invoice', file, { x: 40, y: 30, ...INVOICE })
+  await kivo.system.openOther(language === 'fr' ? 'Facture' : 'Invoice', file, { x: 30, y: 24, ...INVOICE })
   rmSync(folder, { recursive: true })
 }
 

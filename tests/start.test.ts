@@ -18,6 +18,27 @@ test('the command of the README starts the application, and a picture of it show
   assert.equal(readFileSync(picture).subarray(1, 4).toString(), 'PNG')
 })
 
+test('without a display any browser shows the application, until Ctrl+C', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const env = { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', XDG_CONFIG_HOME: newFolder('start') }
+  // A terminal sends the signal to all processes of the command.
+  const child = spawn('npm', ['start'], { cwd: root, env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
+  const interrupt = () => child.exitCode === null && process.kill(-(child.pid ?? 0), 'SIGINT')
+  t.after(interrupt)
+  let said = ''
+  child.stdout.setEncoding('utf8').on('data', (text) => {
+    said += text
+  })
+  const address = () => /http:\S+/.exec(said)?.[0]
+  await soon('an address', () => address() !== undefined)
+  const answer = await fetch(address() ?? '', { headers: { 'Accept-Language': 'en-GB' } })
+  assert.match(await answer.text(), /<title>Kivo Desktop/)
+  interrupt()
+  await once(child, 'exit')
+  await assert.rejects(fetch(address() ?? ''))
+})
+
 /** It does nothing but notice another one at work, and cleans up when it is stopped. */
 const NPM = `#!/bin/sh
 echo "$*" >> calls
