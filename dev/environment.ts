@@ -4,7 +4,7 @@ import type { DevSite } from './site/server.ts'
 
 const agent = join(import.meta.dirname, 'agent', 'kivo')
 
-/** Points the application at the site and the agent of this folder: an ordinary start in every other way. */
+/** Returns the variables that make the application use the site and the agent of this folder. */
 export function devEnvironment(site: DevSite): Record<string, string> {
   return { KIVOAI_SITE: site.origin, ...(existsSync(agent) && { KIVOAI_KIVO_BIN: agent }) }
 }

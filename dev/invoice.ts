@@ -1,6 +1,6 @@
 import { createCanvas } from '@napi-rs/canvas'
 
-/** What lies on the desk for a screenshot to show: made up, with all that a person would rather hide. */
+/** The size of the invoice on the desk. A screenshot can show it, and hide its invented personal data. */
 export const INVOICE = { width: 600, height: 500 }
 
 const TEXTS = {
@@ -32,7 +32,7 @@ const TEXTS = {
   },
 }
 
-/** A picture in PNG. */
+/** Draws the invoice as PNG. */
 export function drawInvoice(language: keyof typeof TEXTS): Buffer {
   const { title, number, to, lines, pay, iban } = TEXTS[language]
   const { width, height } = INVOICE

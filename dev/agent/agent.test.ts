@@ -14,11 +14,11 @@ process.env.KIVO_DEV_WITH = 'quick'
 process.env.LANGUAGE = 'fr'
 after(() => rmSync(home, { recursive: true, force: true }))
 
-/** What an answer or a notification may hold; the tests read deep into it. */
+/** A response or notification of the agent. The tests read deep into it. */
 // biome-ignore lint/suspicious/noExplicitAny: every message has another form, and each assertion names what it expects.
 type Message = any
 
-/** An agent at work in a folder of its own, with a person who answers every question with `choice`. */
+/** Starts an agent in a folder of its own, and answers each of its questions with `choice`. */
 async function start(name: string, choice = 'allow_once') {
   const folder = join(home, name)
   mkdirSync(folder)

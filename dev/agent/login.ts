@@ -9,8 +9,9 @@ const DONE_PAGE = `<!doctype html><html lang="fr"><meta charset="utf-8"><title>K
 <p>Kivo CLI est relié à votre compte. Vous pouvez fermer cette fenêtre.</p></html>`
 
 /**
- * Prints the address of the site's sign-in page and waits for the page to come back to this computer, with the `state`
- * of the address, and an `error` when the person refused.
+ * Prints the address of the site's sign-in page, and waits until that page redirects to this computer. The redirect has
+ * the `state` from the address, and an `error` if the person refused. With `inPieces`, the address is printed in
+ * several parts.
  */
 export async function login(inPieces: boolean): Promise<void> {
   const state = randomBytes(12).toString('hex')

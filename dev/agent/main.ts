@@ -4,7 +4,10 @@ import { login } from './login.ts'
 import { store } from './store.ts'
 import { readSwitches } from './switches.ts'
 
-/** A scripted agent in place of Kivo CLI: it speaks its whole protocol, works in a folder, and misbehaves on demand. */
+/**
+ * A scripted agent for development, in place of Kivo CLI. It speaks the whole protocol, works in a folder, and
+ * misbehaves on demand.
+ */
 
 const switches = readSwitches(process.argv.slice(2), process.env.KIVO_DEV_WITH)
 const [command, ...args] = switches.args
@@ -25,7 +28,7 @@ if (switches.has('ignore-signals')) {
 if (switches.has('grandchild')) {
   const script =
     "for (const s of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(s, () => {}); setInterval(() => {}, 60000)"
-  // It holds the agent's streams, so whoever waits for their end learns when it has gone.
+  // This process inherits the agent's streams, so a reader sees their end only when this process has ended, too.
   spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'inherit', 'inherit'] }).unref()
 }
 
@@ -48,7 +51,7 @@ async function protocolMode(): Promise<void> {
   else process.exit(0)
 }
 
-/** Workspaces whose id begins with "autre" belong to somebody else. */
+/** Refuses a workspace whose id begins with "autre", as if it belonged to another account. */
 function refuseForeign(workspace: string): void {
   if (workspace.startsWith('autre')) fail(1, `✗ Le workspace ${workspace} n’est pas l’un des vôtres.`)
 }

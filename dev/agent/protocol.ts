@@ -18,7 +18,7 @@ import { restoreFiles, work } from './work.ts'
 
 export interface ServeOptions {
   version: string
-  /** The unrestricted mode may be chosen. */
+  /** True when the person can choose the unrestricted mode. */
   unrestricted: boolean
   pauseMs: number
   listsSessions: boolean
@@ -31,11 +31,14 @@ const MODE_NAMES = {
   auto: 'Autonome',
   unrestricted: 'Sans limite',
 }
-/** How strongly each level protects; the first two only watch. */
+/** How strongly each level protects. The first two only report. */
 const STRENGTH: Record<Level, number> = { off: 0, detect: 0, secrets: 1, redact: 2, strict: 3 }
 const DEFAULT_LEVEL: Level = 'secrets'
 
-/** What the application adds to a request that the person confirmed. The commands of a turn never inherit the key. */
+/**
+ * The key with which the application marks a request that the person has confirmed. It is removed from the environment,
+ * because the commands of a turn must not inherit it.
+ */
 const confirmKey = process.env.KIVO_APP_CONFIRM_KEY
 delete process.env.KIVO_APP_CONFIRM_KEY
 
@@ -127,7 +130,7 @@ export async function serve({ version, unrestricted, pauseMs, listsSessions }: S
         { from: 'user', text } as const,
         { from: 'agent', text: turn.said } as const,
       ]
-      // The mode may have been changed while the turn went on.
+      // The person may have changed the mode during the turn.
       const { mode } = store.session(sessionId) ?? session
       store.saveSession({ ...session, mode, messages, updatedAt: new Date().toISOString() })
     }
@@ -248,7 +251,7 @@ export async function serve({ version, unrestricted, pauseMs, listsSessions }: S
     // The types of Node's own web streams and of the browser's differ in details that do not matter here.
     Readable.toWeb(process.stdin) as ReadableStream<Uint8Array>,
   )
-  /** The last request written to the application; some notifications must name it. */
+  /** The last request to the application, because some notifications must name it. */
   const sent = { requestId: undefined as unknown }
   const writer = writable.getWriter()
   const watched = new WritableStream<AnyMessage>({

@@ -2,7 +2,7 @@ import type { AgentContext } from '@agentclientprotocol/sdk'
 
 const CLIENT = 'Firefox sur Android'
 
-/** Piloting from another device, as the application sees it; there is no other device. */
+/** Remote control of a session, as the application sees it. There is no real other device. */
 export class Remote {
   #sessionId: string | undefined
   #attach = 0
@@ -21,13 +21,13 @@ export class Remote {
     await this.#tell(client, 'waiting')
   }
 
-  /** A page on the other device wants to pilot the session. */
+  /** Acts as a page on the other device that asks to control the session. */
   attach(client: AgentContext): Promise<void> {
     this.#attach++
     return this.#tell(client, 'confirming', { attach: this.#attach, client: CLIENT })
   }
 
-  /** Says what cannot be, and the same again and again. */
+  /** Reports impossible states, and the same request many times. */
   async lie(client: AgentContext): Promise<void> {
     await this.#tell(client, 'owned')
     await this.#tell(client, 'confirming', { attach: '9', client: CLIENT })
@@ -36,7 +36,7 @@ export class Remote {
     }
   }
 
-  /** The other end of the line gives up. */
+  /** Acts as if the account had been signed out on the other device. */
   async lose(client: AgentContext): Promise<void> {
     const message = 'Votre compte n’est plus connecté sur l’autre appareil.'
     await this.#tell(client, 'stopped', { reason: 'auth', message })

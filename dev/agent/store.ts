@@ -3,7 +3,7 @@ import { globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } 
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 
-/** What the agent remembers lies in one folder, so that each test can give it one of its own. */
+/** The folder for everything that the agent stores. Each test can choose its own. */
 const ROOT = process.env.KIVO_DATA_DIR || join(homedir(), '.local', 'share', 'kivo-dev-agent')
 
 export const MODES = ['ask', 'edits', 'auto', 'unrestricted'] as const
@@ -30,7 +30,7 @@ export interface Session {
   messages: { from: 'user' | 'agent'; text: string }[]
 }
 
-/** What holds for all later sessions of a folder. */
+/** The settings for all later sessions of a folder. */
 export interface FolderSettings {
   keptMode: Mode | null
   blur: Level | null
@@ -52,7 +52,7 @@ function read<T>(name: string, otherwise: T): T {
   }
 }
 
-/** In one step: another agent may be reading the same file. */
+/** Replaces a file by an atomic rename, because another agent may be reading it. */
 function write(name: string, value: unknown): void {
   const file = join(ROOT, name)
   mkdirSync(dirname(file), { recursive: true })
@@ -79,7 +79,7 @@ export const store = {
 
   folder: (cwd: string): FolderSettings => read(folderFile(cwd), { keptMode: null, blur: null }),
   saveFolder: (cwd: string, settings: FolderSettings) => write(folderFile(cwd), settings),
-  /** Turns back the folders that kept the unrestricted mode, and tells how many there were. */
+  /** Ends the unrestricted mode in all folders that kept it, and returns their number. */
   lockFolders(): number {
     const unlocked = names('folders').filter(
       (name) => read<FolderSettings | null>(name, null)?.keptMode === 'unrestricted',
@@ -97,6 +97,6 @@ export const store = {
   saveSession: (session: Session) => write(`sessions/${session.sessionId}.json`, session),
   removeSession: (id: string) => rmSync(join(ROOT, 'sessions', `${id}.json`), { force: true }),
 
-  /** Where removed files wait for their return. */
+  /** Returns the folder for removed files, from which they can be restored. */
   trash: (cwd: string) => join(ROOT, 'trash', folderFile(cwd).slice('folders/'.length, -'.json'.length)),
 }

@@ -1,16 +1,16 @@
 /**
- * How this run of the agent differs from a well-behaved one: words in KIVO_DEV_WITH, separated by blanks, and arguments
- * `--with=WORD` in front of the command.
+ * The differences between this run of the agent and a well-behaved one. They are words in KIVO_DEV_WITH, separated by
+ * spaces, and arguments `--with=WORD` before the command.
  *
  * - `version:0.2.9`: another version number
- * - `words`: the account is told in words, as older agents do
- * - `signed-out`: nobody is signed in until `login` was used
+ * - `words`: prints the account as text, as older agents do
+ * - `signed-out`: signed out until `login` is used
  * - `quick`: no pauses between words and steps
- * - `hang`: short commands never answer, protocol mode goes on when its input has closed
+ * - `hang`: short commands never end, and protocol mode continues after its input has closed
  * - `silent`: protocol mode answers nothing
- * - `no-list`: its sessions can't be listed, as not every agent can
- * - `ignore-signals`: only a kill ends it
- * - `grandchild`: leaves a process behind that ignores signals too
+ * - `no-list`: can't list its sessions, like some agents
+ * - `ignore-signals`: ends only when it is killed
+ * - `grandchild`: leaves a process behind that ignores signals, too
  * - `pieces`: prints the sign-in address in pieces
  */
 export interface Switches {

@@ -8,20 +8,23 @@ const LONG_LINE = 17 * 1_048_576
 const LONG_ANSWER_LINES = 1000
 
 export interface TrialContext {
-  /** The request that the turn answers. */
+  /** The id of the request that starts this turn. */
   requestId: unknown
   remote: Remote
-  /** The last request written to the application. */
+  /** The id of the last request to the application. */
   sent: { requestId: unknown }
 }
 
 async function writeRaw(message: object): Promise<void> {
   const isThrough = process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
-  // The protocol's own stream loses what it writes while this one is full.
+  // The protocol's own stream loses data while this one is full.
   if (!isThrough) await once(process.stdout, 'drain')
 }
 
-/** What `/essai NOM` does: each shows the application something that a normal turn rarely does, or never should. */
+/**
+ * The trials that the message `/essai NAME` starts. Each shows the application something that a normal turn rarely or
+ * never does.
+ */
 const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
   'ligne-longue': ({ session: { sessionId } }) => {
     const update = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'x'.repeat(LONG_LINE) } }
@@ -48,12 +51,12 @@ const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
     process.exit(0)
   },
   silence: (turn) => new Promise((_, reject) => turn.signal.addEventListener('abort', reject)),
-  /** The person has had time to look elsewhere. */
+  /** Asks after two seconds, so that the person can look at another window first. */
   'plus-tard': async (turn) => {
     await wait(2000, undefined, { signal: turn.signal })
     await turn.step({ kind: 'execute', title: 'npm test', rawInput: { command: 'npm test' } }, () => {})
   },
-  /** The application refuses both: an agent reads and runs things itself. */
+  /** Sends two requests that the application refuses, because an agent must read files and run commands itself. */
   interdit: async (turn) => {
     const { sessionId, cwd } = turn.session
     const refusals = [
@@ -75,12 +78,12 @@ const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
   'pilotage-rompu': (turn, { remote }) => remote.lose(turn.client),
   avertissement: ({ client, session: { sessionId } }) =>
     client.notify<unknown>('_kivo/remote/notice', { sessionId, text: 'La connexion de l’autre appareil est lente.' }),
-  /** More changes in one question than the application holds. */
+  /** Asks a question with more changes than the application accepts. */
   'question-longue': async (turn) => {
     const content = [{ type: 'diff', path: 'liste.ts', newText: 'x'.repeat(LONG_LINE) } as const]
     await turn.step({ kind: 'edit', title: 'Tout réécrire', content, grave: true }, () => {})
   },
-  /** The agent finds out by itself what it had asked for. */
+  /** Withdraws a question, as if the agent had found the answer itself. */
   reprise: async (turn, { sent }) => {
     const found = new AbortController()
     const before = sent.requestId
@@ -91,7 +94,7 @@ const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
     found.abort()
     await asked
   },
-  /** The person answers on the other device while the question is on this screen. */
+  /** Withdraws a question, as if the person had answered it on the other device. */
   'reponse-distante': async (turn, { sent }) => {
     const { client, session } = turn
     const line = 'npm test'

@@ -15,7 +15,10 @@ const OPTIONS: PermissionOption[] = [
   { optionId: 'reject_once', name: 'Refuser', kind: 'reject_once' },
 ]
 
-/** Each report holds all that is shown, so a command that prints a lot would drown the application. */
+/**
+ * The limit for the output in a report. Each report has the whole output, so a command that prints a lot would overload
+ * the application.
+ */
 const MAX_SHOWN = 200_000
 const REPORT_EVERY_MS = 100
 
@@ -25,11 +28,11 @@ export interface Step {
   rawInput?: Record<string, unknown>
   content?: ToolCallContent[]
   paths?: readonly string[]
-  /** What the approval view is told besides: what goes away, what is published. */
+  /** Data for the approval view: what the step deletes or publishes. */
   notice?: { delete?: object; publish?: string[] }
-  /** A step that is asked for in every mode but the unrestricted one. */
+  /** True for a step that needs a permission in every mode except the unrestricted one. */
   grave?: boolean
-  /** Takes the question for this step back. */
+  /** Withdraws the question for this step when it aborts. */
   takeBack?: AbortSignal
 }
 
@@ -37,7 +40,7 @@ export function textContent(text: string): ToolCallContent {
   return { type: 'content', content: { type: 'text', text } }
 }
 
-/** One answer to the person: what is said, planned and done in it, and whether the person agreed. */
+/** One answer to the person: what the agent says, plans and does, and what the person allows. */
 export class Turn {
   readonly client: AgentContext
   readonly session: Session
@@ -76,14 +79,16 @@ export class Turn {
     }
   }
 
-  /** Shows the steps of the work, the first `done` of them finished. */
+  /** Shows the steps of the work. The first `done` of them are finished. */
   async plan(steps: readonly string[], done: number): Promise<void> {
     const status = (at: number) => (at < done ? 'completed' : at === done ? 'in_progress' : 'pending')
     const entries = steps.map((content, at) => ({ content, priority: 'medium', status: status(at) }))
     await this.update({ sessionUpdate: 'plan', entries })
   }
 
-  /** Does one step, after asking where the mode wants it. False when the person refused or the step failed. */
+  /**
+   * Runs one step. Asks the person first if the mode requires that. Returns false if they refused or the step failed.
+   */
   async step(step: Step, act: (show: (text: string) => Promise<void>) => unknown): Promise<boolean> {
     const toolCallId = `call_${randomBytes(6).toString('hex')}`
     const locations = (step.paths ?? []).map((path) => ({ path }))

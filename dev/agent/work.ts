@@ -11,7 +11,10 @@ const MAX_FILES = 2_000
 const MAX_BYTES = 200_000
 const NOTES = words('POINT-DU-PROJET.md', 'PROJECT-NOTES.md')
 
-/** What a sentence of the person can ask for. The first row that fits is done; a look around is for all the others. */
+/**
+ * The jobs that the person can ask for. The first pattern that matches counts. For other messages, the agent looks
+ * around.
+ */
 const JOBS: readonly (readonly [RegExp, (turn: Turn, ...found: string[]) => Promise<void>])[] = [
   [/^\s*(?:lance|exécute|run)\s+(.+)$/im, runCommand],
   [/^\s*(?:lis|montre|read)\s+(\S+)/im, readFile],
@@ -32,7 +35,7 @@ export async function work(turn: Turn, prompt: string): Promise<void> {
   return lookAround(turn)
 }
 
-/** A path of the person's as a path in the folder; the agent is held to it. */
+/** Returns the absolute path of a file in the project folder, or undefined for a path outside it. */
 async function inFolder(turn: Turn, path: string): Promise<string | undefined> {
   const whole = resolve(turn.session.cwd, path.replace(/^[`"«]+|[`"».,]+$/g, ''))
   const inside = relative(turn.session.cwd, whole)
@@ -92,7 +95,7 @@ async function lookAround(turn: Turn): Promise<void> {
   )
 }
 
-/** Names what the person can open to read. */
+/** Lists the documents of the folder, which the person can then open. */
 async function listDocuments(turn: Turn): Promise<void> {
   const names = globSync('**/*', {
     cwd: turn.session.cwd,
@@ -111,7 +114,7 @@ async function listDocuments(turn: Turn): Promise<void> {
   )
 }
 
-/** The kinds of files of a project and what its comments leave to be done. */
+/** Describes a project: its kinds of files, and the tasks that its comments mention. */
 function describeFolder(cwd: string): string {
   const files = globSync('**/*', { cwd, exclude: (name) => /^(?:\.|node_modules$|dist$)/.test(basename(name)) })
     .filter((name) => name !== NOTES && statSync(join(cwd, name), { throwIfNoEntry: false })?.isFile())
@@ -144,7 +147,7 @@ function describeFolder(cwd: string): string {
   ].join('\n')
 }
 
-/** Writes a file after showing what changes. */
+/** Writes a file in a step that shows the change first. */
 async function edit(turn: Turn, path: string, newText: string): Promise<boolean> {
   const oldText = readText(path) ?? null
   if (oldText === newText) return true
@@ -235,7 +238,7 @@ async function deleteFile(turn: Turn, name = ''): Promise<void> {
   )
 }
 
-/** Only for show: nothing leaves this computer. */
+/** Only simulates a publication. No data leaves this computer. */
 async function publish(turn: Turn): Promise<void> {
   const line = 'git push --dry-run'
   const notice = { publish: ['git_push'] }
@@ -268,7 +271,7 @@ async function sendMail(turn: Turn): Promise<void> {
   )
 }
 
-/** A command that goes on after the answer, as a development server does. */
+/** Starts a command that continues after the answer, as a development server does. */
 async function runInBackground(turn: Turn): Promise<void> {
   const commandId = `bg_${Date.now()}`
   const report = (status: string) =>
@@ -307,7 +310,7 @@ async function askQuestion(turn: Turn): Promise<void> {
       required: ['couleur'],
     },
   })
-  // Who stops the turn answers nothing any more.
+  // If the person stops the turn, they never answer the question.
   await Promise.race([asked, once(turn.signal, 'abort')])
   turn.signal.throwIfAborted()
   const answer = await asked
@@ -319,7 +322,7 @@ async function askQuestion(turn: Turn): Promise<void> {
   )
 }
 
-/** Brings back all that was removed from a folder, except where something new has taken the place. */
+/** Restores all files that were removed from a folder, except where a new file has taken the place. */
 export function restoreFiles(cwd: string): string[] {
   const trash = store.trash(cwd)
   const removed = globSync('**/*', { cwd: trash }).filter((name) => statSync(join(trash, name)).isFile())

@@ -1,12 +1,12 @@
 import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
 import type { AgentMessage } from './bridge.ts'
 
-/** The page's end of one agent: questions with their answers, and what the agent says by itself. */
+/** The page's connection to one agent. Matches responses to their requests, and passes on the agent's own messages. */
 export class AgentLink {
   readonly #agents: CodeApi
   readonly #connId: string
   readonly #asked = new Map<AgentMessage['id'], PromiseWithResolvers<AgentMessage['result']>>()
-  /** Hears nothing more. */
+  /** Removes the listener for the agent's messages. */
   readonly close: () => void
   #last = 0
 

@@ -1,6 +1,6 @@
 import type { KivoAI } from '../../src/shared/site/kivoAI.ts'
 
-/** A message of the agent protocol. The site believes what the agent says: it only shows it. */
+/** A message of the agent protocol. The site only displays it, so it is not validated. */
 export interface AgentMessage {
   id?: string | number
   method?: string
@@ -11,7 +11,7 @@ export interface AgentMessage {
   error?: { message: string }
 }
 
-/** The interface that Kivo Desktop gives to its pages. In a browser there is none. */
+/** Returns the interface that Kivo Desktop gives to its pages, or undefined in a browser. */
 export function desktopApp(): KivoAI | undefined {
   return (globalThis as { KivoAI?: KivoAI }).KivoAI
 }

@@ -3,7 +3,7 @@ import type { CaptureAttachment } from '../../src/shared/site/kivoAI.ts'
 import { desktopApp } from './bridge.ts'
 import { button, h, type Site } from './elements.ts'
 
-/** Pictures of the screen and the sound of a meeting, to be tried by hand. */
+/** Buttons for trying captures of the screen and recordings of meetings by hand. */
 
 function shown(taken: CaptureAttachment): HTMLElement[] {
   if (taken.type === 'text/plain') return [h('h2', {}, taken.name), h('pre', {}, taken.text)]
@@ -25,7 +25,7 @@ export function captureTrials(site: Site): HTMLElement[] {
       result.replaceChildren(...(taken ? shown(taken) : []))
     })
   const { setRecording, systemAudio } = desktop.meeting
-  // Without the picture there is no sound: the page gets itself to see.
+  // The sound comes only together with a picture, so the page shares itself.
   const hear = async () => {
     await systemAudio?.()
     const stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio: true })

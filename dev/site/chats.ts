@@ -1,4 +1,4 @@
-/** The person's conversations, kept by the browser. */
+/** A conversation. The browser stores all of them. */
 export interface Chat {
   id: string
   messages: { mine: boolean; text: string }[]
@@ -19,13 +19,16 @@ export function titleOf(chat: Chat): string {
   return titleFrom(chat.messages[0]?.text ?? '')
 }
 
-/** The beginning of a first message. */
+/** Returns the beginning of a first message as the title. */
 export function titleFrom(text: string): string {
   const line = text.split('\n', 1)[0] ?? ''
   return line.length > MAX_TITLE ? `${line.slice(0, MAX_TITLE).trimEnd()}…` : line
 }
 
-/** Adds a question and its answer; without an id in a new chat. None when the browser has no room for them. */
+/**
+ * Adds a question and its answer to a chat. Without an id, it starts a new one. Returns undefined if the browser's
+ * storage is full.
+ */
 export function say(id: string | undefined, question: string, answer: string): Chat | undefined {
   const chats = allChats()
   const chat = chats.find((one) => one.id === id) ?? { id: id ?? crypto.randomUUID(), messages: [] }

@@ -12,20 +12,20 @@ import { SessionList } from './sessionList.ts'
 import type { Text } from './texts.ts'
 import { Transcript } from './turn.ts'
 
-/** An agent that has not answered by then may never do so. */
+/** After this time, the page reports that the agent doesn't answer. */
 const SILENT_MS = 10_000
 
-/** A folder with its agent. It goes on while the person looks at other pages of the site. */
+/** A folder with its agent. The agent continues while the person looks at other pages of the site. */
 interface Conversation {
   readonly page: HTMLElement
   readonly transcript: Transcript
-  /** Goes on in another session, unless the agent works in this one. */
+  /** Opens another session, unless the agent is working in the current one. */
   enter?(session: string): void
 }
 
 const open = new Map<string, Conversation>()
 
-/** Agents or terminals run in this page, and would end with it. */
+/** Returns true while agents or terminals run in this page. A reload would end them. */
 export const isAtWork = () => open.size > 0
 
 export function codePage(site: Site): HTMLElement {
@@ -39,7 +39,7 @@ export function codePage(site: Site): HTMLElement {
   const shown = known ?? converse(site, agents, folderId, session)
   open.set(folderId, shown)
   if (session) known?.enter?.(session)
-  // Once it is on the page.
+  // The element must be on the page before it can scroll.
   queueMicrotask(() => shown.transcript.comeBack(Boolean(session)))
   return shown.page
 }
@@ -59,10 +59,10 @@ function browserPage(site: Site): HTMLElement {
   )
 }
 
-/** What the page says where the application has no words of its own for the end. */
+/** The texts for the ends that the application reports without a message. */
 const ENDS: Readonly<Record<string, Text>> = { stopped: 'folderClosed', signed_out: 'agentSignedOut' }
 
-/** From the first start in a folder to the end of the connection. */
+/** Starts the agent in a folder, and shows the conversation until the connection ends. */
 function converse(site: Site, agents: CodeApi, folderId: string, session: string | null): Conversation {
   const transcript = new Transcript(site)
   const name = h('h1')
@@ -121,7 +121,7 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
             clearTimeout(silent)
             message = composer
             foot.replaceChildren(composer.element)
-            // Unless the person does something else meanwhile.
+            // The person may already be using another element, which then keeps the focus.
             if (document.activeElement?.matches('body, main')) composer.focus()
           },
           (error: Error) => {
@@ -131,7 +131,7 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
         )
       }
       listeners.push(
-        // The person chose it in the menu of a right click in what they see.
+        // The person chose this for a selected text, in the context menu of the page.
         agents.onAddToMessage((text) => bench.isConnected && message?.add(text)),
         agents.onExit((ended, { reason, message }) => {
           if (ended !== connId) return
@@ -154,7 +154,10 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
   return conversation
 }
 
-/** The folder in the person's other programs, and what holds for it once the agent has said so. */
+/**
+ * Makes the menu that opens the folder in other programs. The agent's settings for the folder are added when they are
+ * known.
+ */
 function folderMenu(site: Site, agents: CodeApi, folderId: string): HTMLElement[] {
   const menu = h(
     'div',
@@ -177,11 +180,11 @@ interface Room {
   folderId: string
   conversation: Conversation
   tools: HTMLElement
-  /** What must be told at the end that it need not listen any more. */
+  /** The functions that remove listeners when the connection ends. */
   listeners: (() => void)[]
 }
 
-/** Makes the agent ready for the first message. */
+/** Prepares the agent for the first message, and returns the composer. */
 async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | null): Promise<Composer> {
   const { connId, folderId, conversation, tools, listeners } = room
   const { transcript } = conversation
@@ -219,7 +222,7 @@ async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | nu
     rights.enter(sessionId, opened.configOptions)
     sessions.enter(sessionId)
   }
-  /** One thing at a time: what the person writes meanwhile goes afterwards. */
+  /** Blocks the sessions and the composer during `work`. A message that the person sends in that time waits. */
   const hold = async (work: Promise<unknown>, stop?: HTMLElement) => {
     const list = sessions.element
     const hadKeyboard = list === document.activeElement
@@ -249,7 +252,7 @@ async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | nu
     try {
       turn = link.ask('session/prompt', { sessionId, prompt: [{ type: 'text', text }] })
     } catch {
-      // The application takes no message of that length.
+      // The application refuses a message of this length.
       return false
     }
     sessions.hear(text)
@@ -261,7 +264,7 @@ async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | nu
   })
 
   await link.ask('initialize', { protocolVersion: 1, clientCapabilities: { elicitation: { form: {} } } })
-  // The session of an old address may be gone.
+  // The session of an old address may not exist any more.
   await enter(wanted ?? '').catch((error) => (wanted ? enter('') : Promise.reject(error)))
   tools.replaceChildren(sessions.element, rights.modes)
   tools.parentElement?.querySelector('.more')?.append(rights.folder, remote.share)
@@ -269,7 +272,7 @@ async function talk(site: Site, agents: CodeApi, room: Room, wanted: string | nu
   return composer
 }
 
-/** A question of the agent with a choice of answers. */
+/** Shows a question of the agent with its choices. */
 function question(site: Site, params: AgentMessage['params'], answer: (result: object) => void): HTMLElement {
   const [[key, field]] = Object.entries(params.requestedSchema.properties) as [[string, { enum: string[] }]]
   const settle = (result: object) => async () => {

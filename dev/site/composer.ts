@@ -1,12 +1,15 @@
 import { h, type Site, sayBeside } from './elements.ts'
 
-/** What was written and not sent yet, by the place that it was written for: the person may look at another page meanwhile. */
+/** The unsent text of each composer, because the person may look at another page before they send it. */
 const drafts = new Map<string, string>()
 
-/** Takes a message, or answers false when it is too long. One that has waited is sent while the person may do other things. */
+/**
+ * Sends a message, or returns false if it is too long. `hasWaited` is true if the message was held back, so the person
+ * may be doing something else.
+ */
 type OnSend = (text: string, hasWaited: boolean) => boolean
 
-/** Where the person writes. */
+/** The field in which the person writes, with its button. */
 export class Composer {
   readonly element: HTMLElement
   readonly #site: Site
@@ -16,7 +19,7 @@ export class Composer {
   readonly #send: HTMLButtonElement
   #stop: HTMLElement | undefined
   #held = false
-  /** What stands in the field goes as soon as it can. */
+  /** True when the text in the field must be sent as soon as possible. */
   #isNext = false
 
   constructor(site: Site, place: string, onSend: OnSend) {
@@ -45,7 +48,7 @@ export class Composer {
     drafts.set(this.#place, text)
   }
 
-  /** Puts something beside what the person has written so far. */
+  /** Adds a text after what the person has written. */
   add(text: string): void {
     const { value } = this.#field
     this.write(value === '' ? `${text} ` : `${value.trimEnd()} ${text} `)
@@ -56,7 +59,7 @@ export class Composer {
     this.#field.focus()
   }
 
-  /** From now on a message waits for `release`; meanwhile `stop` stands in place of the button that sends. */
+  /** Holds messages back until `release`. Until then, `stop` replaces the send button. */
   hold(stop?: HTMLElement): void {
     this.#held = true
     if (!stop) return
@@ -75,7 +78,7 @@ export class Composer {
     if (this.#isNext) this.#submit(true)
   }
 
-  /** The keyboard must not go with the button that had it. */
+  /** Replaces a button. If the old one had the focus, the field gets it. */
   #swap(old: HTMLElement, next: HTMLElement): void {
     const hadKeyboard = old === document.activeElement
     old.replaceWith(next)
@@ -88,7 +91,7 @@ export class Composer {
     this.#isNext = this.#held
     sayBeside(this.element, this.#held ? this.#site.t('sentNext') : '')
     if (this.#held) return
-    // The page may be made anew while the message is taken.
+    // Sending may draw the page again, and the field must be empty then.
     this.write('')
     if (this.#onSend(text, hasWaited)) return
     this.write(text)

@@ -14,7 +14,7 @@ import { desktopApp } from './bridge.ts'
 import { h, type Site } from './elements.ts'
 import type { Text } from './texts.ts'
 
-/** Every setting of the application, as it tells them, and changed through it alone. */
+/** Shows every setting of the application as the application reports it. Every change goes through the application. */
 
 const CHOICES = {
   microphone: PERMISSION_CHOICES,
@@ -25,13 +25,13 @@ const CHOICES = {
   notifyQuestion: NOTIFY_WHEN,
 } as const satisfies Record<(typeof CHOICE_KEYS)[number], readonly Text[]>
 
-/** What stands on the key. Its place tells that only where other keys that are held turn it into another character. */
+/** Returns the name of a key. Its position counts only where a modifier may have changed the character. */
 function keyName(key: string, code: string): string {
   if (/^[a-z]$/i.test(key)) return key.toUpperCase()
   return /^(Key|Digit|Space$)/.test(code) ? code.replace(/^Key|^Digit/, '') : key.replace('Arrow', '')
 }
 
-/** The combination as the application writes it; nothing as long as only modifiers are held. */
+/** Returns the combination in the application's spelling, or undefined while only modifiers are held. */
 function accelerator({ key, code, ctrlKey, altKey, shiftKey, metaKey }: KeyboardEvent): string | undefined {
   if (['Control', 'Alt', 'AltGraph', 'Shift', 'Meta'].includes(key)) return undefined
   const held = [ctrlKey && 'CommandOrControl', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Super']
@@ -59,7 +59,7 @@ export function desktopSettingsPage(site: Site): HTMLElement {
   }
   const change = async (patch: DesktopPatch) => {
     problem.hidden = true
-    // The person may refuse a change in the application's own question.
+    // The person may refuse the change in the application's own dialog.
     show(await settings.set(patch).catch((error: Error) => settings.get().finally(() => tell(error))))
   }
   const row = (text: string, control: HTMLElement) => {
@@ -98,7 +98,7 @@ export function desktopSettingsPage(site: Site): HTMLElement {
   trusted.addEventListener('click', () => void desktop.manageTrustedFolders())
   page.append(trusted)
   settings.get().then(show, tell)
-  // Menus and other windows change them too. Behind an open menu the page keeps the keyboard, but not the pointer.
+  // Menus and other windows also change settings. While a menu is open, the page keeps the focus but loses the pointer.
   const readAgain = () => {
     if (page.isConnected) settings.get().then(show, tell)
     else removeEventListener('focus', readAgain)
@@ -108,7 +108,7 @@ export function desktopSettingsPage(site: Site): HTMLElement {
   return page
 }
 
-/** A button that takes the next combination of keys. Gives what draws the one that holds. */
+/** Makes a button that records the next key combination. Returns the function that shows the current one. */
 function shortcutRow(
   site: Site,
   key: ShortcutKey,
@@ -127,7 +127,7 @@ function shortcutRow(
   }
   const take = (event: KeyboardEvent) => {
     event.preventDefault()
-    // The site's own keys rest too.
+    // The site's own shortcuts must not react.
     event.stopPropagation()
     const combination = accelerator(event)
     if (!combination) return

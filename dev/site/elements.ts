@@ -1,12 +1,12 @@
 import type { Text } from './texts.ts'
 
-/** What every page gets from the site around it. */
+/** The functions and settings of the site that every page gets. */
 export interface Site {
   t(key: Text): string
   go(path: string): void
   /** Reads again who is signed in, and shows it. */
   readAccount(): Promise<void>
-  /** The choices that hold for the whole site, such as its language. */
+  /** The settings for the whole site, such as its language. */
   choice(name: 'language' | 'theme'): string
   choose(name: 'language' | 'theme', value: string): void
 }
@@ -23,14 +23,16 @@ export function h<Tag extends keyof HTMLElementTagNameMap>(
   return element
 }
 
-/** Says something beside an element, in place of what was said there before. Without a text that only goes. */
+/**
+ * Shows a message beside an element, in place of the previous one. Without a text, it only removes the previous one.
+ */
 export function sayBeside(element: HTMLElement, text = '', role: 'status' | 'alert' = 'status'): void {
   const next = element.nextElementSibling
   if (next?.classList.contains('said')) next.remove()
   if (text) element.after(h('span', { className: 'hint said', role }, text))
 }
 
-/** A button that says why it could not do it, and takes no second click until then. */
+/** Makes a button that is disabled while its action runs, and that shows the error if the action fails. */
 export function button(name: string, act: () => Promise<unknown>, className = ''): HTMLButtonElement {
   const element = h('button', { type: 'button', className }, name)
   element.addEventListener('click', async () => {
@@ -43,7 +45,7 @@ export function button(name: string, act: () => Promise<unknown>, className = ''
   return element
 }
 
-/** Where an element lies in the page, as the application is told. */
+/** Returns the position of an element in the page, in the form that the application expects. */
 export function boundsOf(element: HTMLElement) {
   const { x, y, width, height } = element.getBoundingClientRect()
   return { x, y, width, height }

@@ -5,7 +5,7 @@ const PIECES = 30
 const PIECE = Buffer.alloc(100_000, 'kivo ')
 const PIECE_MS = 100
 
-/** A file that takes its time, so that its way to the disk can be watched. */
+/** Sends a file slowly, so that its download can be watched. */
 export async function serveFile(response: ServerResponse): Promise<void> {
   response.writeHead(200, {
     'Content-Type': 'application/octet-stream',

@@ -5,7 +5,7 @@ import { button, h, type Site, sayBeside } from './elements.ts'
 
 export const pathOf = (folderId: string) => `/code?local=${folderId}`
 
-/** The folders that the person has worked in, and the way to others. */
+/** Shows the folders that the person has worked in, with a button to open others. */
 export function foldersPage(site: Site, agents: CodeApi): HTMLElement {
   const list = h('ul', { className: 'folders', ariaLabel: site.t('recentFolders') })
   const openFolder = (folder: FolderView | null) => folder && site.go(pathOf(folder.folderId))

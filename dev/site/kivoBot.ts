@@ -14,7 +14,7 @@ async function post(path: string, body: object = {}): Promise<boolean> {
   return (await fetch(`/api/bot/${path}`, { method: 'POST', body: JSON.stringify(body) })).ok
 }
 
-/** What the service says with a code, in the person's language. */
+/** Translates a code of the service into the person's language. */
 function inWords(site: Site, kind: 'computer' | 'task' | 'failure', code: string): string {
   const key = `${kind}.${code}`
   return isText(key) ? site.t(key) : code
@@ -27,7 +27,7 @@ function lineOf(site: Site, { title, state, text, files = [] }: Task): string {
   return `${title} · ${inWords(site, 'task', code)}${more ? `${site.t('colon')} ${more}` : ''}${named}`
 }
 
-/** The bot's page: the computer is linked here, and gets its tasks from here. */
+/** Makes the bot's page, on which the person links this computer and gives it tasks. */
 export function kivoBotPage(site: Site): HTMLElement {
   const bot = desktopApp()?.desktop.kivoBot
   const computers = h('ul', { className: 'plain' })

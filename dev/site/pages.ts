@@ -7,7 +7,7 @@ import { TRYOUT_PATH } from './tryout.ts'
 import { Transcript } from './turn.ts'
 import { tellInTime } from './writing.ts'
 
-/** A conversation, or the start of one. The answer comes at once: nobody thinks here. */
+/** Adds a message to a conversation, or starts a new one. The answer is a fixed text, so it comes at once. */
 export function talk(site: Site, id: string | undefined, text: string): Chat | undefined {
   return say(
     id,
@@ -78,7 +78,7 @@ export function signInPage(site: Site): HTMLElement {
   form.addEventListener('submit', async (event) => {
     event.preventDefault()
     await fetch('/api/session', { method: 'POST', body: email.value })
-    // The whole site depends on who is signed in, but a new page would end what runs in this one.
+    // The whole site depends on the account, but a reload would end the agents that run in this page.
     if (!isAtWork()) location.assign('/')
     else {
       await site.readAccount()
@@ -88,7 +88,10 @@ export function signInPage(site: Site): HTMLElement {
   return h('main', { className: 'start' }, form)
 }
 
-/** The agent waits for the person's answer at an address of this computer, and nowhere else. */
+/**
+ * Asks whether the agent may use the account. The answer goes only to an address of this computer, where the agent
+ * waits.
+ */
 export function agentSignInPage(site: Site): HTMLElement {
   const query = new URLSearchParams(location.search)
   const back = URL.parse(query.get('redirect_uri') ?? '')

@@ -4,11 +4,14 @@ import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
 import { boundsOf, h, type Site } from './elements.ts'
 import { ReviewList } from './reviewList.ts'
 
-/** Where panels stand around the conversation: a column before it, one after it, and the lower part of that one. */
+/**
+ * The places of the panels around the conversation: a column before it, a column after it, and the lower part of the
+ * latter.
+ */
 const PLACES = { explorer: 'side', search: 'side', git: 'side', editor: 'main', terminal: 'below' } as const
 type Place = (typeof PLACES)[PanelKind]
 
-/** The panels whose pages exist. */
+/** The panels that this site can open. */
 const OFFERED: readonly PanelKind[] = ['explorer', 'search', 'git', 'editor', 'terminal']
 
 const SHORTCUTS: Readonly<Partial<Record<PanelShortcut, PanelKind>>> = {
@@ -25,7 +28,7 @@ interface Kept {
   readonly sizes: Record<Place, number>
 }
 
-/** A key this long ago is typing no more. */
+/** How long after the last key the person no longer counts as typing. */
 const TYPED_MS = 600
 
 const STORE = 'code-panels'
@@ -40,19 +43,19 @@ function load(): Kept {
 }
 
 export interface PanelUses {
-  /** The person wants something in their message. */
+  /** Adds a text to the person's message. */
   add(text: string): void
   focusMessage(): void
   note(text: string): void
-  /** The previews cover a panel that the person wants to see. */
+  /** Hides the previews, because they cover a panel that the person wants to see. */
   hidePreviews(): void
-  /** Another folder is ready to work in. */
+  /** Opens another folder, which is ready to work in. */
   openFolder(folderId: string): void
 }
 
-/** The code panels of one agent connection, laid around its conversation by the application. */
+/** The code panels of one agent connection. The application places their views around the conversation. */
 export class Panels {
-  /** Holds the conversation and the places of the panels. */
+  /** The element that contains the conversation and the places of the panels. */
   readonly element: HTMLElement
   /** A button for each panel. */
   readonly keys: HTMLElement
@@ -97,7 +100,7 @@ export class Panels {
     const showChanges = (path: string) =>
       agents.panels.openFile(connId, path, { diff: 'agent' }).catch((error: Error) => this.#uses.note(error.message))
     this.#review = new ReviewList(site, showChanges)
-    // Over the message field.
+    // The list is above the message field.
     page.lastElementChild?.before(this.#review.element)
 
     const observer = new ResizeObserver(() => this.#place())
@@ -113,7 +116,7 @@ export class Panels {
     this.#show()
   }
 
-  /** Opens a file that the agent names, as `src/prix.ts` or `src/prix.ts:12`. */
+  /** Opens a file that the agent names, such as `src/prix.ts` or `src/prix.ts:12`. */
   readonly #onWord = ({ target }: Event) => {
     const word = target instanceof HTMLElement && target.matches('code') ? target.textContent : ''
     const [, path, line] = /^([^\s:]+\.\w+)(?::(\d+))?$/.exec(word) ?? []
@@ -123,7 +126,7 @@ export class Panels {
       .catch((error: Error) => this.#uses.note(error.message))
   }
 
-  /** A line between two areas that moves them. */
+  /** Makes a line between two areas with which the person resizes them. */
   #edge(place: Place): HTMLElement {
     const name = this.#site.t(`resize.${place}`)
     const edge = h('div', { className: `edge ${place}`, role: 'separator', tabIndex: 0, ariaLabel: name })
@@ -161,7 +164,7 @@ export class Panels {
     localStorage.setItem(STORE, JSON.stringify({ open, sizes: this.#kept.sizes }))
   }
 
-  /** Shows what is open, and nothing of the rest. */
+  /** Shows the open panels and hides the empty places. */
   #show(): void {
     const [side, main, below] = (['side', 'main', 'below'] as const).map((place) => this.#mounted.has(place))
     this.#slots.side.hidden = this.#edges.side.hidden = !side
@@ -185,7 +188,7 @@ export class Panels {
     if (byKeyboard || kind === 'search') this.#enter(kind)
   }
 
-  /** Who works with the keyboard goes on in the panel. The application moves it under nobody who still types. */
+  /** Focuses a panel after a delay, because the application refuses that while the person may still be typing. */
   #enter(kind: PanelKind): void {
     const panel = this.#mounted.get(PLACES[kind])
     setTimeout(() => panel?.id.then((id) => this.#agents.panels.focus(id)).catch(() => {}), TYPED_MS)
@@ -218,7 +221,10 @@ export class Panels {
     this.#save()
   }
 
-  /** Where not all fits side by side, the style sheet shows one in place of another: the latest stays. */
+  /**
+   * Makes a panel visible. If the window is too small, the style sheet hides some panels, so others are closed until
+   * this one shows.
+   */
   #uncover(place: Place): void {
     const isCovered = () => this.element.isConnected && !this.#slots[place].checkVisibility()
     if (isCovered()) this.#uses.hidePreviews()
@@ -234,7 +240,7 @@ export class Panels {
     this.#save()
   }
 
-  /** Tells the application where each panel lies now. */
+  /** Reports the position of each panel to the application. */
   #place(): void {
     for (const [place, { id }] of this.#mounted) {
       const bounds = boundsOf(this.#slots[place])
@@ -276,7 +282,7 @@ export class Panels {
     }
   }
 
-  /** One more terminal, in the panel that shows them or in one that the application makes for it. */
+  /** Adds a terminal to the open terminal panel, or to a new panel that the application opens for it. */
   #newTerminal(): void {
     const add = () => this.#agents.panels.newTerminal(this.#connId)
     if (this.#mounted.get(PLACES.terminal)?.kind !== 'terminal') this.#open('terminal', add)
@@ -291,7 +297,7 @@ export class Panels {
     }
   }
 
-  /** The connection is over, and its panels went with it. */
+  /** Cleans up after the end of the connection, which has closed the panels. */
   end(): void {
     for (const cleanUp of this.#cleanups.splice(0)) cleanUp()
     this.#mounted.clear()

@@ -8,7 +8,9 @@ const STATES: Readonly<Record<string, Text>> = {
   reconnecting: 'remote.reconnecting',
 }
 
-/** Steering the session from another device: the way to it, and a line as long as it lasts. */
+/**
+ * Makes the controls for remote control from another device: a button that starts it, and a line that shows its state.
+ */
 export function piloting(site: Site, agents: CodeApi, connId: string, session: () => string) {
   const said = h('span', { role: 'status' })
   const stop = button(site.t('remote.stop'), () => agents.stopRemote(connId))

@@ -3,13 +3,13 @@ import type { CodeApi, PictureFile, PreviewApi } from '../../src/shared/site/kiv
 import { boundsOf, button, h, type Site, sayBeside } from './elements.ts'
 
 export interface PreviewUses {
-  /** What the person pointed at goes into their message. */
+  /** Adds the description of the element that the person picked to their message. */
   add(text: string): void
 }
 
 const DEVICES = ['desktop', 'tablet', 'phone'] as const
 
-/** What the person wrote: a port, the address of a server of this computer, or a file of the folder. */
+/** Parses what the person typed: a port, the address of a server on this computer, or a file of the folder. */
 function targetOf(text: string, folderId: string): object {
   if (/^\d+$/.test(text)) return { url: `http://localhost:${text}/` }
   if (/^http:/i.test(text)) return { url: text }
@@ -17,7 +17,7 @@ function targetOf(text: string, folderId: string): object {
   return { folderId, path: text }
 }
 
-/** One preview: its tools, and the place over which the application lays it. */
+/** One preview: its tools, and the element over which the application places its view. */
 interface Shown {
   readonly id: string
   readonly card: HTMLElement
@@ -26,7 +26,7 @@ interface Shown {
   readonly news: HTMLElement
 }
 
-/** What is being built in the folder, live beside the conversation. */
+/** Live previews of what is built in the folder, beside the conversation. */
 export class Previews {
   readonly element: HTMLElement
   readonly key: HTMLButtonElement
@@ -128,7 +128,7 @@ export class Previews {
     this.#keep(picked.capture, picked.notice)
   }
 
-  /** The site would send these along with the message. */
+  /** Shows a picture that a real site would send with the message. */
   #keep(picture: PictureFile | null, notice = ''): void {
     if (!picture) return
     const { name, type, dataBase64 } = picture
@@ -153,12 +153,12 @@ export class Previews {
     this.#place()
   }
 
-  /** Tells the application where each preview lies now. */
+  /** Reports the position of each preview to the application. */
   #place(): void {
     for (const { id, place } of this.#shown.values()) this.#previews.setBounds(id, boundsOf(place))
   }
 
-  /** The connection is over, and its previews went with it. */
+  /** Cleans up after the end of the connection, which has closed the previews. */
   end(): void {
     for (const cleanUp of this.#cleanups.splice(0)) cleanUp()
     this.element.remove()

@@ -5,12 +5,12 @@ import { button, h, type Site, sayBeside } from './elements.ts'
 import { talk } from './pages.ts'
 import { Transcript } from './turn.ts'
 
-/** The page of the quick window: a short conversation, and what the application handed over for it. */
+/** The page of the quick window: a short conversation, and the data that the application hands over for it. */
 
-/** Ends what the page before this one listened to. */
+/** Aborts the listeners of the previous page. */
 let listening = new AbortController()
 
-/** Something that goes along with the next message; a click takes it away. */
+/** Makes an attachment for the next message. A click removes it. */
 function attachment(site: Site, name: string, picture?: string): HTMLElement {
   const image = picture ? [h('img', { src: picture, alt: '' })] : []
   const element = h('button', { type: 'button', title: site.t('detach').replace('{name}', () => name) }, ...image, name)
@@ -18,7 +18,7 @@ function attachment(site: Site, name: string, picture?: string): HTMLElement {
   return element
 }
 
-/** What came, by the names that the person knows. */
+/** Makes an attachment for everything that the application hands over. */
 function attachmentsOf(site: Site, pending: QuickPending): HTMLElement[] {
   const { attachText, capture, captureText, files = [] } = pending
   const pictured = [...files, ...(capture ? [capture] : [])].map(({ name, type, dataBase64 }) =>
@@ -49,7 +49,7 @@ export function quickPage(site: Site): HTMLElement {
   })
   const follow = button(site.t('continueInMain'), async () => {
     await quick?.continueInMain(`/c/${chat}`)
-    // The next question is another one.
+    // The next question starts a new conversation.
     chat = undefined
     transcript.clear()
     follow.hidden = true
@@ -80,7 +80,7 @@ export function quickPage(site: Site): HTMLElement {
   addEventListener('kivoai-desktop-shown', () => composer.focus(), { signal })
   addEventListener('kivoai-desktop-dictate', () => dictate(true), { signal })
   addEventListener('kivoai-desktop-dictate-release', () => dictate(false), { signal })
-  // Nobody is listened to behind a window that is gone.
+  // Dictation stops when the window is hidden.
   addEventListener('kivoai-desktop-hidden', () => sayBeside(composer.element), { signal })
 
   const title = h('h1', {}, site.t('quickHint'))

@@ -1,7 +1,10 @@
 import type { ReviewedFile } from '../../src/shared/panels/events.ts'
 import { h, type Site } from './elements.ts'
 
-/** The files that the agent changed and the person has not settled yet. Each opens what changed in it. */
+/**
+ * The files that the agent has changed and the person has not accepted or reverted yet. A click shows the changes in a
+ * file.
+ */
 export class ReviewList {
   readonly element = h('section', { className: 'review', hidden: true })
   readonly #site: Site

@@ -5,8 +5,8 @@ import { h, type Site } from './elements.ts'
 const LEVELS = ['off', 'detect', 'secrets', 'redact', 'strict'] as const
 
 /**
- * What the agent may do on its own in a session, and what holds for all sessions of the folder. It shows what the agent
- * says and nothing else: a change is only asked for here.
+ * The agent's permissions in a session, and its settings for the whole folder. Shows only what the agent reports, so a
+ * change shows when the agent has accepted it.
  */
 export class Rights {
   readonly modes: HTMLSelectElement
@@ -26,7 +26,7 @@ export class Rights {
     this.modes = h('select', { ariaLabel: site.t('mode') })
     this.modes.addEventListener('change', () => {
       const change = { sessionId: this.#sessionId, configId: 'permission_mode', value: this.modes.value }
-      // It holds only once the agent has taken it.
+      // The old mode stays until the agent has accepted the new one.
       this.modes.value = this.#mode
       this.#ask('session/set_config_option', change).then((answer) => this.#showModes(answer?.configOptions))
     })
@@ -42,7 +42,7 @@ export class Rights {
     this.folder = h('div', {}, keep, h('label', { className: 'setting' }, 'Kivo Blur', this.#blur))
   }
 
-  /** The person is in this session now. */
+  /** Shows the permissions of the session that the person has opened. */
   enter(sessionId: string, options: AgentMessage['result']): void {
     this.#sessionId = sessionId
     this.#showModes(options)
@@ -62,7 +62,7 @@ export class Rights {
     this.modes.value = this.#mode
   }
 
-  /** Asks for a change, says why it was refused, and shows what holds then. */
+  /** Requests a change, reports a refusal to the person, and shows the resulting state. */
   async #ask(method: string, params: object): Promise<AgentMessage['result']> {
     const answer = await this.#link.ask(method, params).catch(({ message }: Error) => this.#note(message))
     void this.#read()

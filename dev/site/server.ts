@@ -8,12 +8,17 @@ import { buildSync } from 'esbuild'
 import { serveFile } from './file.ts'
 import { TaskServer } from './taskServer.ts'
 
-/** The chat site as Kivo Desktop relies on it: for `npm start`, for tests, and alone with `node dev/site/server.ts`. */
+/**
+ * The chat site with everything that Kivo Desktop needs, for `npm start`, for tests, and alone with `node
+ * dev/site/server.ts`.
+ */
 export interface DevSite {
   origin: string
-  /** Takes a request before the site does when it returns true: a slow network, a dead server, a redirect. */
+  /**
+   * Handles a request instead of the site if it returns true. Simulates a slow network, a dead server or a redirect.
+   */
   intercept: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined
-  /** Hands tasks to computers. */
+  /** The part of the service that gives tasks to computers. */
   readonly bot: TaskServer
   close(): Promise<void>
 }
@@ -35,7 +40,7 @@ function script(): string {
   return outputFiles[0]?.text ?? ''
 }
 
-/** Built once; a test starts many sites. */
+/** The site's script. It is built only once, because a test starts many sites. */
 let built: string | undefined
 
 const STATIC: Record<string, [type: string, read: () => string | Buffer]> = {
@@ -50,7 +55,10 @@ const STATIC: Record<string, [type: string, read: () => string | Buffer]> = {
   '/static/symbol.svg': ['image/svg+xml', () => readFileSync(join(folder, '../../assets/kivo.svg'))],
 }
 
-/** The session is a cookie that no script can read, as on any site with accounts. */
+/**
+ * Signs in or out, or returns the account. The session is a cookie that scripts can't read, as on any site with
+ * accounts.
+ */
 async function serveSession(request: IncomingMessage, response: ServerResponse): Promise<void> {
   const cookie = /(?:^|; )token=([^;]+)/.exec(request.headers.cookie ?? '')?.[1]
   if (request.method === 'POST') {
@@ -70,11 +78,11 @@ async function answer(bot: TaskServer, request: IncomingMessage, response: Serve
   else if (pathname === '/api/file') await serveFile(response)
   else if (await bot.answer(request, response, pathname)) return
   else if (/^\/(api|static)\//.test(pathname)) response.writeHead(404).end()
-  // Every other address is a page, and the page's own script knows which.
+  // Every other address is a page, which the site's script draws.
   else response.setHeader('Content-Type', 'text/html; charset=utf-8').end(file('index.html'))
 }
 
-/** With a certificate and its key in one text, the site is a secure one. */
+/** Starts the site. It uses HTTPS if `pem` contains a certificate and its key. */
 export async function startSite({ port = 0, pem = '' } = {}): Promise<DevSite> {
   const serve = (request: IncomingMessage, response: ServerResponse) => {
     if (site.intercept?.(request, response)) return

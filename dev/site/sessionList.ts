@@ -2,7 +2,7 @@ import type { AgentLink } from './agentLink.ts'
 import { titleFrom } from './chats.ts'
 import { h, type Site } from './elements.ts'
 
-/** Sessions come in pages; an agent that never ends must not keep the list from showing. */
+/** The limit for the pages of a list. An agent that sends them without end must not keep the list from showing. */
 const MAX_PAGES = 20
 
 interface Session {
@@ -10,15 +10,18 @@ interface Session {
   title?: string | null
 }
 
-/** The sessions of a folder to choose from. Not every agent can list them, and nothing waits for those that do. */
+/**
+ * The sessions of a folder, from which the person can choose. Some agents can't list them, so the page never waits for
+ * the list.
+ */
 export class SessionList {
   readonly element: HTMLSelectElement
   readonly #site: Site
   readonly #link: AgentLink
-  /** Shortens a long name while the list is closed. */
+  /** The closed list's button, in which a long name can be shortened. */
   readonly #chosen = h('button', {}, document.createElement('selectedcontent'))
   #listed: Session[] = []
-  /** With the name that it has until the agent lists it. */
+  /** The current session. Its title is used until the agent lists the session. */
   #open = { sessionId: '', title: '' }
 
   constructor(site: Site, link: AgentLink) {
@@ -27,13 +30,13 @@ export class SessionList {
     this.element = h('select', { ariaLabel: site.t('sessions') })
   }
 
-  /** The person is in this session now. */
+  /** Selects the session that the person has opened. */
   enter(sessionId: string): void {
     this.#open = { sessionId, title: '' }
     void this.refresh()
   }
 
-  /** Something is said in the session; the first words name it. */
+  /** Uses the first message of a session as its title. */
   hear(text: string): void {
     this.#open.title ||= titleFrom(text)
     this.#show()
@@ -54,7 +57,7 @@ export class SessionList {
 
   #show(): void {
     const { sessionId, title } = this.#open
-    // Without a title nothing was said there yet.
+    // A session without a title has no messages yet.
     const known = this.#listed.filter((session) => session.title)
     const isKnown = known.some((session) => session.sessionId === sessionId)
     if (title && !isKnown) known.unshift(this.#open)

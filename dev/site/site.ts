@@ -10,17 +10,17 @@ import { quickPage } from './quick.ts'
 import { type Text, textOf } from './texts.ts'
 import { TRYOUT_PATH, tryoutPage } from './tryout.ts'
 
-/** The language that the application was started in, where somebody has chosen it for this start. */
+/** The language that was set for this start of the application, or an empty text. */
 declare const FORCED_LANGUAGE: string
 
 const root = document.documentElement
 const dark = matchMedia('(prefers-color-scheme: dark)')
 const titleBar = desktopApp()?.desktop.titleBar
 let email: string | null = null
-/** There the sidebar lies over the page, until the person has chosen something in it. */
+/** In a narrow window, the sidebar covers the page until the person has chosen something in it. */
 const narrow = matchMedia('(width < 640px)')
 const sidebar = { beside: true, over: false }
-/** A page that stands alone has no sidebar. */
+/** The current page. If it is `alone`, it has no sidebar. */
 let shown: { title: string; alone: boolean } = { title: '', alone: true }
 
 const site: Site = {
@@ -43,7 +43,7 @@ function language(): Lang {
   return pickLang([localStorage.getItem('language'), FORCED_LANGUAGE, ...navigator.languages])
 }
 
-/** Kivo Desktop takes its own colours from here. */
+/** Applies the theme and the language. Kivo Desktop takes its own colours from this page. */
 function paint(): void {
   const theme = site.choice('theme')
   const isDark = theme === 'dark' || (theme === 'system' && dark.matches)
@@ -53,7 +53,7 @@ function paint(): void {
   document.querySelector('meta[name=theme-color]')?.setAttribute('content', isDark ? '#11142d' : '#faf9fc')
 }
 
-/** The title of the page and the page itself. */
+/** Returns the page for a path, and its title. */
 function pageOf(path: string): { title?: string; page: HTMLElement; alone?: boolean } {
   const id = /^\/c\/([\w-]+)$/.exec(path)?.[1]
   const chat = id ? chatOf(id) : undefined
@@ -112,7 +112,7 @@ function sideBar(): HTMLElement {
   return h('aside', {}, places, list, h('nav', {}, link('/settings', site.t('settings')), account()))
 }
 
-/** The application shows these controls in its own title strip. */
+/** Describes the page's controls to the application, which shows them in its own title strip. */
 function declare(): void {
   const { title, alone } = shown
   const surface = location.pathname.startsWith('/code') ? 'code' : 'chat'
@@ -133,7 +133,7 @@ function draw(): void {
   focusPage()
 }
 
-/** What had the keyboard is gone: the person goes on in the page. */
+/** Focuses the new page, because the element that had the focus was removed. */
 function focusPage(): void {
   const page = document.querySelector<HTMLElement>('#site > main')
   if (page) page.tabIndex = -1
@@ -145,7 +145,7 @@ function isSidebarOpen(): boolean {
   return narrow.matches ? sidebar.over : sidebar.beside
 }
 
-/** Changes nothing in the page, where somebody may be writing. */
+/** Redraws only the sidebar, because the person may be writing in the page. */
 function drawSidebar(): void {
   declare()
   for (const old of document.querySelectorAll('#site > :not(main)')) old.remove()
@@ -168,7 +168,7 @@ function showBox(title: Text, ...content: HTMLElement[]): HTMLDialogElement {
   box.addEventListener('close', () => {
     box.remove()
     if (document.activeElement !== before) return
-    // The browser gives the keyboard back, but leaves the cursor in the box that is gone.
+    // The browser returns the focus, but leaves the cursor in the removed dialog.
     before?.blur()
     before?.focus()
   })
@@ -177,7 +177,7 @@ function showBox(title: Text, ...content: HTMLElement[]): HTMLDialogElement {
   return box
 }
 
-/** Finds a conversation by any word in it. */
+/** Opens a search that finds conversations by any word in them. */
 function search(): void {
   if (document.querySelector('dialog[open] [type=search]')) return
   const chats = allChats()
@@ -194,7 +194,7 @@ function search(): void {
   field.addEventListener('input', show)
   field.addEventListener('keydown', (event) => {
     if (event.isComposing || !/^(Enter|Escape)$/.test(event.key)) return
-    // The letter would go to whatever has the keyboard next, and Escape would only empty the field.
+    // Without this, the key would also act on the next focused element, and Escape would only empty the field.
     event.preventDefault()
     if (event.key === 'Escape') box.close()
     else results.querySelector('a')?.click()
@@ -254,13 +254,13 @@ document.addEventListener('keydown', (event) => {
 })
 addEventListener('popstate', draw)
 dark.addEventListener('change', paint)
-// Another window has chosen other colours, or had a conversation.
+// Another window has changed the theme or the conversations.
 addEventListener('storage', () => {
   paint()
   drawSidebar()
 })
 narrow.addEventListener('change', drawSidebar)
-// A cancelled event tells the application that the page has done it by itself, without a reload.
+// A cancelled event means that the page navigates by itself, so the application doesn't reload it.
 addEventListener('kivoai-navigate', (event) => {
   event.preventDefault()
   site.go((event as CustomEvent<{ url: string }>).detail.url)
@@ -269,7 +269,7 @@ addEventListener('kivoai-desktop-shortcuts', (event) => {
   event.preventDefault()
   showShortcuts()
 })
-// A recording begins there, by the person's own click.
+// The recording starts on that page, with a click of the person.
 addEventListener('kivoai-desktop-meeting', () => site.go(TRYOUT_PATH))
 titleBar?.onAction((action) => {
   if (action.type === 'sidebar') toggleSidebar()

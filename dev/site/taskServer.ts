@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream'
 import { json } from 'node:stream/consumers'
 import { type WebSocket, WebSocketServer } from 'ws'
 
-/** The service's side of the tasks that computers take: it keeps its own state and believes no signature unchecked. */
+/** The service's side of the tasks for computers. It has its own state and verifies every signature. */
 
 interface Computer {
   id: string
@@ -18,7 +18,7 @@ interface Computer {
 export interface Task {
   id: string
   title: string
-  /** One word; after `failed` comes the reason. */
+  /** One word. After `failed`, it is followed by the reason. */
   state: string
   text?: string
   files?: string[]
@@ -26,7 +26,7 @@ export interface Task {
   frame: object
 }
 
-/** What comes before the 32 bytes of an Ed25519 key in its usual form. */
+/** The bytes before the 32 bytes of an Ed25519 public key in DER format. */
 const KEY_PREFIX = Buffer.from('302a300506032b6570032100', 'hex')
 const LETTERS = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 const NODE_PATH = '/api/v1/kivo-bot/node'
@@ -44,7 +44,7 @@ export class TaskServer {
   paused = false
   readonly #sockets = new WebSocketServer({ noServer: true })
 
-  /** True when the request was for this part of the service. */
+  /** Handles a request. Returns false if it is not for this part of the service. */
   async answer(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean> {
     const routes: Record<string, (body: Record<string, string>) => object | undefined> = {
       '/api/v1/kivo-bot/nodes/pair/start': (body) => this.#pair(body),
@@ -111,7 +111,7 @@ export class TaskServer {
     return this.computers.find(({ status, socket }) => status === 'active' && socket)
   }
 
-  /** Offers a task to the computer that is linked. `change` is for a service that lies. */
+  /** Offers a task to the linked computer. `change` replaces fields of the message, to simulate a service that lies. */
   offer(title: string, prompt: string, change: Record<string, unknown> = {}) {
     const id = randomUUID()
     const expires = Math.floor(Date.now() / 1000) + EXPIRES_S
@@ -198,7 +198,7 @@ export class TaskServer {
     if (frame.t === 'result') Object.assign(task, { state: 'done', text: frame.text, files: frame.files })
   }
 
-  /** As after a fault of the network, or the end of the server. */
+  /** Closes all connections, as a network error or the end of the server does. */
   drop(code = 1012): void {
     for (const client of this.#sockets.clients) client.close(code)
   }

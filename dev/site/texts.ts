@@ -1,6 +1,6 @@
 import { frenchSpaces, type Lang } from '../../src/shared/texts/language.ts'
 
-/** The site's own texts. A key is the same in both languages, or the types complain. */
+/** The site's own texts. The types require the same keys in both languages. */
 const fr = {
   newChat: 'Nouvelle conversation',
   chats: 'Conversations',

@@ -1,7 +1,10 @@
 import { captureTrials } from './capture.ts'
 import { button, h, type Site } from './elements.ts'
 
-/** What the system hands over to a page and takes from it, to be tried by hand. The Code page's exports need its address. */
+/**
+ * The page for trying screen sharing, captures and downloads by hand. It is below `/code`, because the Code page's
+ * exports work only there.
+ */
 export const TRYOUT_PATH = '/code/try'
 
 function save(name: string, href: string): void {

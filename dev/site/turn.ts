@@ -5,29 +5,29 @@ import { bubble, button, h, type Site } from './elements.ts'
 
 type Update = AgentMessage['params']
 
-/** How far above the end the person may be and still see the newest. */
+/** The distance from the end at which the person still counts as reading the newest text. */
 const NEAR_END_PX = 40
 
-/** What one side is saying. */
+/** The message that one side is writing. */
 interface Speech {
   mine: boolean
   text: HTMLElement
-  /** Each line is an element of its own: the browser lays out only the last one anew when a piece comes. */
+  /** The last line. Each line has its own element, so that a new piece of text changes the layout of only one line. */
   line: HTMLElement
-  /** Line breaks that nothing has followed yet. */
+  /** The number of line breaks that no text has followed yet. */
   breaks: number
 }
 
-/** What was said and done in a session, as the agent tells it piece by piece. */
+/** The messages and steps of a session, which the agent sends piece by piece. */
 export class Transcript {
   readonly element = h('div', { className: 'messages', tabIndex: 0 })
   readonly #site: Site
   readonly #calls = new Map<string, { box: HTMLDetailsElement; shown: HTMLElement; title: string; status: string }>()
   #speech: Speech | undefined
   #plan: HTMLElement | undefined
-  /** Shows a document that the agent names; without it names are only names. */
+  /** Opens a document that the agent names. Without this function, the names are plain text. */
   openDocument: ((path: string) => Promise<unknown>) | undefined
-  /** The person reads the newest; whoever looks further up is left there. */
+  /** True while the person reads the newest text. If they have scrolled up, the page doesn't scroll. */
   #atEnd = true
   #top = 0
   #frame = 0
@@ -37,16 +37,16 @@ export class Transcript {
     this.element.addEventListener('scroll', () => {
       const { scrollHeight, scrollTop, clientHeight } = this.element
       const below = scrollHeight - scrollTop - clientHeight
-      // More may have come since the end was shown, so only a way up leaves it.
+      // More text may have arrived since the last scroll, so only scrolling up leaves the end.
       if (scrollTop < this.#top) this.#atEnd = below < 1
       else if (below < NEAR_END_PX) this.#atEnd = true
       this.#top = scrollTop
     })
-    // What stands below it grows and shrinks, and so does the window.
+    // The elements below change its height, and so does the window.
     new ResizeObserver(() => this.#follow()).observe(this.element)
   }
 
-  /** Begins a session; the hint goes with the first message. */
+  /** Empties the transcript for another session. The hint disappears with the first message. */
   clear(hint = ''): void {
     this.element.replaceChildren(...(hint ? [h('p', { className: 'hint opening' }, hint)] : []))
     this.#calls.clear()
@@ -55,7 +55,7 @@ export class Transcript {
     this.#atEnd = true
   }
 
-  /** What is being said is over once something else comes. */
+  /** Completes the current message, because something else follows it. */
   #endSpeech(): void {
     if (this.#speech) this.#dress(this.#speech.line)
     this.#speech = undefined
@@ -67,7 +67,10 @@ export class Transcript {
     this.#follow()
   }
 
-  /** Once a frame: each look at the height lays out the page. */
+  /**
+   * Scrolls to the end if necessary, at most once per frame, because reading the height makes the browser lay out the
+   * page.
+   */
   #follow(): void {
     cancelAnimationFrame(this.#frame)
     this.#frame = requestAnimationFrame(() => {
@@ -75,7 +78,10 @@ export class Transcript {
     })
   }
 
-  /** Shows the newest, or the place where the person was: a page that was away comes back at its beginning. */
+  /**
+   * Restores the scroll position of a page that was away, because the browser resets it. Shows the newest text if
+   * `toNewest` is set.
+   */
   comeBack(toNewest: boolean): void {
     this.#atEnd ||= toNewest
     this.element.scrollTop = this.#atEnd ? this.element.scrollHeight : this.#top
@@ -107,7 +113,7 @@ export class Transcript {
     this.#follow()
   }
 
-  /** Shows whole messages, and the last of them. */
+  /** Adds whole messages and scrolls to the last one. */
   tell(messages: { mine: boolean; text: string }[]): void {
     for (const { mine, text } of messages) this.say(mine, text)
     this.#endSpeech()
@@ -119,7 +125,7 @@ export class Transcript {
     this.add(h('p', { className: 'hint', role: 'status' }, text))
   }
 
-  /** The turn is over: what comes next begins anew. */
+  /** Ends the turn. What the agent sends next starts new elements. */
   close(): void {
     this.#endSpeech()
     this.#plan = undefined
@@ -149,7 +155,7 @@ export class Transcript {
     this.#plan = list
   }
 
-  /** An update names only what has changed. */
+  /** Shows a step. An update has only the fields that have changed. */
   #showCall({ toolCallId, title, status, content }: Update): void {
     let call = this.#calls.get(toolCallId)
     if (!call) {
@@ -168,10 +174,10 @@ export class Transcript {
     this.#follow()
   }
 
-  /** Shows `**important**` and names between backticks in a line that is complete. */
+  /** Formats a complete line: `**important**` text, and names in backticks. */
   #dress(line: HTMLElement): void {
     const parts = line.textContent.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((part, at) => {
-      // Every second part is one of those.
+      // Every second part is a match.
       if (at % 2 === 0) return part
       if (part.startsWith('**')) return h('strong', {}, part.slice(2, -2))
       const name = part.slice(1, -1)

@@ -2,18 +2,18 @@ import { desktopApp } from './bridge.ts'
 import type { Chat } from './chats.ts'
 import type { Transcript } from './turn.ts'
 
-/** A question that names a time, as « Raconte pendant 20 s » does, gets an answer that takes so long. */
+/** A question that names a time, such as « Raconte pendant 20 s », gets an answer that takes that long. */
 const SECONDS = /\b(\d{1,3}) s\b/
 const PIECE_MS = 50
 
-/** The answers that are being written, and since when. The person may look at other pages meanwhile. */
+/** The answers in progress, with their start times. They continue while the person looks at other pages. */
 const writing = new Map<string, { id: string; since: number }>()
 
 function report(): void {
   desktopApp()?.desktop.setActivity([...writing.values()].map(({ id }) => ({ id, kind: 'answer' })))
 }
 
-/** When the writing began. The application learns of it, and of its end. */
+/** Returns when the answer started. Reports its start and its end to the application. */
 function begin(key: string, id: string, ms: number): number {
   const known = writing.get(key)
   if (known) return known.since
@@ -28,7 +28,9 @@ function begin(key: string, id: string, ms: number): number {
   return since
 }
 
-/** Shows a conversation; its last answer comes piece by piece, unless it is a quick one or was written before. */
+/**
+ * Shows a conversation. The last answer appears piece by piece if its question names a time and it is not complete yet.
+ */
 export function tellInTime(transcript: Transcript, { id, messages }: Chat): void {
   const [question, answer] = messages.slice(-2)
   const ms = Number(SECONDS.exec(question?.text ?? '')?.[1] ?? 0) * 1000
