@@ -1,11 +1,12 @@
 /**
- * Builds `dist/` from `src/`. What is built follows from where a file lies:
- * - `src/main/index.ts` and every `…Worker.ts` or `…-worker.ts` below `src/main`: ES modules in `dist/main`;
- * - `src/bridge/NAME.ts`: one CommonJS file each, since a sandboxed script can load no other;
- * - a page is `NAME.html` with `NAME.ts` and `NAME.css` beside it, in any folder of a page root; pages are served flat.
- *   Styles that `NAME.ts` imports become `NAME.css` too, so it is one or the other;
- * - `NAME-boot.ts` at the top of a page root is a script that pages run before their first paint, `NAME-worker.ts` there a
- *   worker that they start by its address, and `NAME.css` a sheet that several pages share.
+ * Builds `dist/` from `src/`. The place and name of a file decide what it becomes:
+ * - `src/main/index.ts` and every `…Worker.ts` or `…-worker.ts` below `src/main`: ES modules in `dist/main`.
+ * - `src/bridge/NAME.ts`: a single CommonJS file, because a sandboxed script can't load others.
+ * - `NAME.html` in any folder of a page root: a page, with `NAME.ts` and `NAME.css` beside it. All pages of a root are
+ *   served from one folder. Styles that `NAME.ts` imports become `NAME.css`, too, so a page may have only one of the two.
+ * - `NAME-boot.ts` at the top of a page root: a script that pages run before their first paint.
+ * - `NAME-worker.ts` at the top of a page root: a worker that pages start by its address.
+ * - `NAME.css` at the top of a page root: a style sheet that several pages share.
  */
 import { cpSync, existsSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
@@ -16,9 +17,9 @@ import { writePtyManifest } from './ptyManifest.ts'
 import { checkForPeople, compileKeys, type KeyTables, releaseKeys } from './releaseKeys.ts'
 
 const root = join(import.meta.dirname, '..')
-/** Each root and the folder that it is served from: the welcome page is one of the application's own. */
+/** The folders in `src` that contain pages, each with the folder in `dist` from which its pages are served. */
 const PAGE_ROOTS = { renderer: 'renderer', panels: 'panels', ocr: 'ocr' }
-/** Loaded from `node_modules` at run time: the platform itself, and packages with files of their own. */
+/** Packages that are loaded from `node_modules` at run time: Electron itself, and packages with files of their own. */
 const EXTERNAL = ['electron', 'electron-updater', '@lydell/node-pty']
 
 const common: BuildOptions = {
@@ -30,7 +31,7 @@ const common: BuildOptions = {
   logLevel: 'warning',
 }
 
-/** The packages that files were taken from, whose licences have to go along. */
+/** The packages whose files are in the build, so their licences must be included. */
 const bundled = new Set<string>()
 
 const bundle: typeof esbuild = async (options) => {
@@ -47,7 +48,10 @@ function sources(pattern: string): string[] {
     .map((file) => join(root, file))
 }
 
-/** Outputs are named after the file alone, so two sources of one name would overwrite each other. */
+/**
+ * Names each output after its source file. Throws if two sources have the same name, because one would overwrite the
+ * other.
+ */
 function named(files: readonly string[]): Record<string, string> {
   const entries: Record<string, string> = {}
   for (const file of files) {
@@ -58,7 +62,10 @@ function named(files: readonly string[]): Record<string, string> {
   return entries
 }
 
-/** `import { program } from 'worker:MODULE'`: a worker's program as text, for pages that may start one from memory only. */
+/**
+ * Implements `import { program } from 'worker:MODULE'`, which returns a worker's program as text. Some pages may start
+ * a worker only from memory.
+ */
 const workersAsText: Plugin = {
   name: 'workers as text',
   setup(builder) {
@@ -82,7 +89,7 @@ const workersAsText: Plugin = {
   },
 }
 
-/** What the page that reads text loads beside its scripts: the package that has it, and where it is served. */
+/** The files that the text recognition page loads beside its scripts, each with its folder below the page. */
 const TEXT_ENGINE = {
   'tesseract.js-core/tesseract-core-simd-lstm.js': '',
   'tesseract.js-core/tesseract-core-simd-lstm.wasm': '',
@@ -118,7 +125,7 @@ async function buildPages(out: string, folder: string, served: string): Promise<
       outdir: target,
       format: 'iife',
       platform: 'browser',
-      // The code editor is large, and read again whenever a panel opens.
+      // The code editor is large, and it is read again each time a panel opens.
       minify: folder === 'panels',
       plugins: [workersAsText],
       loader: { '.ttf': 'file', '.woff2': 'file' },
@@ -133,7 +140,10 @@ function filesIn(folder: string): string[] {
   return entries.map((entry) => relative(folder, join(entry.parentPath, entry.name)))
 }
 
-/** Puts each file into its place at one stroke, the parts before what loads them: another start may be reading there. */
+/**
+ * Moves each file to its place in one step, and chunks before the files that load them, because another start may be
+ * reading there.
+ */
 function moveInto(dist: string, out: string): void {
   const made = filesIn(out).sort((a, b) => Number(b.includes('chunks')) - Number(a.includes('chunks')))
   for (const file of made) {
@@ -145,13 +155,16 @@ function moveInto(dist: string, out: string): void {
 
 export interface Wishes {
   dist?: string
-  /** Who may sign what the application installs, in place of those whom the project trusts. */
+  /** The keys that may sign what the application installs, instead of the project's own keys. */
   keys?: Partial<KeyTables>
-  /** For people, so nothing may be in it that only tests need. */
+  /** True for a build that people install. It must contain nothing that only tests need. */
   release?: boolean
 }
 
-/** Builds into a folder of its own first, so that a failed build changes nothing and a running check never sees half. */
+/**
+ * Builds into a temporary folder first, so that a failed build changes nothing and a running test never sees half a
+ * build.
+ */
 export async function build({ dist = join(root, 'dist'), keys = releaseKeys, release }: Wishes = {}): Promise<void> {
   if (release) checkForPeople({ ...releaseKeys, ...keys })
   const out = `${dist}.${process.pid}`
@@ -169,7 +182,7 @@ export async function build({ dist = join(root, 'dist'), keys = releaseKeys, rel
         splitting: true,
         platform: 'node',
         plugins: [compileKeys(keys)],
-        // Packages in CommonJS that are bundled ask for `require`, which an ES module doesn't have.
+        // Bundled CommonJS packages need `require`, which an ES module doesn't have.
         banner: {
           js: "import { createRequire as kivoRequire } from 'node:module'; const require = kivoRequire(import.meta.url);",
         },

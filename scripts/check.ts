@@ -1,6 +1,6 @@
 /**
- * All checks, in the order in which they are quickest to fail: format and lint, types, build, tests.
- * With file names only the tests in those files run; with `--quick` everything but the stories that start the application.
+ * Runs all checks, the fastest ones first: format and lint, types, build, tests. With file names, it runs only the
+ * tests in these files. With `--quick`, it skips the stories that start the application.
  */
 import { spawn } from 'node:child_process'
 import { globSync } from 'node:fs'
@@ -11,7 +11,7 @@ import { build } from './build.ts'
 const root = join(import.meta.dirname, '..')
 const args = process.argv.slice(2)
 const files = args.filter((arg) => !arg.startsWith('--'))
-/** Node's own, such as `--test-name-pattern=…`. */
+/** The options for Node's test runner, such as `--test-name-pattern=…`. */
 const options = args.filter((arg) => arg.startsWith('--test-'))
 
 interface Outcome {
@@ -48,7 +48,7 @@ async function test(chosen: readonly string[], atOnce = availableParallelism()):
   const { code } = await run(
     'Tests',
     process.execPath,
-    // A failed clean-up must end as a failure, not as a process that waits for ever for what it left behind.
+    // If a test fails to clean up, the run must end as a failure and not wait forever for what was left behind.
     ['--test', `--test-concurrency=${atOnce}`, '--test-timeout=300000', '--test-force-exit', ...options, ...chosen],
     true,
   )
@@ -70,6 +70,6 @@ const all = (patterns: string[]) => globSync(patterns, { cwd: root }).sort()
 if (files.length > 0) await test(files)
 else {
   await test(all(['src/**/*.test.ts', 'runtime/**/*.test.ts', 'scripts/**/*.test.ts', 'dev/**/*.test.ts']))
-  // Each story draws a whole desktop. More of them at once take longer together than one after the other.
+  // Each story draws a whole desktop. With more of them at the same time, the whole run takes longer.
   if (!args.includes('--quick')) await test(all(['tests/**/*.test.ts']), Math.ceil(availableParallelism() / 2))
 }

@@ -1,6 +1,6 @@
 /**
- * Writes `src/shared/core/confusables.ts`, the table of characters that look like Latin letters or digits:
- * `node scripts/confusables.ts`, after a newer edition of Unicode's data has come with the package.
+ * Writes `src/shared/core/confusables.ts`, the table of characters that look like Latin letters or digits. Run `node
+ * scripts/confusables.ts` when the package has a newer edition of Unicode's data.
  */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -11,14 +11,14 @@ const target = join(root, 'src/shared/core/confusables.ts')
 
 const withoutMarks = (text: string) => text.normalize('NFKD').replace(/\p{M}/gu, '')
 
-/** Twenty-six letters in a row, as the blocks of enclosed letters hold them. */
+/** Returns the 26 letters of a block of enclosed letters, which starts at this code point. */
 const alphabetFrom = (first: number) =>
   Array.from({ length: 26 }, (_, index): [string, string] => [
     String.fromCodePoint(first + index),
     String.fromCharCode(0x61 + index),
   ])
 
-/** Look-alikes that Unicode's list leaves out. */
+/** Look-alikes that are missing in Unicode's list. */
 const ADDED = new Map<string, string>([
   ['¡', 'i'],
   ...[...'ᴀʙᴄᴅᴇꜰɢʜɪᴊᴋʟᴍɴᴏᴘꞯʀꜱᴛᴜᴠᴡʏᴢ'].map((letter, index): [string, string] => [
@@ -30,7 +30,10 @@ const ADDED = new Map<string, string>([
   ...alphabetFrom(0x1f170),
 ])
 
-/** A hook or a dot beside a letter is listed as a sign of its own, and no reader sees it. */
+/**
+ * Returns the plain letters that a listed character looks like. Unicode lists a hook or a dot beside a letter as a
+ * separate character, but readers don't notice it.
+ */
 function lookOf(listed: string): string {
   const letters = Array.from(withoutMarks(listed).replace(/['·ˉ]/g, ''), (letter) => ADDED.get(letter) ?? letter)
   return letters.join('').toLowerCase()

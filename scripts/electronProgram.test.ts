@@ -16,7 +16,7 @@ const modules = join(import.meta.dirname, '../node_modules')
 const UNIX = 3
 
 test('Electron is downloaded at the first start, and only then', { skip: process.platform !== 'linux' }, async (t) => {
-  // The package as npm installs it, and a small program where the real one is downloaded from.
+  // The package as npm installs it, and a small program on a server in place of the real download.
   const home = newFolder('electron')
   const folder = join(home, 'electron')
   mkdirSync(folder)

@@ -11,8 +11,8 @@ function installedProgram(folder: string): string | undefined {
 }
 
 /**
- * The program of the package `electron` in that folder. npm installs the package without it: it is downloaded here, once.
- * Nothing where it cannot be had.
+ * Returns the program of the package `electron` in this folder, or undefined if it is not available. npm installs the
+ * package without its program, so the first call downloads it.
  */
 export async function electronProgram(folder: string, env = process.env): Promise<string | undefined> {
   const program = installedProgram(folder)
@@ -20,7 +20,7 @@ export async function electronProgram(folder: string, env = process.env): Promis
   console.error('Downloading Electron…')
   const install = spawn(process.execPath, [join(folder, 'install.js')], {
     env,
-    // What it prints goes to standard error, as all progress.
+    // The output of the installation goes to standard error, like all progress messages.
     stdio: ['ignore', 2, 2],
     timeout: DOWNLOAD_MS,
   })
@@ -28,7 +28,10 @@ export async function electronProgram(folder: string, env = process.env): Promis
   return installedProgram(folder)
 }
 
-/** Electron does not start where the system closes its sandbox: for root, and on Linux without user namespaces. */
+/**
+ * Returns the arguments for Electron's sandbox. Electron doesn't start with it as root, or on Linux without user
+ * namespaces.
+ */
 export function sandboxArgs(): string[] {
   if (process.platform !== 'linux') return []
   const isOpen = process.getuid?.() !== 0 && spawnSync('unshare', ['-Ur', 'true']).status === 0

@@ -1,4 +1,4 @@
-/** Puts every file into the project's format and mends what the linter can mend safely. */
+/** Formats every file and applies the linter's safe fixes. */
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 

@@ -1,6 +1,6 @@
 /**
- * Makes every icon of the application from `assets/kivo.svg`: run it after a change of the symbol, and commit what it
- * writes.
+ * Makes every icon of the application from `assets/kivo.svg`. Run it after a change of the symbol, and commit the
+ * result.
  */
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -10,16 +10,16 @@ const root = join(import.meta.dirname, '..')
 const source = join(root, 'assets/kivo.svg')
 const symbol = readFileSync(source, 'utf8')
 
-/** macOS draws the shape alone, in the colour of its menu bar. */
+/** The symbol without its tile. macOS draws it in the colour of its menu bar. */
 const shape = symbol
   .replace(/<rect class="tile"[^>]*>/, '')
   .replace('viewBox="0 0 64 64"', 'viewBox="10 10 44 44"')
   .replace('fill="#fff"', 'fill="#000"')
 
-/** macOS leaves a margin around the tile, so that all icons of the Dock are equally large. */
+/** The symbol with the margin that macOS expects, so that all icons in the Dock have the same size. */
 const withMargin = symbol.replace('viewBox="0 0 64 64"', 'viewBox="-7.75 -7.75 79.5 79.5"')
 
-/** Drawn at its final size, so that the small ones stay sharp. */
+/** Draws a picture directly at its final size, so that small ones stay sharp. */
 async function drawn(svg: string, size: number) {
   const image: Image = await loadImage(Buffer.from(svg.replace('<svg ', `<svg width="${size}" height="${size}" `)))
   const canvas = createCanvas(size, size)
@@ -31,7 +31,10 @@ async function png(svg: string, size: number): Promise<Buffer> {
   return (await drawn(svg, size)).toBuffer('image/png')
 }
 
-/** Rows from the bottom, in blue, green, red, alpha; then a mask that nothing reads where there is alpha. */
+/**
+ * Encodes a bitmap for an icon file: rows from the bottom, pixels as blue, green, red and alpha, then a mask that is
+ * ignored because the pixels have alpha.
+ */
 async function bitmap(size: number): Promise<Buffer> {
   const { data } = (await drawn(symbol, size)).getContext('2d').getImageData(0, 0, size, size)
   const header = Buffer.alloc(40)
@@ -52,7 +55,7 @@ async function bitmap(size: number): Promise<Buffer> {
   return Buffer.concat([header, pixels, Buffer.alloc(Math.ceil(size / 32) * 4 * size)])
 }
 
-/** The largest picture as PNG, the others as bitmaps, which every reader of such files takes. */
+/** Makes a Windows icon. The largest picture is a PNG, and the others are bitmaps, which every program can read. */
 async function ico(sizes: readonly number[]): Promise<Buffer> {
   const pictures = await Promise.all(sizes.map((size) => (size === 256 ? png(symbol, size) : bitmap(size))))
   const header = Buffer.alloc(6 + 16 * sizes.length)
@@ -61,7 +64,7 @@ async function ico(sizes: readonly number[]): Promise<Buffer> {
   let offset = header.length
   for (const [index, picture] of pictures.entries()) {
     const at = 6 + 16 * index
-    // A side of 256 is written as 0.
+    // The format has 0 for a side of 256.
     const side = (sizes[index] ?? 0) % 256
     header.set([side, side], at)
     header.writeUInt16LE(1, at + 4)
@@ -73,7 +76,7 @@ async function ico(sizes: readonly number[]): Promise<Buffer> {
   return Buffer.concat([header, ...pictures])
 }
 
-/** One PNG for each size and density that macOS asks for. */
+/** Makes a macOS icon, with one PNG for each size and density. */
 async function icns(): Promise<Buffer> {
   const types = { ic11: 32, ic12: 64, ic07: 128, ic13: 256, ic08: 256, ic14: 512, ic09: 512, ic10: 1024 }
   const entry = (type: string, content: Buffer) => {

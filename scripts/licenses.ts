@@ -1,10 +1,10 @@
-/** The licences of the packages that people get with the application, as one text. Electron brings its own. */
+/** Collects the licences of all packages in the application in one text. Electron has its own. */
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
 const root = join(import.meta.dirname, '..')
 const TEXT = /^(?:licen[cs]e|copying|notice|third-?party)/i
-/** Nothing is loaded from these: a table in the sources was made from their data. */
+/** Packages that are not loaded, but whose data is in a table of the sources. */
 const DATA = ['unhomoglyph']
 
 interface Package {
@@ -18,19 +18,22 @@ interface Package {
 
 const describe = (folder: string): Package => JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
 
-/** The package that a file belongs to, if it belongs to one. */
+/** Returns the folder of the package that a file belongs to, if any. */
 export function packageOf(file: string): string | undefined {
   return /^.*node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/]+(?=[\\/])/.exec(file)?.[0]
 }
 
-/** Where a package finds another one; optional ones are only there for the systems that they are made for. */
+/**
+ * Returns the folder of a dependency, as Node finds it. An optional dependency may be missing, because it is only for
+ * some systems.
+ */
 function find(name: string, from: string): string | undefined {
   const folder = join(from, 'node_modules', name)
   if (existsSync(join(folder, 'package.json'))) return folder
   return dirname(from) === from ? undefined : find(name, dirname(from))
 }
 
-/** The packages that lie beside the application as they are, with all that they load in turn. */
+/** Returns the packages that are shipped as they are, with all their dependencies. */
 function shippedWhole(): Set<string> {
   const shipped = new Set<string>()
   const add = (names: readonly string[], from: string) => {
@@ -55,7 +58,7 @@ function licenseOf(folder: string): [string, string] {
   return [`${name} ${version}`, text]
 }
 
-/** `bundled` are the folders of the packages whose files were built into the application. */
+/** Returns the licences as one text. `bundled` contains the folders of the packages whose files are in the build. */
 export function licensesText(bundled: Iterable<string>): string {
   const packages = new Map([...shippedWhole(), ...bundled].map(licenseOf))
   const line = '='.repeat(80)

@@ -1,7 +1,7 @@
 /**
- * Makes the package that people install, for the system this runs on, and the list of releases that leads others to it:
- * `npm run package`. All of it then lies in `packages/`. `KIVOAI_UPDATE_KEY` is the private key that signs the list, or
- * the path of its file, outside the project; without it no application updates itself to this release.
+ * Makes the package that people install, for the current system, and the list of releases for updates: `npm run
+ * package`. The results are in `packages/`. `KIVOAI_UPDATE_KEY` is the private key that signs the list, or the path of
+ * its file outside the project. Without it, no application updates itself to this release.
  */
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -25,18 +25,18 @@ const configuration: Configuration = {
   appId: release.appId,
   productName: release.productName,
   copyright: `© ${release.publisher}`,
-  // A desktop finds the entry that belongs to a window by this name, and gives global shortcuts only to a reverse address.
-  // An AppImage writes the entry itself.
+  // A desktop uses this name to find the entry that belongs to a window. It must be a reverse domain name, or global
+  // shortcuts don't work. An AppImage writes the entry itself.
   extraMetadata: { author: release.publisher, desktopName: LINK_HANDLER_NAME },
   directories: { output: packages, buildResources: 'assets/installer' },
   files: [
     'dist',
     'assets/{icons,tray}/**',
     '!**/*.{map,icns}',
-    // The Node that runs the scripts is an optional dependency, and those would all be packed.
+    // The Node that runs the scripts is an optional dependency, so its packages would be included.
     '!node_modules/node-{linux,win,bin}-*/**',
   ],
-  // Native modules cannot be loaded from the archive, and other programs cannot read in it.
+  // Native modules can't be loaded from the archive, and other programs can't read files in it.
   asarUnpack: ['node_modules/@lydell/**', 'dist/**/LICENSES.txt'],
   // biome-ignore lint/suspicious/noTemplateCurlyInString: filled in by electron-builder
   extraResources: [{ from: '.cache/kivo-cli/${os}', to: 'kivo-cli' }],
@@ -46,20 +46,21 @@ const configuration: Configuration = {
   // biome-ignore lint/suspicious/noTemplateCurlyInString: filled in by electron-builder
   artifactName: '${name}-${version}-${os}-${arch}.${ext}',
   publish: { provider: 'generic', url: release.updateUrl },
-  // The older start of an AppImage needs a library that new systems no longer have.
+  // The default runtime of an AppImage needs a library that new systems don't have.
   toolsets: { appimage: '1.0.3' },
   linux: {
     target: 'AppImage',
     icon: 'assets/icons/linux',
     category: 'Office',
-    // An update takes the place of the file that people have, so its name says no version.
+    // An update replaces the person's file, so the file name has no version.
     // biome-ignore lint/suspicious/noTemplateCurlyInString: filled in by electron-builder
     artifactName: '${name}-${os}-${arch}.${ext}',
     executableName: PROGRAM,
     syncDesktopName: true,
   },
   mac: {
-    // People open the image; updates need the archive. One run makes both kinds, for they stand in one list of releases.
+    // People install the `dmg`, and updates need the `zip`. One run makes both architectures, because they share one
+    // list of releases.
     target: [
       { target: 'dmg', arch: MAC_KINDS },
       { target: 'zip', arch: MAC_KINDS },
@@ -68,14 +69,15 @@ const configuration: Configuration = {
     category: 'public.app-category.productivity',
     entitlements,
     entitlementsInherit: entitlements,
-    // What the system shows when it asks the person. Without a file for their language it takes the English one.
+    // The texts with which the system asks for permissions. If the person's language has no file, the English one is
+    // used.
     extraResources: ['en.lproj', 'fr.lproj'].map((folder) => ({ from: `assets/installer/${folder}`, to: folder })),
     extendInfo: {
       NSMicrophoneUsageDescription: 'Pour vos appels, et pour dicter vos messages.',
       NSCameraUsageDescription: 'Pour vos appels vidéo.',
       NSAudioCaptureUsageDescription: 'Pour les notes de vos réunions, et pour partager votre écran avec le son.',
       NSAppleEventsUsageDescription: 'Pour les commandes lancées dans un terminal ou par Kivo.',
-      // Without these the system hands over no file that is dropped on the application's icon.
+      // Without these types, the system passes no files that are dropped on the application's icon.
       CFBundleDocumentTypes: [
         { CFBundleTypeRole: 'Viewer', LSHandlerRank: 'Alternate', LSItemContentTypes: ['public.data'] },
       ],
@@ -92,7 +94,7 @@ const configuration: Configuration = {
   },
 }
 
-/** Packs everything but Electron itself, and says where the resources folder of such an installation lies. */
+/** Packs everything except Electron itself. Returns the resources folder of the result. */
 export async function packResources(output: string): Promise<string> {
   const electronDist = join(output, 'electron')
   mkdirSync(electronDist, { recursive: true })
@@ -100,13 +102,15 @@ export async function packResources(output: string): Promise<string> {
   const directories = { ...configuration.directories, output }
   const config = { ...configuration, electronDist, directories, electronLanguages: [] }
   await pack({ projectDir: root, config, linux: ['dir'], publish: 'never' })
-  // Without Electron it is empty, and would pass for the program.
+  // Without Electron, this file is empty and must not look like the program.
   rmSync(join(output, 'linux-unpacked', PROGRAM))
   rmSync(electronDist, { recursive: true })
   return join(output, 'linux-unpacked', 'resources')
 }
 
-/** npm installs the native half of the terminals for this computer alone; the other kind of Mac needs its own. */
+/**
+ * Installs the native part of the terminals for the other architecture. npm installs only the one for this computer.
+ */
 function addMacTerminals(): void {
   const module = join(root, 'node_modules/@lydell/node-pty')
   const missing = MAC_KINDS.filter((kind) => !existsSync(`${module}-darwin-${kind}`))
@@ -118,7 +122,7 @@ function addMacTerminals(): void {
   if (status !== 0) throw new Error(`Missing for the terminals of other Macs: ${packages.join(', ')}`)
 }
 
-/** Why there is no Electron for this system, neither from an earlier download nor from a new one. */
+/** Returns why Electron is not available for this system, or undefined if it is. Downloads it if necessary. */
 async function electronProblem(): Promise<string | undefined> {
   const { version } = JSON.parse(readFileSync(join(root, 'node_modules/electron/package.json'), 'utf8'))
   const { arch, platform } = process
@@ -135,7 +139,7 @@ async function electronProblem(): Promise<string | undefined> {
 
 async function main(): Promise<void> {
   const { KIVOAI_UPDATE_KEY } = process.env
-  // None of the programs that help here has to know it.
+  // The programs that are started below must not see the key.
   delete process.env.KIVOAI_UPDATE_KEY
   const signer = KIVOAI_UPDATE_KEY ? feedSigner(KIVOAI_UPDATE_KEY, releaseKeys.updates.keys) : undefined
   rmSync(packages, { recursive: true, force: true })

@@ -11,7 +11,7 @@ const scope = join(import.meta.dirname, '../node_modules/@lydell')
 const home = mkdtempSync(join(tmpdir(), 'kivo-module-'))
 after(() => rmSync(home, { recursive: true, force: true }))
 
-/** A small Windows library: one section of code, and certificates at its end when it is signed. */
+/** Makes a small Windows library with one section of code. A signed one has certificates at its end. */
 function library({ signed = false, code = 1, magic = 0x20b } = {}): Buffer {
   const bytes = Buffer.alloc(signed ? 0x240 : 0x200)
   const optional = 0x40 + 24
@@ -41,7 +41,7 @@ test('signing a Windows library leaves its digest, any change of its code does n
     assert.notEqual(ptyDigest('a.DLL', library({ magic, code: 2 })), digest)
   }
   const signed = library({ signed: true })
-  // Something hidden behind the certificates, in front of them, or a file that is cut off.
+  // Data behind the certificates, a file without its end, and files that are much too short.
   assert.equal(peLayout(Buffer.concat([signed, Buffer.alloc(8)])), null)
   assert.equal(peLayout(signed.subarray(0, 0x1f0)), null)
   for (const length of [0, 63, 64, 100, 0x150]) assert.equal(peLayout(library().subarray(0, length)), null)

@@ -1,6 +1,7 @@
 /**
- * Writes down the files of the terminals' native module: `node scripts/ptyManifest.ts FOLDER FILE`, where the folder holds
- * the module with its native parts as they are shipped. An installed application compares its own with that list.
+ * Writes the list of the files in the terminals' native module: `node scripts/ptyManifest.ts FOLDER FILE`. The folder
+ * contains the module with its native parts as they are shipped. An installed application compares its own files with
+ * this list.
  */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'

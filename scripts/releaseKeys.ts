@@ -6,7 +6,7 @@ import { readReleaseKeys } from '../src/main/onboarding/kivoRelease.ts'
 import { parseSignature, type UpdateKeys } from '../src/shared/updates/updateSignature.ts'
 import { signatureLine } from './updateFeed.ts'
 
-/** Who may sign what people install, as it is compiled into the application. */
+/** The keys that are compiled into the application. They may sign what people install. */
 export interface KeyTables {
   readonly kivoCli: { readonly keys: readonly { readonly owner: string; readonly pem: string }[] }
   readonly updates: { readonly keys: UpdateKeys }
@@ -25,10 +25,10 @@ const signersOf = ({ kivoCli, updates }: Partial<KeyTables>) => [
   ...Object.keys(updates?.keys ?? {}),
 ]
 
-/** Tests sign with keys that anybody can make; their signers are called so. */
+/** The names of keys for tests. Everyone can make such a key. */
 const TEST_SIGNER = /^test-/i
 
-/** Whether there can be a signature that the application accepts for this key. */
+/** Returns true when the application can accept a signature with this key. */
 function isUpdateKey(id: string, encoded: string): boolean {
   if (parseSignature(signatureLine(id, Buffer.alloc(64)))?.keyId !== id) return false
   try {
@@ -39,7 +39,10 @@ function isUpdateKey(id: string, encoded: string): boolean {
   }
 }
 
-/** Throws when people must not get an application with these keys. Without any it is safe: it refuses every release. */
+/**
+ * Throws if an application with these keys must not be released. An application without keys is safe, because it
+ * refuses every release.
+ */
 export function checkForPeople(tables: KeyTables): void {
   const { kivoCli, updates } = tables
   if (kivoCli.keys.length > 0) readReleaseKeys(kivoCli)
@@ -50,7 +53,10 @@ export function checkForPeople(tables: KeyTables): void {
   if (signer) throw new Error(`${signer} signs for tests only: no release may trust this key`)
 }
 
-/** Compiles these keys in, beside the project's own tables. Others must be recognisable as those of a test. */
+/**
+ * Compiles these keys into the application, and the project's own keys for the other tables. All keys but the project's
+ * own must have the names of test keys.
+ */
 export function compileKeys(tables: Partial<KeyTables>): Plugin {
   if (tables !== releaseKeys && !signersOf(tables).every((name) => TEST_SIGNER.test(name))) {
     throw new Error('the signers of a test are called test-…')

@@ -1,6 +1,6 @@
 /**
- * Prepares the release of Kivo CLI that the application carries: `node scripts/shipKivoCli.ts FOLDER`, where the folder
- * holds a signed release. `kivo-cli.json` names the release and its files for each system; the one for macOS has none.
+ * Prepares the release of Kivo CLI that the application includes: `node scripts/shipKivoCli.ts FOLDER`. The folder
+ * contains a signed release. `kivo-cli.json` names the release and its files for each system. There are none for macOS.
  */
 import { cpSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
@@ -20,7 +20,9 @@ interface ShippedBuild {
 
 const root = join(import.meta.dirname, '..')
 
-/** Fills a folder for each system below `to`, or throws before anything is there. */
+/**
+ * Fills a folder for each system below `to`. Throws before it writes anything if the release is not the expected one.
+ */
 export function shipKivoCli(from: string, to: string, { version, systems }: ShippedRelease, keys: readonly string[]) {
   const release = readBundle(from, keys)
   if ('error' in release) throw new Error(release.error)

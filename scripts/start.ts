@@ -1,7 +1,7 @@
 /**
- * Starts the application with a development site and agent: on Electron where its program and a display exist, otherwise
- * on an installed Chromium. `--screenshot FILE` waits for the site's page, takes a picture and quits; what else is given
- * goes to the application.
+ * Starts the application with a development site and agent. It runs on Electron if its program and a display exist,
+ * otherwise on an installed Chromium. `--screenshot FILE` waits for the site's page, takes a picture and quits. All
+ * other arguments go to the application.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -16,7 +16,7 @@ import { build } from './build.ts'
 import { electronProgram, sandboxArgs } from './electronProgram.ts'
 
 const root = join(import.meta.dirname, '..')
-/** The browser keeps a person's conversations by the site's address, so it should be the same each time. */
+/** A fixed port, because the browser stores the person's conversations by the site's address. */
 const SITE_PORT = 5173
 
 function exitOf(child: ChildProcess): Promise<number> {
@@ -32,7 +32,7 @@ async function runOnElectron(program: string, args: string[], env: Record<string
   return exitOf(child)
 }
 
-/** The desk as a window of its own; who closes it ends the application, as at the end of a session. */
+/** Shows the desk in its own window. Closing the window ends the application, as at the end of a session. */
 async function showDesk(kivo: Running, address: string): Promise<void> {
   const profile = mkdtempSync(join(tmpdir(), 'kivo-desk-'))
   const args = [
@@ -42,7 +42,7 @@ async function showDesk(kivo: Running, address: string): Promise<void> {
     '--window-size=1440,980',
     `--accept-lang=${systemLanguages().join()}`,
   ]
-  // The second switch hides the warning about the first.
+  // The second switch hides the warning about the first one.
   if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type')
   const window = spawn('chromium', args, { stdio: 'ignore' })
   const closed = exitOf(window)
@@ -53,7 +53,7 @@ async function showDesk(kivo: Running, address: string): Promise<void> {
   await kivo.kill()
 }
 
-/** Another program's window, so that a screenshot has something to show and to hide. */
+/** Opens a window of another program, so that a screenshot has something to show and to hide. */
 async function layInvoice(kivo: Running): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'kivo-invoice-'))
   const file = join(folder, 'invoice.png')
@@ -64,7 +64,7 @@ async function layInvoice(kivo: Running): Promise<void> {
 }
 
 async function runOnChromium(args: string[], env: Record<string, string>): Promise<number> {
-  // The desk shows the icons of programs, though no bus of a session tells of it.
+  // The desk shows tray icons, but the application can't detect that, because there is no session bus.
   const kivo = new Running({ args, env: { ...env, KIVOAI_DESKTOP_TRAY: '1' }, shown: true })
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void kivo.kill())
   await kivo.begin()
@@ -81,10 +81,10 @@ async function runOnChromium(args: string[], env: Record<string, string>): Promi
   return code
 }
 
-/** A start of its own, beside whatever runs: nothing of the person's is read or changed. */
+/** Starts a separate instance with its own data, so that a running one and the person's data stay unchanged. */
 async function takeScreenshot(file: string, args: string[], env: Record<string, string>): Promise<number> {
   const config = mkdtempSync(join(tmpdir(), 'kivo-start-'))
-  // Nothing opens by itself over the picture.
+  // In a test, no window opens by itself over the picture.
   const kivo = new Running({ args, env: { ...env, KIVOAI_DESKTOP_TEST: '1' }, config })
   try {
     await kivo.begin()
@@ -110,7 +110,7 @@ async function main(): Promise<number> {
   }
   await build()
   const site: DevSite = await (picture ? startSite() : startSite({ port: SITE_PORT }).catch(() => startSite()))
-  // Where the environment names no language the application has that of the browser that showed it last.
+  // If the environment sets no language, the application uses the one of the browser that showed it last.
   const env = { ...devEnvironment(site), KIVO_DEV_LANGUAGE: systemLanguages()[0] ?? '' }
   try {
     if (picture) return await takeScreenshot(resolve(picture), args, env)

@@ -1,4 +1,4 @@
-/** Signs the lists of releases: the application takes no update that is named in an unsigned one. */
+/** Signs the lists of releases. The application accepts no update from an unsigned list. */
 import { createPrivateKey, createPublicKey, type KeyObject, sign } from 'node:crypto'
 import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -12,7 +12,7 @@ export interface FeedSigner {
 export const signatureLine = (id: string, signature: Uint8Array) =>
   `kivoai-update-sig v1 ${id} ${Buffer.from(signature).toString('base64')}\n`
 
-/** What was given may be the secret itself, so no error repeats any of it. */
+/** Reads the private key. `given` may be the key itself, so no error may contain it. */
 function readKey(given: string): KeyObject {
   try {
     return createPrivateKey(given.includes('PRIVATE KEY-----') ? given : readFileSync(given))
@@ -21,7 +21,7 @@ function readKey(given: string): KeyObject {
   }
 }
 
-/** The private key, given as its text or its path, and the name under which applications know it. */
+/** Returns the private key, from its text or its path, with the name by which applications know it. */
 export function feedSigner(given: string, keys: UpdateKeys): FeedSigner {
   const key = readKey(given)
   const known = createPublicKey(key).export({ type: 'spki', format: 'der' }).toString('base64')
@@ -30,7 +30,7 @@ export function feedSigner(given: string, keys: UpdateKeys): FeedSigner {
   return { id, key }
 }
 
-/** Writes the signature beside each list in a folder. Nothing may change a list afterwards. */
+/** Writes a signature beside each list in the folder. A list must not be changed afterwards. */
 export function signFeed(folder: string, { id, key }: FeedSigner): void {
   for (const file of globSync('latest*.yml', { cwd: folder }).map((name) => join(folder, name))) {
     writeFileSync(`${file}.sig`, signatureLine(id, sign(null, readFileSync(file), key)))
