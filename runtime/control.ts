@@ -21,9 +21,7 @@ const SILENT_PAGE_MS = 1500
 const WHEEL_PX = 600
 const KILL_AFTER_MS = 8000
 const KEY_HEARD_MS = 1500
-/**
- * Commands that only read. If the application restarts, they are sent again. All other pending commands count as done.
- */
+/** Commands that only read. After a restart they are sent again, and all other pending commands count as done. */
 const LOOKS: readonly string[] = ['state', 'evaluate', 'picture', 'address'] satisfies (keyof Errands)[]
 
 /** The bits of the pressed buttons, as in `MouseEvent.buttons`. */
@@ -42,10 +40,7 @@ export interface StartOptions {
   env?: Readonly<Record<string, string>>
   /** The folder for the settings of all programs. By default a new one. */
   config?: string
-  /**
-   * The features that the system refuses: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that
-   * another program uses.
-   */
+  /** Refused features: `tray`, `notifications`, `trash`, `keychain`, or a global shortcut that another program uses. */
   refused?: readonly string[]
   /** A selector. While an element of a page matches it, the page accepts no presses, so `press` waits. */
   notYet?: string
@@ -224,10 +219,7 @@ export class Running {
     return { found, complete }
   }
 
-  /**
-   * Looks into a page. If it is slow, the next call waits for the same answer. A page that is always busy could
-   * otherwise never answer in time.
-   */
+  /** Looks into a page. Calls share a pending answer, because a page that is always busy could never answer in time. */
   #lookInto(contents: number, script: string): Promise<Seen[]> {
     const key = `${contents} ${script}`
     const running = this.#looks.get(key)
@@ -452,10 +444,7 @@ export class Running {
     return picture
   }
 
-  /**
-   * Returns the address at which a browser on this machine shows the application. Waits until it is ready, and rejects
-   * if it ends before.
-   */
+  /** Returns the address that shows the application in a browser on this machine. Rejects if the application ends. */
   async address(): Promise<string> {
     const address = (await this.#send('address', [])) as string
     this.#address = address
@@ -526,9 +515,7 @@ function isBehind(found: Placed, windows: readonly DeskWindow[]): boolean {
 }
 
 const isHidden = (found: Placed) => viewsOver(found).some((view) => !view.transparent)
-/**
- * True when no other view is above the element. A view receives the clicks in its whole area, even where it is empty.
- */
+/** True when no other view is above the element. A view gets the clicks in its whole area, even where it is empty. */
 const isOnTop = (found: Placed) => viewsOver(found).length === 0
 
 function launch(

@@ -19,9 +19,7 @@ export function makeEvent<Details extends object>(details: Details): Details & P
   }) as Details & Preventable
 }
 
-/**
- * Throws an error of the application as an uncaught exception of its own, so that the runtime can continue its work.
- */
+/** Throws an error of the application as a separate uncaught exception, so that the runtime can continue its work. */
 export function report(error: unknown): void {
   setImmediate(() => {
     throw error
@@ -39,10 +37,7 @@ export function raise(emitter: EventEmitter, name: string, details: object = {},
   return event.defaultPrevented
 }
 
-/**
- * Runs `work` from the event loop. The events that follow a call of the application come this way, in the order of the
- * calls.
- */
+/** Runs `work` from the event loop, where the events that follow a call of the application must come from, in order. */
 export function later(work: () => void): void {
   setImmediate(() => {
     try {

@@ -28,9 +28,7 @@ export const globalShortcut = {
   isRegistered: (accelerator) => held.has(normalize(accelerator)),
 } satisfies Partial<GlobalShortcut>
 
-/**
- * Presses a shortcut as the person does anywhere on the system. Returns true when the application has registered it.
- */
+/** Presses a shortcut, as the person does anywhere on the system. Returns true if the application registered it. */
 export function pressGlobalShortcut(accelerator: string): boolean {
   const callback = held.get(normalize(accelerator))
   if (callback) setImmediate(callback)

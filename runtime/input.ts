@@ -25,9 +25,7 @@ interface Hit {
   y: number
 }
 
-/**
- * How long input waits until a page knows that it is focused, or has answered whether the window can be dragged there.
- */
+/** How long input waits until a page has received its focus, or has answered whether the window can be dragged. */
 const ANSWER_MS = 250
 /** How long a caller of `input` waits for a page that doesn't answer. */
 const HANDLED_MS = 2000
@@ -54,9 +52,7 @@ function names({ alt, control, meta, shift }: Modifiers, ...more: string[]): str
   ]
 }
 
-/**
- * Finds the page at a place in a window's content. The topmost view there gets all input, even if it is transparent.
- */
+/** Finds the page at a place in a window's content. The topmost view gets all input, even if it is transparent. */
 function find(input: { window: number; x: number; y: number }): Hit | undefined {
   const window = BaseWindow.fromId(input.window)
   if (!window) return undefined
@@ -223,9 +219,7 @@ async function key(input: Key): Promise<unknown> {
   }
 }
 
-/**
- * The page over which the person drags files. Before the drop, it may know that there are files, but not which ones.
- */
+/** The page over which the person drags files. Before the drop, it may know only that there are files, not which. */
 let hovered: WebContents | undefined
 
 function endHover(): void {

@@ -11,16 +11,10 @@ export interface SecondStart {
   data: unknown
 }
 
-/**
- * The name of the socket. It is bound from inside its folder, because a socket's path is limited to about 100
- * characters.
- */
+/** The name of the socket. It is bound from inside its folder, because a socket's path must be short. */
 const SOCKET = 'instance.sock'
 
-/**
- * Passes its input to the first instance and prints the answer. Exits with 0 on success, and with 1 if no instance
- * listens.
- */
+/** Passes its input to the first instance and prints the answer. Exits with 0, or with 1 if no instance listens. */
 const MESSENGER = `
 const { connect } = require('node:net')
 const socket = connect('./${SOCKET}')
@@ -63,10 +57,7 @@ function listen(folder: string, hear: (start: SecondStart) => void): boolean {
   return true
 }
 
-/**
- * Returns true for the first process that uses the folder. A later one passes its start data to the first, and gets
- * false.
- */
+/** Returns true for the first process with this folder. A later one passes its data to the first, and gets false. */
 export function takeLock(folder: string, start: SecondStart, hear: (start: SecondStart) => void): boolean {
   mkdirSync(folder, { recursive: true })
   if (server || listen(folder, hear)) return true

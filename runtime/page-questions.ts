@@ -21,10 +21,7 @@ const MUTED_MS = 50
 
 type DialogPreferences = Pick<WebPreferences, 'disableDialogs' | 'safeDialogs' | 'safeDialogsMessage'>
 
-/**
- * Shows the `alert` and `confirm` dialogs of one page. Electron has no dialog for `prompt`, so that is always
- * cancelled.
- */
+/** Shows `alert` and `confirm` of one page. Electron has no dialog for `prompt`, so that is always cancelled. */
 export class ScriptDialogs {
   readonly #contents: WebContents
   readonly #preferences: DialogPreferences

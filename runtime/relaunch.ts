@@ -3,9 +3,7 @@ import { join } from 'node:path'
 import type { RelaunchOptions } from 'electron'
 import { isPackaged } from './system.ts'
 
-/**
- * The message in which an ending instance asks its parent process for a restart, with the main file and the arguments.
- */
+/** The message with which an ending instance asks its parent for a restart: the main file and the arguments. */
 export interface Successor {
   relaunch: string[]
 }

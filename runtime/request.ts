@@ -4,9 +4,7 @@ import { request as secureRequest } from 'node:https'
 import type { ClientRequestConstructorOptions } from 'electron'
 import { system } from './system.ts'
 
-/**
- * Returns a switch of the command line. The browser's rules for hosts and certificates also apply to these requests.
- */
+/** Returns a switch of the command line. The browser's rules for hosts and certificates apply here, too. */
 const argument = (name: string) => process.argv.find((one) => one.startsWith(`--${name}=`))?.slice(name.length + 3)
 
 function placeOf(url: URL): { hostname: string; port: string } {

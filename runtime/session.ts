@@ -171,9 +171,7 @@ function fromPartition(name: string): Session {
   return made
 }
 
-/**
- * Finds the session of a browser context. A context that belongs to no other session is the one that is stored on disk.
- */
+/** Finds the session of a browser context. An unknown context is that of the session that is stored on disk. */
 export async function sessionOfContext(context: string | undefined): Promise<Session | undefined> {
   let kept: Session | undefined
   for (const one of sessions.values()) {

@@ -26,10 +26,7 @@ let lastId = 0
 class Film {
   readonly #look: Look
   readonly #pictures = new Map<number, Image>()
-  /**
-   * Pictures of the views since the last drawing. They are decoded only then, because a page may send more than are
-   * drawn.
-   */
+  /** Pictures of the views since the last drawing. They are decoded only then, because a page may send too many. */
   readonly #fresh = new Map<number, Buffer>()
   readonly #watched = new Map<number, () => void>()
   #drawn = ''
@@ -54,10 +51,7 @@ class Film {
     }
   }
 
-  /**
-   * Returns the next picture when the source has changed and `PICTURE_MS` has passed. Undefined means that it has
-   * closed.
-   */
+  /** Returns the next picture after a change, or after `STILL_MS`. Undefined means that the source has closed. */
   async next(stop: () => void): Promise<Buffer | undefined> {
     clearTimeout(this.#idle)
     this.#idle = setTimeout(stop, IDLE_MS)

@@ -58,10 +58,7 @@ function loadError(name: string, number: number, url: string): Error {
   return Object.assign(new Error(`${name} (${number}) loading '${url}'`), { errno: number, code: name, url })
 }
 
-/**
- * The process arguments of each session. Pages of one site share a process, which keeps the arguments of its first
- * page.
- */
+/** The process arguments of each session. Pages of one site share a process, and with it the first page's arguments. */
 const processArguments = new WeakMap<Session, readonly string[]>()
 
 function argumentsIn(session: Session, own: readonly string[] = []): readonly string[] {

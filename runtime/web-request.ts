@@ -2,9 +2,7 @@ import type { OnBeforeRequestListenerDetails } from 'electron'
 
 type ResourceType = OnBeforeRequestListenerDetails['resourceType']
 
-/**
- * The details of a request that the application gets before it is sent. Shared workers belong to no `webContentsId`.
- */
+/** The details of a request that the application gets before it is sent. Shared workers have no `webContentsId`. */
 export interface RequestDetails {
   url: string
   method: string

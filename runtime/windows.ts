@@ -193,10 +193,7 @@ export class BaseWindow extends EventEmitter {
     tellKeyboard()
   }
 
-  /**
-   * Gives a page the focus within its window, but leaves the window where it is. The page is focused when the window
-   * is.
-   */
+  /** Gives a page the focus within its window. The page is focused only when the window is. */
   moveKeyboard(contents: WebContents): void {
     if (this.#destroyed) return
     this.keyboard = contents
@@ -207,9 +204,7 @@ export class BaseWindow extends EventEmitter {
     return focused === this && this.keyboard === contents
   }
 
-  /**
-   * Returns true when the pages are visible. Before the window is shown for the first time, they draw as if they were.
-   */
+  /** Returns true when the pages are visible. Before the window is first shown, they draw as if they were. */
   showsPages(): boolean {
     return (this.#shown || !this.#everShown) && this.#state !== 'minimized'
   }
@@ -259,10 +254,7 @@ export class BaseWindow extends EventEmitter {
     else if (this.#state === 'fullscreen') this.#enter(this.#ownState, 'leave-full-screen')
   }
 
-  /**
-   * Returns the bounds that the person chose. An application that stores them doesn't store what a small screen made of
-   * them.
-   */
+  /** Returns the bounds that the person chose, so that the application doesn't store those of a small screen. */
   getNormalBounds(): Rect {
     return { ...(this.#wished ?? this.#bounds) }
   }
@@ -287,9 +279,7 @@ export class BaseWindow extends EventEmitter {
     if (before.width !== after.width || before.height !== after.height) later(() => raise(this, 'resize'))
   }
 
-  /**
-   * Moves the window into sight when the screen has changed, and restores its old bounds when there is room for them.
-   */
+  /** Moves the window into sight when the screen has changed, and restores its old bounds when there is room. */
   fit(): void {
     const wished = this.#wished ?? this.#bounds
     const fills = this.#state === 'maximized' || this.#state === 'fullscreen'

@@ -48,10 +48,7 @@ function sources(pattern: string): string[] {
     .map((file) => join(root, file))
 }
 
-/**
- * Names each output after its source file. Throws if two sources have the same name, because one would overwrite the
- * other.
- */
+/** Names each output after its source file. Throws if two sources have one name, because one would be overwritten. */
 function named(files: readonly string[]): Record<string, string> {
   const entries: Record<string, string> = {}
   for (const file of files) {
@@ -140,10 +137,7 @@ function filesIn(folder: string): string[] {
   return entries.map((entry) => relative(folder, join(entry.parentPath, entry.name)))
 }
 
-/**
- * Moves each file to its place in one step, and chunks before the files that load them, because another start may be
- * reading there.
- */
+/** Moves each file to its place in one step, chunks first, because another start may be reading there. */
 function moveInto(dist: string, out: string): void {
   const made = filesIn(out).sort((a, b) => Number(b.includes('chunks')) - Number(a.includes('chunks')))
   for (const file of made) {
@@ -161,10 +155,7 @@ export interface Wishes {
   release?: boolean
 }
 
-/**
- * Builds into a temporary folder first, so that a failed build changes nothing and a running test never sees half a
- * build.
- */
+/** Builds into a temporary folder, so that a failed build changes nothing and a running test never sees half of one. */
 export async function build({ dist = join(root, 'dist'), keys = releaseKeys, release }: Wishes = {}): Promise<void> {
   if (release) checkForPeople({ ...releaseKeys, ...keys })
   const out = `${dist}.${process.pid}`

@@ -28,10 +28,7 @@ export async function electronProgram(folder: string, env = process.env): Promis
   return installedProgram(folder)
 }
 
-/**
- * Returns the arguments for Electron's sandbox. Electron doesn't start with it as root, or on Linux without user
- * namespaces.
- */
+/** Returns the switch that Electron needs to start as root, or on a Linux without user namespaces. */
 export function sandboxArgs(): string[] {
   if (process.platform !== 'linux') return []
   const isOpen = process.getuid?.() !== 0 && spawnSync('unshare', ['-Ur', 'true']).status === 0

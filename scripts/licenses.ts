@@ -23,10 +23,7 @@ export function packageOf(file: string): string | undefined {
   return /^.*node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/]+(?=[\\/])/.exec(file)?.[0]
 }
 
-/**
- * Returns the folder of a dependency, as Node finds it. An optional dependency may be missing, because it is only for
- * some systems.
- */
+/** Returns the folder of a dependency, as Node finds it. An optional one exists only on the systems that it is for. */
 function find(name: string, from: string): string | undefined {
   const folder = join(from, 'node_modules', name)
   if (existsSync(join(folder, 'package.json'))) return folder

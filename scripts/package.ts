@@ -108,9 +108,7 @@ export async function packResources(output: string): Promise<string> {
   return join(output, 'linux-unpacked', 'resources')
 }
 
-/**
- * Installs the native part of the terminals for the other architecture. npm installs only the one for this computer.
- */
+/** Installs the native part of the terminals for other Macs, because npm installs only the one for this computer. */
 function addMacTerminals(): void {
   const module = join(root, 'node_modules/@lydell/node-pty')
   const missing = MAC_KINDS.filter((kind) => !existsSync(`${module}-darwin-${kind}`))

@@ -39,10 +39,7 @@ function isUpdateKey(id: string, encoded: string): boolean {
   }
 }
 
-/**
- * Throws if an application with these keys must not be released. An application without keys is safe, because it
- * refuses every release.
- */
+/** Throws if people must not get an application with these keys. Without any keys, it refuses every release. */
 export function checkForPeople(tables: KeyTables): void {
   const { kivoCli, updates } = tables
   if (kivoCli.keys.length > 0) readReleaseKeys(kivoCli)

@@ -20,9 +20,7 @@ interface ShippedBuild {
 
 const root = join(import.meta.dirname, '..')
 
-/**
- * Fills a folder for each system below `to`. Throws before it writes anything if the release is not the expected one.
- */
+/** Fills a folder for each system below `to`. Throws before it writes anything if the release is a wrong one. */
 export function shipKivoCli(from: string, to: string, { version, systems }: ShippedRelease, keys: readonly string[]) {
   const release = readBundle(from, keys)
   if ('error' in release) throw new Error(release.error)

@@ -4,10 +4,7 @@ import { login } from './login.ts'
 import { store } from './store.ts'
 import { readSwitches } from './switches.ts'
 
-/**
- * A scripted agent for development, in place of Kivo CLI. It speaks the whole protocol, works in a folder, and
- * misbehaves on demand.
- */
+/** A scripted agent in place of Kivo CLI. It speaks the whole protocol, works in a folder, and misbehaves on demand. */
 
 const switches = readSwitches(process.argv.slice(2), process.env.KIVO_DEV_WITH)
 const [command, ...args] = switches.args

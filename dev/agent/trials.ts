@@ -21,10 +21,7 @@ async function writeRaw(message: object): Promise<void> {
   if (!isThrough) await once(process.stdout, 'drain')
 }
 
-/**
- * The trials that the message `/essai NAME` starts. Each shows the application something that a normal turn rarely or
- * never does.
- */
+/** The trials that the message `/essai NAME` starts. Each shows something that a normal turn rarely or never does. */
 const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
   'ligne-longue': ({ session: { sessionId } }) => {
     const update = { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'x'.repeat(LONG_LINE) } }

@@ -15,10 +15,7 @@ const OPTIONS: PermissionOption[] = [
   { optionId: 'reject_once', name: 'Refuser', kind: 'reject_once' },
 ]
 
-/**
- * The limit for the output in a report. Each report has the whole output, so a command that prints a lot would overload
- * the application.
- */
+/** The limit for the output in a report. Without it, a command that prints a lot would overload the application. */
 const MAX_SHOWN = 200_000
 const REPORT_EVERY_MS = 100
 
@@ -86,9 +83,7 @@ export class Turn {
     await this.update({ sessionUpdate: 'plan', entries })
   }
 
-  /**
-   * Runs one step. Asks the person first if the mode requires that. Returns false if they refused or the step failed.
-   */
+  /** Runs one step, after asking the person if necessary. Returns false if they refuse or the step fails. */
   async step(step: Step, act: (show: (text: string) => Promise<void>) => unknown): Promise<boolean> {
     const toolCallId = `call_${randomBytes(6).toString('hex')}`
     const locations = (step.paths ?? []).map((path) => ({ path }))

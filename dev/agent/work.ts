@@ -11,10 +11,7 @@ const MAX_FILES = 2_000
 const MAX_BYTES = 200_000
 const NOTES = words('POINT-DU-PROJET.md', 'PROJECT-NOTES.md')
 
-/**
- * The jobs that the person can ask for. The first pattern that matches counts. For other messages, the agent looks
- * around.
- */
+/** The jobs that the person can ask for. The first matching pattern counts. Without a match, the agent looks around. */
 const JOBS: readonly (readonly [RegExp, (turn: Turn, ...found: string[]) => Promise<void>])[] = [
   [/^\s*(?:lance|exécute|run)\s+(.+)$/im, runCommand],
   [/^\s*(?:lis|montre|read)\s+(\S+)/im, readFile],

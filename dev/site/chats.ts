@@ -25,10 +25,7 @@ export function titleFrom(text: string): string {
   return line.length > MAX_TITLE ? `${line.slice(0, MAX_TITLE).trimEnd()}…` : line
 }
 
-/**
- * Adds a question and its answer to a chat. Without an id, it starts a new one. Returns undefined if the browser's
- * storage is full.
- */
+/** Adds a question and its answer to a chat, or to a new one. Returns undefined if the browser's storage is full. */
 export function say(id: string | undefined, question: string, answer: string): Chat | undefined {
   const chats = allChats()
   const chat = chats.find((one) => one.id === id) ?? { id: id ?? crypto.randomUUID(), messages: [] }

@@ -154,10 +154,7 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
   return conversation
 }
 
-/**
- * Makes the menu that opens the folder in other programs. The agent's settings for the folder are added when they are
- * known.
- */
+/** Makes the menu that opens the folder in other programs. The agent's settings for the folder are added later. */
 function folderMenu(site: Site, agents: CodeApi, folderId: string): HTMLElement[] {
   const menu = h(
     'div',

@@ -23,9 +23,7 @@ export function h<Tag extends keyof HTMLElementTagNameMap>(
   return element
 }
 
-/**
- * Shows a message beside an element, in place of the previous one. Without a text, it only removes the previous one.
- */
+/** Shows a message beside an element, in place of the previous one. Without a text, it only removes the old one. */
 export function sayBeside(element: HTMLElement, text = '', role: 'status' | 'alert' = 'status'): void {
   const next = element.nextElementSibling
   if (next?.classList.contains('said')) next.remove()

@@ -88,10 +88,7 @@ export function signInPage(site: Site): HTMLElement {
   return h('main', { className: 'start' }, form)
 }
 
-/**
- * Asks whether the agent may use the account. The answer goes only to an address of this computer, where the agent
- * waits.
- */
+/** Asks whether the agent may use the account. The answer goes only to this computer, where the agent waits for it. */
 export function agentSignInPage(site: Site): HTMLElement {
   const query = new URLSearchParams(location.search)
   const back = URL.parse(query.get('redirect_uri') ?? '')

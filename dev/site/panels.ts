@@ -4,10 +4,7 @@ import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
 import { boundsOf, h, type Site } from './elements.ts'
 import { ReviewList } from './reviewList.ts'
 
-/**
- * The places of the panels around the conversation: a column before it, a column after it, and the lower part of the
- * latter.
- */
+/** The places of the panels: a column before the conversation, one after it, and the lower part of the latter. */
 const PLACES = { explorer: 'side', search: 'side', git: 'side', editor: 'main', terminal: 'below' } as const
 type Place = (typeof PLACES)[PanelKind]
 
@@ -221,10 +218,7 @@ export class Panels {
     this.#save()
   }
 
-  /**
-   * Makes a panel visible. If the window is too small, the style sheet hides some panels, so others are closed until
-   * this one shows.
-   */
+  /** Makes a panel visible. In a small window, the style sheet hides some, so others are closed until it shows. */
   #uncover(place: Place): void {
     const isCovered = () => this.element.isConnected && !this.#slots[place].checkVisibility()
     if (isCovered()) this.#uses.hidePreviews()

@@ -8,9 +8,7 @@ const STATES: Readonly<Record<string, Text>> = {
   reconnecting: 'remote.reconnecting',
 }
 
-/**
- * Makes the controls for remote control from another device: a button that starts it, and a line that shows its state.
- */
+/** Makes the controls for remote control from another device: a button to start it, and a line with its state. */
 export function piloting(site: Site, agents: CodeApi, connId: string, session: () => string) {
   const said = h('span', { role: 'status' })
   const stop = button(site.t('remote.stop'), () => agents.stopRemote(connId))

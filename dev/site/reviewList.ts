@@ -1,10 +1,7 @@
 import type { ReviewedFile } from '../../src/shared/panels/events.ts'
 import { h, type Site } from './elements.ts'
 
-/**
- * The files that the agent has changed and the person has not accepted or reverted yet. A click shows the changes in a
- * file.
- */
+/** The files that the agent changed and that the person has not reviewed yet. A click shows a file's changes. */
 export class ReviewList {
   readonly element = h('section', { className: 'review', hidden: true })
   readonly #site: Site

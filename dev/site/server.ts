@@ -8,15 +8,10 @@ import { buildSync } from 'esbuild'
 import { serveFile } from './file.ts'
 import { TaskServer } from './taskServer.ts'
 
-/**
- * The chat site with everything that Kivo Desktop needs, for `npm start`, for tests, and alone with `node
- * dev/site/server.ts`.
- */
+/** The chat site that Kivo Desktop needs, for `npm start` and tests. `node dev/site/server.ts` starts it alone. */
 export interface DevSite {
   origin: string
-  /**
-   * Handles a request instead of the site if it returns true. Simulates a slow network, a dead server or a redirect.
-   */
+  /** Handles a request instead of the site if it returns true: a slow network, a dead server, a redirect. */
   intercept: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined
   /** The part of the service that gives tasks to computers. */
   readonly bot: TaskServer
@@ -55,10 +50,7 @@ const STATIC: Record<string, [type: string, read: () => string | Buffer]> = {
   '/static/symbol.svg': ['image/svg+xml', () => readFileSync(join(folder, '../../assets/kivo.svg'))],
 }
 
-/**
- * Signs in or out, or returns the account. The session is a cookie that scripts can't read, as on any site with
- * accounts.
- */
+/** Signs in or out, or returns the account. Scripts can't read the session's cookie, as on any site with accounts. */
 async function serveSession(request: IncomingMessage, response: ServerResponse): Promise<void> {
   const cookie = /(?:^|; )token=([^;]+)/.exec(request.headers.cookie ?? '')?.[1]
   if (request.method === 'POST') {

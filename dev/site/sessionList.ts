@@ -10,10 +10,7 @@ interface Session {
   title?: string | null
 }
 
-/**
- * The sessions of a folder, from which the person can choose. Some agents can't list them, so the page never waits for
- * the list.
- */
+/** The sessions of a folder to choose from. Some agents can't list them, so the page never waits for the list. */
 export class SessionList {
   readonly element: HTMLSelectElement
   readonly #site: Site

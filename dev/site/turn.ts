@@ -67,10 +67,7 @@ export class Transcript {
     this.#follow()
   }
 
-  /**
-   * Scrolls to the end if necessary, at most once per frame, because reading the height makes the browser lay out the
-   * page.
-   */
+  /** Scrolls to the end, at most once per frame, because reading the height makes the browser lay out the page. */
   #follow(): void {
     cancelAnimationFrame(this.#frame)
     this.#frame = requestAnimationFrame(() => {
@@ -78,10 +75,7 @@ export class Transcript {
     })
   }
 
-  /**
-   * Restores the scroll position of a page that was away, because the browser resets it. Shows the newest text if
-   * `toNewest` is set.
-   */
+  /** Scrolls to the newest text, or to the old position, which the browser has reset while the page was away. */
   comeBack(toNewest: boolean): void {
     this.#atEnd ||= toNewest
     this.element.scrollTop = this.#atEnd ? this.element.scrollHeight : this.#top

@@ -28,9 +28,7 @@ function begin(key: string, id: string, ms: number): number {
   return since
 }
 
-/**
- * Shows a conversation. The last answer appears piece by piece if its question names a time and it is not complete yet.
- */
+/** Shows a conversation. The last answer appears piece by piece if its question names a time, but only once. */
 export function tellInTime(transcript: Transcript, { id, messages }: Chat): void {
   const [question, answer] = messages.slice(-2)
   const ms = Number(SECONDS.exec(question?.text ?? '')?.[1] ?? 0) * 1000

@@ -129,10 +129,7 @@ export class Browser {
     if (!this.#closing) this.onLost(reason)
   }
 
-  /**
-   * Splits the output into messages, which end with a zero byte. A chunk may end inside a character, so it works on
-   * bytes.
-   */
+  /** Splits the output into messages, which end with a zero byte. A chunk may end inside a character. */
   #read(chunk: Buffer): void {
     let from = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
@@ -173,9 +170,7 @@ export class Browser {
     this.#abandon(session, () => true)
   }
 
-  /**
-   * Rejects the pending scripts of a crashed page, which would never answer. The page can still load a new document.
-   */
+  /** Rejects the pending scripts of a crashed page, which would never answer. The page can still load a document. */
   forgetScripts(session: string): void {
     this.#abandon(session, (method) => method.startsWith('Runtime.'))
   }

@@ -227,10 +227,7 @@ export class Page {
     return result.value
   }
 
-  /**
-   * Sends a message to the bridge script of a frame. Resolves when it was delivered. Drops it if the frame has no
-   * document.
-   */
+  /** Sends a message to the bridge script of a frame, if there is a document. Resolves when it was delivered. */
   send(frame: PageFrame, message: ToPage): Promise<void> {
     return frame.speech?.say(message) ?? Promise.resolve()
   }

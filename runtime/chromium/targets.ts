@@ -1,9 +1,7 @@
 import { browser } from './browser.ts'
 import type { Page } from './page.ts'
 
-/**
- * All pages by the ids of their frames, because a request names only its frame. A main frame has the id of its target.
- */
+/** All pages by the ids of their frames, because requests name only a frame. A main frame has the id of its target. */
 export const pages = new Map<string, Page>()
 /** The target ids of pages that other pages opened. They are closed at once, and their requests are refused. */
 export const stillborn = new Set<string>()

@@ -16,10 +16,7 @@ import { isShut, refused } from './surroundings.ts'
 
 let desk: Promise<Desk> | undefined
 
-/**
- * Returns the desk's address. `before` is the address of the previous instance, whose open pages continue with this
- * one.
- */
+/** Returns the desk's address. `before` is that of the previous instance, whose open pages continue with this one. */
 async function address(before?: string): Promise<string> {
   // An instance that hands over to a running one exits before it is ready, and needs no desk.
   await app.whenReady()

@@ -30,10 +30,7 @@ export interface DeskWindow {
   state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
   focused: boolean
   onTop: boolean
-  /**
-   * With `none`, the application draws everything. With `buttons`, the desk draws only the window's buttons, over the
-   * content.
-   */
+  /** With `none`, the desk draws no frame. With `buttons`, it draws only the window's buttons, over the content. */
   frame: 'system' | 'buttons' | 'none'
   buttons?: { color: string; symbolColor: string; height: number }
   background: string
@@ -191,10 +188,7 @@ export interface DeskHost {
   /** Called with the data that is copied in the application. */
   onCopy(listener: (copied: Copied) => void): () => void
   act(act: DeskAct): void
-  /**
-   * Makes the listener open external links, until the person uses another page of the desk. Called when the person
-   * acts.
-   */
+  /** Called when the person acts in a page. External links then open there, until the person acts in another one. */
   onOpen(listener: (address: string) => void): () => void
   /** Resolves when the page has received the input. Inputs keep their order. */
   input(input: DeskInput): Promise<void>

@@ -2,9 +2,7 @@ import { readFileSync } from 'node:fs'
 import { deskChanged } from '../desk-host.ts'
 import type { DeskWindow, Rect } from './model.ts'
 
-/**
- * The windows of other programs: still pictures below the application's own windows, for tests that capture the screen.
- */
+/** Windows of other programs: still pictures below the application's windows, for tests that capture the screen. */
 export const others: DeskWindow[] = []
 
 export function openOther(title: string, file: string, bounds: Rect): void {

@@ -18,9 +18,7 @@ export interface Place {
   around: Kind
 }
 
-/**
- * Converts a typed path to an absolute one. `~` is the person's home, and a relative path starts at the folder `from`.
- */
+/** Converts a typed path to an absolute one. `~` is the person's home, and a relative path starts at `from`. */
 export function written(path: string, from: string): string {
   return resolve(homedir(), from, path.replace(/^~(?=$|[/\\])/, homedir()))
 }

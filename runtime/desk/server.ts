@@ -14,10 +14,7 @@ import { isShut } from './surroundings.ts'
 import type { FromPage } from './wire.ts'
 
 export interface Desk {
-  /**
-   * The address for any browser on this machine. It contains a secret, because it gives all rights of a person at the
-   * desk.
-   */
+  /** The address for browsers on this machine. It is secret, because it gives all rights of a person at the desk. */
   address: string
   close(): void
 }
@@ -143,10 +140,7 @@ function isByHand(message: FromPage): boolean {
   return 'input' in message && !UNASKED.includes(message.input.input)
 }
 
-/**
- * Serves one open page: sends the state after every change, and pictures of the visible views as fast as the page draws
- * them.
- */
+/** Serves one open page: sends every change of the state, and pictures as fast as the page draws them. */
 function attend(host: DeskHost, live: WebSocket): void {
   interface Watched {
     stop(): void

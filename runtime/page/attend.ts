@@ -126,10 +126,7 @@ export function attendFrame(tell: (message: FromPage) => void): (focused: boolea
     tell({ kind: 'menu', place: place(element, event.clientX, event.clientY) })
   })
 
-  /**
-   * Prevents the browser from opening a dropped file that the page doesn't accept. Only the last listener knows whether
-   * it does.
-   */
+  /** Prevents the browser from opening a dropped file that no listener has accepted. Must run as the last listener. */
   function keepFiles(event: DragEvent): void {
     const { dataTransfer, defaultPrevented } = event
     if (defaultPrevented || !dataTransfer?.types.includes('Files')) return

@@ -70,10 +70,7 @@ export function makeCrossing(line: EventTarget, mine: string, theirs: string) {
     return changed
   }
 
-  /**
-   * Packs a value for the other world. Arrays and plain records are rebuilt item by item. The browser copies other data
-   * itself.
-   */
+  /** Packs a value for the other world. Arrays and plain records are rebuilt, and the browser copies other data. */
   function pack(value: unknown): unknown {
     if (typeof value === 'function') {
       functions[++last] = value as Run

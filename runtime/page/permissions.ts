@@ -1,6 +1,4 @@
-/**
- * Asks the application for a permission. With `looksUp`, the page only queries the state, and the person is not asked.
- */
+/** Asks the application for a permission. With `looksUp`, it returns the state without asking the person. */
 export type AskPermission = (permission: string, types: ('audio' | 'video')[], looksUp: boolean) => Promise<boolean>
 
 /** Asks the application whether the page may open a socket. Synchronous, because the page calls a constructor. */

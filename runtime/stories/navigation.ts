@@ -19,10 +19,7 @@ const EVENTS = [
   'did-stop-loading',
 ] as const
 
-/**
- * Records the page's events. The returned function returns those since its last call, with the paths of their
- * addresses.
- */
+/** Records the page's events. The returned function returns those since its last call, with their paths. */
 function listen(page: WebContents, site: string): () => string[] {
   let heard: string[] = []
   for (const name of EVENTS) {

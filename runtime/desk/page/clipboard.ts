@@ -71,10 +71,7 @@ function isTooMuch(copied: Copied): boolean {
   return isIt
 }
 
-/**
- * Reads a paste: texts, a picture or files. `copied` is empty if the application has the data already, with more
- * formats.
- */
+/** Reads a paste: texts, a picture or files. `copied` is empty if the application already has the data. */
 export async function readPasted({
   clipboardData,
 }: ClipboardEvent): Promise<{ copied: Copied; files?: string[] } | undefined> {

@@ -55,9 +55,7 @@ function tellSize(): void {
   }, STILL_MS)
 }
 
-/**
- * Opens an address in a new tab. Some browsers allow that only after a click on a link, so the panel then shows one.
- */
+/** Opens an address in a new tab. Some browsers allow that only for a click on a link, so the panel then shows one. */
 function openBeside(address: string): void {
   const opened = window.open(address, '_blank')
   if (opened) {

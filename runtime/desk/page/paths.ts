@@ -152,9 +152,7 @@ export class PathChooser {
     return `${this.#folder.replace(/[/\\]$/, '')}/${name}`
   }
 
-  /**
-   * Lists the entries that pass the filters. Hidden ones are listed only if the dialog or the typed name asks for them.
-   */
+  /** Lists the entries that pass the filters. Hidden ones need an option of the dialog, or a typed dot. */
   #sift(): void {
     const { folders, hidden, filters } = this.#question
     const extensions = folders ? undefined : filters?.[this.#kinds.selectedIndex]?.extensions

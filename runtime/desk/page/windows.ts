@@ -235,10 +235,7 @@ export class Windows {
     return edges
   }
 
-  /**
-   * Follows the pointer until the button is released. `change` converts the distance to a change of the window's
-   * bounds.
-   */
+  /** Follows the pointer until the button is released. `change` converts the distance to a change of the bounds. */
   #drag(down: PointerEvent, drawn: Drawn, change: (x: number, y: number) => Rect): void {
     const { id, bounds } = drawn.window
     const from = this.#place(down)
