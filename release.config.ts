@@ -1,6 +1,4 @@
-/**
- * What a release is built with. Addresses that only the owner of the service knows end in `.example` until they are set.
- */
+/** The settings of a release. An address that ends in `.example` must still be set by the owner of the service. */
 export const release = {
   appId: 'fr.kivoai.desktop',
   productName: 'Kivo Desktop',
@@ -12,7 +10,7 @@ export const release = {
   protocol: 'kivoai',
   helpUrl: 'https://help.kivoai.example',
   contactEmail: 'support@kivoai.example',
-  /** Where people download Kivo Desktop, and the server that Kivo CLI comes from. */
+  /** The page from which people download Kivo Desktop, and the server from which Kivo CLI is installed. */
   downloadUrl: 'https://download.kivoai.example',
   whatsNewUrl: 'https://help.kivoai.example/nouveautes',
 } as const

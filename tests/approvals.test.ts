@@ -9,7 +9,7 @@ const FIELD = { role: 'textbox', name: 'Écrire à Kivo' }
 const ALLOW = { role: 'button', name: 'Autoriser une fois' }
 const COMMAND = { kind: 'execute', rawInput: { command: 'npm test' } }
 
-/** How high a text is drawn, and how high it is in one piece. */
+/** Returns the height of a text as it is drawn, and its height in one piece. */
 const HEIGHTS = `(() => {
   const drawn = document.querySelector('.code')
   const whole = drawn.cloneNode()
@@ -44,7 +44,7 @@ test('every question says what it is about and takes the yes of the person', asy
     await kivo.find(seen)
     const choice = { role: 'button', name: button }
     await soon(button, async () => (await kivo.find(choice)).enabled)
-    // From somewhere else to the button, as a hand does.
+    // The pointer must come from elsewhere to the button.
     await kivo.point(seen)
     await kivo.press(choice)
     assert.equal(await answered, answer, sample)
@@ -60,7 +60,7 @@ test('every question says what it is about and takes the yes of the person', asy
     await kivo.press({ role: 'button', name: button })
     assert.equal(await answered, answer, sample)
   }
-  // What will really run is read before what the agent says of it.
+  // The person must see what really runs before the agent's description of it.
   const lying = permission(...(PERMISSIONS.lie ?? assert.fail()))
   await kivo.find('⟨799 lignes vides⟩')
   const sizes = `[...document.querySelectorAll('#card *')].map((element) => [
@@ -80,7 +80,7 @@ test('every question says what it is about and takes the yes of the person', asy
   await kivo.press('Refuser')
   assert.equal(await lying, 'no')
 
-  // The first name of a path or a command stands first, whatever it is written in.
+  // The parts of a path or command keep their order in every script.
   const file = permission({ locations: [{ path: '/home/אבג/12/דהו.txt' }] })
   await kivo.find(ALLOW)
   const places = '[...document.querySelectorAll("#body li bdi")].map((word) => word.getBoundingClientRect().left)'
@@ -102,7 +102,7 @@ test('every question says what it is about and takes the yes of the person', asy
   await kivo.press('Refuser')
   assert.equal(await answered, 'no')
 
-  // A line breaks where it is full, and nowhere else.
+  // A line must break only where it is full.
   const long = permission({ kind: 'execute', rawInput: { command: `echo ${'encore un mot '.repeat(260)}` } })
   await kivo.find(ALLOW)
   const [drawn, whole] = (await ask('run', 'approval', HEIGHTS)) as number[]
@@ -114,7 +114,7 @@ test('every question says what it is about and takes the yes of the person', asy
   await kivo.find('Demande trop grande pour être vérifiée : elle est refusée.')
   await kivo.press('Fermer')
 
-  // Who answers from elsewhere ends the question here, and no answer follows.
+  // An answer on another device closes the question here, and no answer follows.
   permission(COMMAND).catch(() => {})
   await kivo.find(ALLOW)
   await ask('remoteAnswered', { connId: 'c1', requestId: 1, outcome: 'refused' })
@@ -125,7 +125,7 @@ test('every question says what it is about and takes the yes of the person', asy
 
 test('no click and no key that began before the question could be read accepts it', async (t) => {
   const { kivo, ask, permission } = await startAsking(t)
-  // Time enough to get there first.
+  // The story needs time to point at the button before it is armed.
   await kivo.call('setArmMs', 3000)
   await kivo.press(FIELD)
   let answer: unknown
@@ -143,12 +143,12 @@ test('no click and no key that began before the question could be read accepts i
   await kivo.release()
   await soon('the yes', () => answer === 'once')
 
-  // What a page brings up also needs a hand that comes to the button, or Tab.
+  // A question that a page causes also needs a pointer that comes to the button, or Tab.
   const YES = { role: 'button', name: 'Lancer au démarrage' }
-  // The pointer rests where the button appears.
+  // The pointer rests at the place where the button will appear.
   for (const [question, yes] of [
     [SAMPLES.setting, YES],
-    // Its text has a fold that Tab also stops at.
+    // This question has a collapsed text, at which Tab also stops.
     [SAMPLES.port, { role: 'button', name: 'Autoriser pour ce dossier' }],
   ] as const) {
     const unseen = ask(...question)
@@ -185,7 +185,7 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
       () => {},
     )
   }
-  // Where the accepting button will be, the page has the person click as fast as they can.
+  // The page makes the person click quickly at the place where the accepting button will appear.
   for (const [question, yes, calm] of [
     [() => ask(...SAMPLES.trust), TRUST, undefined],
     [() => permission(COMMAND), ALLOW, 'once'],
@@ -201,7 +201,7 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
       await click()
     }
     assert.equal(answer, undefined)
-    // The hand rests, has seen the question and presses again.
+    // The pointer rests. The person has seen the question and presses again.
     await soon('a question that can be answered', async () => (await kivo.find(yes)).enabled)
     const { x, y } = await kivo.find(yes)
     await click()
@@ -215,13 +215,13 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
     }
   }
 
-  // A finger cannot come from anywhere.
+  // A finger can't come from elsewhere, so a touch needs no movement.
   const touched = ask(...SAMPLES.trust)
   await soon('a question that can be answered', async () => (await kivo.find(TRUST)).enabled)
   await ask('touch', 'button.allow')
   assert.equal(await touched, true)
 
-  // In the middle of a command, then of a sentence.
+  // The question appears while the person types a command, then a sentence.
   await kivo.press(FIELD)
   await kivo.type('cd src/ap')
   note(permission(COMMAND))
@@ -239,7 +239,7 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
   await kivo.key('Enter')
   await soon('the yes', () => answer === 'once')
 
-  // The second half of a double click does not refuse what comes next.
+  // The second half of a double click must not refuse the next question.
   const [first, second] = [permission(COMMAND), permission(COMMAND, { more: 1 })]
   await kivo.press('Refuser', { clicks: 2 })
   assert.equal(await first, 'no')
@@ -253,7 +253,7 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
 
 test('further requests leave the one in sight alone, and refusals do not pile up', async (t) => {
   const { kivo, ask, permission } = await startAsking(t)
-  // Long enough to be laid out in pieces, of which the last can be scrolled to.
+  // The text is long enough to be drawn in pieces. The last one can be reached by scrolling.
   const newText = Array.from({ length: 300 }, (_, i) => `line ${i + 1} ${'-'.repeat(40)}`).join('\n')
   const answered = permission({ kind: 'edit', content: [{ type: 'diff', path: 'long.txt', newText }] })
   await kivo.scroll('line 300')
@@ -279,7 +279,7 @@ test('further requests leave the one in sight alone, and refusals do not pile up
   await kivo.gone('Demande refusée')
   await permission({ title: 'Encore' }, { options: [] })
   await kivo.find('Encore')
-  // The agent has ended, and the person has not read why it was refused.
+  // The agent has ended, but the person has not read yet why the request was refused.
   await ask('withdraw', 'c1')
   await kivo.press('Fermer')
   await kivo.gone('Demande refusée')
@@ -339,7 +339,7 @@ test('a long change is accepted only when it was read to its end, and with the k
   await kivo.key('Enter')
   assert.equal(await answered, 'once')
 
-  // In a small window also a question that only Tab and Enter accept.
+  // A question that can be accepted only with Tab and Enter must also work in a small window.
   const { window } = await kivo.find({ role: 'textbox' })
   await kivo.place(window.id, { ...window.bounds, width: 420, height: 520 })
   const shared = ask(...SAMPLES.share)

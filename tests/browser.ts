@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { newFolder } from '../src/main/core/testFolder.ts'
 
-/** The system's browser, for one test: it only writes down what it is to open. */
+/** Replaces the system's browser for one test by a program that only records the addresses it must open. */
 export function systemBrowser(): { env: Record<string, string>; opened: () => string[] } {
   const folder = newFolder('browser')
   const file = join(folder, 'opened')

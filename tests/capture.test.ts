@@ -16,7 +16,7 @@ import type { CaptureAttachment } from '../src/shared/site/kivoAI.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** A page that has the screen captured and tells its server what it got. */
+/** A page that requests captures of the screen and reports the results to its server. */
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Captures</title><body><script>
   for (const mode of ['region', 'window', 'screen']) {
     const button = document.createElement('button')
@@ -29,7 +29,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Captures</title><body>
   }
 </script>`
 
-/** Another program fills a place with one colour. */
+/** Opens another program's window with a single colour. */
 async function showOther(kivo: Running, title: string, colour: string, x: number, width = 400): Promise<void> {
   const canvas = createCanvas(20, 20)
   const context = canvas.getContext('2d')
@@ -61,7 +61,7 @@ async function startCapturing(t: TestContext, options: StartOptions = {}) {
   return { kivo, taken }
 }
 
-/** The colours of some places of a picture, as a program reads it that has nothing to do with ours. */
+/** Returns the colours at some places of a picture, which a library other than the application's decodes. */
 async function coloursOf(
   taken: CaptureAttachment | { code: string } | null | undefined,
   places: readonly [number, number][],
@@ -80,7 +80,7 @@ async function coloursOf(
   })
 }
 
-/** Draws from the middle of the picture to a button above it. */
+/** Drags from the middle of the picture to a button above it. */
 async function drag(kivo: Running, to: string): Promise<void> {
   await kivo.point({ role: 'img' })
   await kivo.hold()
@@ -89,7 +89,7 @@ async function drag(kivo: Running, to: string): Promise<void> {
 }
 
 const ownWindows = async (kivo: Running) => (await kivo.read()).windows.filter(({ id }) => id > 0)
-/** Nothing of a capture is left, and the main window is as it was. */
+/** Waits until a capture has left no window, and the main window is visible and focused again. */
 const isBack = (kivo: Running) =>
   soon('the main window', async () => {
     const windows = await ownWindows(kivo)
@@ -103,7 +103,7 @@ const maker: PictureMaker = {
   pixelOrder: () => pixelOrder(decode),
 }
 
-/** An encoder that writes what no picture is. */
+/** Returns the picture with an encoder whose result is no PNG. */
 function withPng(picture: ScreenPicture): ScreenPicture {
   return new Proxy(picture, {
     get: (_, name) => {
@@ -157,7 +157,7 @@ test('a mask is black in the file that leaves, at whatever size, and nothing lea
 })
 
 test('a page gets what the person chose, on the display that they are on', async (t) => {
-  // The second display has twice the pixels.
+  // The second display has the scale factor 2.
   const env = { ELECTRON_RUNTIME_DISPLAYS: '1000x700,800x600@2' }
   const { kivo, taken } = await startCapturing(t, { env })
   const next = async (count: number) => {
@@ -205,7 +205,7 @@ test('a page gets what the person chose, on the display that they are on', async
   await kivo.press('Joindre')
   assert.deepEqual(await coloursOf(await next(3), [[0.5, 0.5]]), ['0000ff'])
 
-  // What ends it in between.
+  // These actions cancel a capture.
   await kivo.press('Prendre region')
   await kivo.find('Zone')
   await kivo.key('Escape')
@@ -270,7 +270,7 @@ test('what is private is masked by keyboard alone, in the picture and in its tex
   const { kivo } = await startKivo(t, { main, env: { XDG_SESSION_TYPE: 'wayland' } })
   await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
   const word = (text: string, y: number) => ({ words: [{ text, box: { x: 200, y, width: 60, height: 20 } }] })
-  // So close that the label of the lower one lies over the upper one.
+  // The two lines are so close that the label of the lower one covers the upper one.
   const lines = [word('camille@atelier.example', 200), word('0639981207', 227)]
   const text = lines.map(({ words }) => words[0]?.text).join('\n')
   const begin = async () => {
@@ -298,7 +298,7 @@ test('what is private is masked by keyboard alone, in the picture and in its tex
   await kivo.type('t')
   const read = await kivo.find({ role: 'textbox', name: 'Texte lu' })
   assert.equal(read.value, '[masqué]\n0639981207')
-  // What is shown again leaves again.
+  // A text that is shown again is also sent again.
   await kivo.press({ role: 'button', name: 'Défaire' })
   await soon('the address', async () => (await kivo.find({ role: 'textbox', name: 'Texte lu' })).value === text)
   await kivo.press({ role: 'button', name: 'Masquer' })

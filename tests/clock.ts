@@ -1,6 +1,6 @@
 /**
- * A clock that only the story winds. Imported first by a story's own main file, it takes over what the application does
- * after a second or more: that happens when the story says that the time has passed, and never before.
+ * A clock that only the story advances. A story's own main file must import it first. It then controls every timer of
+ * one second or more: the callback runs when the story says that the time has passed, never before.
  */
 
 const LONG_MS = 1000
@@ -9,7 +9,7 @@ const NEVER_MS = 2 ** 31 - 1
 interface Wait {
   due: number
   run(): void
-  /** Begins anew after that time. */
+  /** The interval, for a timer that repeats. */
   everyMs?: number
 }
 
@@ -19,7 +19,7 @@ const real = { setTimeout, setInterval, clearTimeout, now: Date.now }
 const waits = new Map<NodeJS.Timeout, Wait>()
 let now = 0
 
-/** What the application gets back to end it with, and can unref as any other. */
+/** Stores a timer. The application gets a real timer object, which it can clear and unref like any other. */
 function hold(wait: Wait): NodeJS.Timeout {
   const timer = real.setTimeout(() => {}, NEVER_MS)
   waits.set(timer, wait)

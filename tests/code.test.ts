@@ -9,12 +9,12 @@ import { newFolder } from '../src/main/core/testFolder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** What is known of a folder serves for a few seconds. */
+/** How long the application uses what it knows of a folder before it checks it again. */
 const CHECKED_AGAIN_MS = 5000
 const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
 const button = (name: string) => ({ role: 'button', name })
 
-/** A project with a history, in a folder of its own. */
+/** Makes a project with a history, in its own folder. */
 function project(name = 'boutique'): string {
   const home = newFolder('code')
   const dir = join(home, name)
@@ -28,12 +28,12 @@ function project(name = 'boutique'): string {
   return dir
 }
 
-/** The processes of the agents that the application started. */
+/** Returns the process ids of the agents that the application has started. */
 function pids(kivo: Running): number[] {
   return [...kivo.log.matchAll(/Kivo CLI démarré \S+ (\d+)/g)].map(([, pid]) => Number(pid))
 }
 
-/** Whether each of them still runs. */
+/** Returns for each agent whether it still runs. */
 function agents(kivo: Running): boolean[] {
   return pids(kivo).map((pid) => {
     try {
@@ -85,7 +85,7 @@ test('from a folder to a result: the agent works where the person lets it', asyn
   await kivo.find('Arrêté.')
   assert.deepEqual(agents(kivo), [true])
 
-  // A page that is loaded anew has nothing to do with what went before.
+  // A reloaded page has no connection to the previous agents.
   await kivo.key('Ctrl+R')
   await soon('the agent gone', () => agents(kivo).join() === 'false')
   await kivo.press(button('Ouvrir'))
@@ -121,7 +121,7 @@ test('signing in ends no agent, and leads back to it', async (t) => {
 test('a folder from outside opens where it disturbs no agent, and what can’t be opened is told', async (t) => {
   const [dir, other] = [project(), project('blog')]
   const { kivo } = await startKivo(t, { args: [`--open-folder=${dir}`], env: { KIVO_DEV_WITH: 'quick' } })
-  // Opened by the person, though not in the page: the question comes without a click there.
+  // The person has opened the folder outside the page, so the question needs no click in the page.
   await kivo.press(button('Faire confiance à ce dossier'))
   await kivo.find(MESSAGE)
   const windows = async () => (await kivo.read()).windows.filter((window) => window.visible).length
@@ -144,7 +144,7 @@ test('a folder from outside opens where it disturbs no agent, and what can’t b
     await kivo.answer('OK')
   }
 
-  // The application is killed: the agent's input closes, and it ends by itself.
+  // When the application is killed, the agent's input closes and the agent ends by itself.
   const [agent = 0] = pids(kivo)
   process.kill(Number(execFileSync('ps', ['-o', 'ppid=', '-p', String(agent)])), 'SIGKILL')
   await kivo.ended

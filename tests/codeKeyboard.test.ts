@@ -24,7 +24,7 @@ test('in the panels the application’s keys act, and the keyboard comes back to
   await kivo.type('vingt-et-')
   await kivo.find('vingt-et-')
 
-  // The panel that has the keyboard goes away: what is left must still hear the person.
+  // The focused panel closes. The window must still receive the person's keys.
   await kivo.press(file)
   await kivo.key('Ctrl+B')
   await kivo.gone(file)

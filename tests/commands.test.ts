@@ -4,7 +4,7 @@ import { test } from 'node:test'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** Tells of meeting notes, and does not want to be left once the person has clicked in it. */
+/** A page that shows requests for meeting notes, and that asks to stay after the person has clicked in it. */
 const PAGE = `<!doctype html><title>Réunion</title><button onclick="textContent = 'Enregistre'">Enregistrer</button>
 <p id="said"></p>
 <script>

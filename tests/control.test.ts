@@ -7,7 +7,7 @@ import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { newFolder } from '../src/main/core/testFolder.ts'
 
-/** The processes that carry a mark in their environment, as everything does that one start has started. */
+/** Returns the processes with this mark in their environment, which all child processes inherit. */
 function processesOf(mark: string): string[] {
   return readdirSync('/proc').filter((id) => {
     try {
@@ -35,7 +35,7 @@ test('nothing stays behind when a test is killed', { skip: process.platform !== 
   })
   t.after(() => child.kill('SIGKILL'))
   await Promise.race([once(child.stdout, 'data'), once(child, 'exit')])
-  // The story, the application, its browser, and what that one is made of.
+  // These are the story, the application, its browser and the browser's own processes.
   for (let turn = 0; turn < 600 && processesOf(mark).length < 4; turn++) await wait(50)
   assert.ok(processesOf(mark).length >= 4)
   child.kill('SIGKILL')

@@ -23,7 +23,7 @@ import { soon } from './soon.ts'
 const heading = (name: string) => ({ role: 'heading', name })
 const written = (name: string) => join(import.meta.dirname, 'documents', name)
 
-/** A conversation in a folder with these files, in which the agent has just named them. */
+/** Opens a conversation in a folder with these files, whose names the agent has just written. */
 async function namedDocuments(t: TestContext, files: Readonly<Record<string, string | Buffer>>, env = {}) {
   const dir = join(newFolder('documents'), 'boutique')
   mkdirSync(dir)
@@ -40,7 +40,7 @@ async function namedDocuments(t: TestContext, files: Readonly<Record<string, str
   return { kivo, dir }
 }
 
-/** How much of the screen is in the red of the PDF. */
+/** Returns how many pixels of the screen have the red of the PDF. */
 async function redPixels(kivo: Running): Promise<number> {
   const picture = await loadImage(await kivo.picture())
   const context = createCanvas(picture.width, picture.height).getContext('2d')
@@ -59,7 +59,7 @@ test('each kind of document opens with a click on its name, and closes with Esca
     'conditions.docx': readFileSync(written('conditions.docx')),
     'ventes.xlsx': readFileSync(written('ventes.xlsx')),
     'scan.docx': Buffer.from(zipSync({ 'word/document.xml': strToU8('<w:p><w:r><pic:pic/></w:r></w:p>') })),
-    // As Excel saves it in French.
+    // The encoding and separator that Excel uses in French.
     'prix.csv': Buffer.from('Désignation;Prix\nBol;18,00\n', 'latin1'),
     'logo.png': picture.toBuffer('image/png'),
     'notes.md': '# Lundi\n<b>Marie</b>\n',
@@ -120,7 +120,7 @@ test('a PDF is shown, and nothing that it wants to do happens', async (t) => {
   await kivo.find(heading('facture.pdf'))
   await soon('the page of the PDF is there', async () => (await redPixels(kivo)) > 50_000)
 
-  // The middle of what lies in front; the whole page is a link.
+  // This presses the middle of the front window. The whole page is a link.
   await kivo.press({ role: '' })
   await wait(1000)
   const { questions, windows } = await kivo.read()
@@ -140,7 +140,7 @@ test('a document that takes over its page still reaches nothing, and one that en
   const { kivo } = await namedDocuments(t, { 'notes.txt': 'Lundi' }, browser.env)
   await kivo.press(button('notes.txt'))
   await kivo.find('Lundi')
-  // The click that opened the window was none in it.
+  // The click that opened this window doesn't count as a click in it.
   await kivo.call('inDocument', "document.getElementById('reveal').click(); kivoaiShell.docAction('reveal')")
   await soon('the refusal', () => kivo.log.includes('« Afficher dans le dossier » sans geste, refusé'))
   await kivo.call(

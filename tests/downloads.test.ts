@@ -14,7 +14,10 @@ import { soon } from './soon.ts'
 const HALF = Buffer.alloc(100_000, 'kivo ')
 const WHOLE = 2 * HALF.length
 
-/** In place of the site's own, a page with a link to each file. The server sends half of it, and the rest when the story says so. */
+/**
+ * Serves a page with a link to each file, in place of the site's own page. The server sends half of a file, and the
+ * rest when the story asks for it.
+ */
 function serve(files: Record<string, string>) {
   const sending = new Map<string, ServerResponse[]>()
   const links = Object.keys(files).map(
@@ -35,7 +38,7 @@ function serve(files: Record<string, string>) {
       'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(name)}`,
       'Content-Length': WHOLE,
     })
-    // A new attempt begins slowly.
+    // A new attempt sends nothing at first.
     if (attempts.length === 0) response.write(HALF)
     else response.flushHeaders()
     return true
@@ -52,7 +55,7 @@ function serve(files: Record<string, string>) {
   }
 }
 
-/** The application with a folder for downloads of its own, which is not there yet. */
+/** Starts the application with its own folder for downloads, which doesn't exist yet. */
 async function startWith(t: TestContext, files: Record<string, string>, { settings = {}, main = '' } = {}) {
   const config = newFolder('config')
   const own = join(config, 'Kivo Desktop (développement)')
@@ -74,7 +77,7 @@ test('a file shows its way, has its name once it is whole, and can be found', as
   await kivo.press('un')
   await soon('half of the way', async () => (await progressOf(kivo)) === 0.5)
 
-  // The connection breaks and the file begins anew, which is no end.
+  // The connection breaks and the download starts again. This must not count as its end.
   site.cut('un')
   await soon('a new attempt', () => site.attempts('un') === 2)
   for (let look = 0; look < 10; look++) {
@@ -83,7 +86,7 @@ test('a file shows its way, has its name once it is whole, and can be found', as
   }
   assert.deepEqual(await toldBy(kivo), [])
 
-  // Another one of that name, while no file has it yet.
+  // Another download has the same name, while neither file exists yet.
   await kivo.press('deux')
   await soon('another file', () => site.attempts('deux') === 1)
   site.finish('deux')
@@ -159,7 +162,7 @@ test('a broken connection that the platform gives up on ends as a failure, and n
   await soon('the failure', async () => (await toldBy(kivo)).includes('Le téléchargement a échoué : a.pdf'))
   assert.equal(await progressOf(kivo), undefined)
 
-  // What is on its way as the application ends has been written as far as it came.
+  // A running download has a partial file. When the application exits, that file must be removed.
   await kivo.call('beginFile')
   writeFileSync(join(folder, 'a.pdf.part'), HALF)
   await kivo.quit()
@@ -172,7 +175,7 @@ test('where the person said where, what a failed file left goes and what stood t
   const rest = join(folder, 'nouveau.pdf')
   await kivo.press('deux')
   await soon('a question', async () => (await kivo.read()).questions[0]?.title === 'Enregistrer le fichier')
-  // A system writes there from the first byte on.
+  // The system writes to the chosen file from the first byte on.
   await kivo.answer('Enregistrer', { paths: [rest] })
   writeFileSync(rest, HALF)
   await fail(kivo, site, 'deux')

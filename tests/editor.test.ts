@@ -13,7 +13,7 @@ const tab = (name: string) => ({ role: 'tab', name })
 
 const TEN = `${Array.from({ length: 10 }, (_, at) => `ligne ${at + 1}`).join('\n')}\n`
 
-/** A project with its files and these shown beside the conversation, and the first of them in the editor. */
+/** Opens a project with these files beside the conversation, and the first of them in the editor. */
 async function edit(t: TestContext, files: Record<string, string | Uint8Array>, main?: string) {
   const dir = project({ 'a.txt': TEN, 'src/b.txt': 'bé\n' })
   for (const [name, content] of Object.entries(files)) writeFileSync(join(dir, name), content)
@@ -29,11 +29,11 @@ async function edit(t: TestContext, files: Record<string, string | Uint8Array>, 
   return { kivo, dir, text, write: (name: string, content: string) => writeFileSync(join(dir, name), content) }
 }
 
-/** Puts the cursor at the beginning of a line. */
+/** Moves the cursor to the beginning of a line. */
 async function goTo(kivo: Running, line: number): Promise<void> {
   await kivo.key('Ctrl+G')
   await kivo.type(`${line}\n`)
-  // As long as its box can be seen, the next Enter may still be for it.
+  // While the editor's input box is visible, it could still take the next Enter.
   await kivo.gone('Atteindre la ligne')
   await kivo.find(`Ligne ${line}, col. 1`)
 }
@@ -100,7 +100,7 @@ test('what changes on the disk comes together with what the person writes, or as
   await kivo.press(button('Enregistrer'))
   await soon('both saved', () => /à moi ligne 4[\s\S]*neuvième/.test(text('a.txt')))
 
-  // Both change one line: nothing is written over before the person chooses.
+  // Both sides change the same line. Nothing may be overwritten before the person chooses.
   await kivo.press('à moi ligne 4')
   await goTo(kivo, 5)
   await kivo.type('mien ')
@@ -154,7 +154,7 @@ test('what came from the disk is not taken off it by an undo without a question'
   await kivo.key('Ctrl+S')
   await soon('both saved', () => /à moi[\s\S]*neuvième/.test(text('a.txt')))
 
-  // The same where the person had changed nothing.
+  // The save must also ask when the undone change was the only one.
   write('a.txt', text('a.txt').replace('ligne 5', 'cinquième'))
   await kivo.find('cinquième')
   await kivo.key('Ctrl+Z')
@@ -177,7 +177,7 @@ test('a file that comes back, or is open through a link, is what the disk holds'
   await kivo.key('End')
   await kivo.type('!')
   await kivo.key('Ctrl+S')
-  // Only that line is another one now, although the lines don't all end in the same way.
+  // Only this line may change, although the file has mixed line ends.
   await soon('one line changed', () => text('a.txt') === mixed.replace('ligne 4', 'ligne 4!'))
 
   symlinkSync('a.txt', join(dir, 'lien.txt'))
@@ -287,7 +287,7 @@ test('unsaved text outlives its editor, and nothing ends it without a question',
   await kivo.type('à garder ')
   await kivo.press(button('Éditeur'))
   await kivo.gone(tab('a.txt'))
-  // The agent goes on meanwhile.
+  // The file changes while its editor is closed.
   write('a.txt', TEN.replace('ligne 9', 'neuvième'))
   await kivo.press(button('Éditeur'))
   await kivo.find('à garder ligne 2')
@@ -314,7 +314,7 @@ test('unsaved text outlives its editor, and nothing ends it without a question',
   await kivo.press('à garder ligne 2')
   await kivo.key('Ctrl+S')
   await soon('saved', () => text('a.txt').includes('à garder') && text('a.txt').includes('neuvième'))
-  // The editor hears a moment later that it is saved.
+  // The editor learns only a moment later that the file is saved.
   await settled()
   assert.equal(await kivo.quit(), 0)
 })
@@ -331,7 +331,7 @@ test('a comparison with the index is written in and saved like the file', async 
   await kivo.type('?')
   await kivo.key('Ctrl+S')
   await soon('saved where it was written', () => /^cinq.*\?/m.test(text('a.txt')))
-  // Beside the conversation there is room for one column; the person may still ask for two.
+  // Beside the conversation, the comparison has one column. The person can still choose two.
   await kivo.press(button('Afficher côte à côte'))
   await kivo.find(button('Afficher en une colonne'))
   const saved = text('a.txt')
@@ -342,14 +342,14 @@ test('a comparison with the index is written in and saved like the file', async 
   await settled()
   await kivo.press(button('a.txt'))
   await kivo.find('Changements indexés.')
-  // What is staged takes no letters, nor does the file behind it.
+  // The staged version can't be edited, and typing must not change the file either.
   await kivo.press('ligne 9')
   await kivo.type('x')
   await kivo.press(button('Ouvrir le fichier'))
   await kivo.key('Ctrl+S')
   await wait(300)
   assert.equal(text('a.txt'), saved)
-  // A commit leaves nothing to compare.
+  // After a commit, there is no difference left.
   await kivo.press({ role: 'tab', name: 'Git, indexé' })
   await kivo.find('ligne 5')
   git(dir, 'commit', '-qm', 'Cinquième')
@@ -394,7 +394,7 @@ test('closing several tabs asks for each that is not saved, and goes on', async 
   await kivo.key('Ctrl+C')
   await kivo.press(item('c.txt'))
   await kivo.press(item('b.txt'))
-  // The menu's own entry, which may not read the clipboard by itself.
+  // The menu's own entry must work, although the page may not read the clipboard itself.
   await kivo.press('un mot', { button: 'right' })
   await kivo.press('Coller')
   await kivo.find('ligne')
@@ -423,7 +423,7 @@ test('the person’s own instructions are a new file until they are saved', asyn
   await settled()
   await kivo.press({ role: 'code' })
   await kivo.type('Réponds en français.')
-  // Another program was quicker: its file stays.
+  // Another program has created the file first. It must not be overwritten.
   const file = join(config, 'kivo/AGENTS.md')
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, 'Be brief.')

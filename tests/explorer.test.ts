@@ -19,7 +19,8 @@ test('the project’s files beside the conversation: found, named, made, thrown 
   await kivo.press(item('src'))
   await kivo.press(item('prix.ts'))
   await kivo.key('F2')
-  // Files come and go while the person types a name: it stays in its place, and what is half typed is written nowhere.
+  // Files appear and disappear while the person types a name. The field must stay in its place, and no half-typed name
+  // may be written.
   await kivo.type('tarif')
   writeFileSync(join(dir, 'a-côté.txt'), '')
   await wait(600)
@@ -56,7 +57,7 @@ test('the project’s files beside the conversation: found, named, made, thrown 
   await kivo.gone(item('README.md'))
   assert.ok(existsSync(join(dir, '../data/Trash/files/README.md')))
 
-  // Without a bin nothing goes at all.
+  // Without a trash, nothing may be deleted.
   kivo.system.refuse('trash')
   await kivo.press(item('package.json'))
   await kivo.key('Delete')
@@ -87,7 +88,7 @@ test('the tree shows what Git and the disk say, and comes back as it was', async
   await first.gone(item('neuf.ts'))
   await first.press(item('src'))
   await first.gone(item('pages'))
-  // What is seen through a link follows the disk too.
+  // Files that are shown through a link must also be updated.
   symlinkSync('src', join(dir, 'lien'))
   await first.press(item('lien'))
   await first.find(item('pages'))
@@ -98,7 +99,7 @@ test('the tree shows what Git and the disk say, and comes back as it was', async
   await first.key('Delete')
   await first.find('« lien » part à la corbeille de l’ordinateur.')
   await first.key('Escape')
-  // What the panel shows is kept a moment after it changed, and again at the end.
+  // The panel's state is stored shortly after a change, and again at the end.
   await wait(800)
   assert.equal(await first.quit(), 0)
 
@@ -106,7 +107,7 @@ test('the tree shows what Git and the disk say, and comes back as it was', async
   await again.press(button('Fichiers'))
   await again.find(item('src'))
   await settled()
-  // A folder that was open in a closed one shows what it holds as soon as it can be seen.
+  // A folder that was open inside a closed one must show its content as soon as it is visible.
   await again.press(item('src'))
   await again.find(item('accueil.tsx'))
 })
@@ -119,14 +120,14 @@ test('the tree goes on while the person is elsewhere, and the folder too', async
   await kivo.find(item('README.md'))
   await settled()
 
-  // The key for the message takes the keyboard out of the panel. A name that was not touched holds up nothing.
+  // The shortcut for the message moves the focus out of the panel. An unchanged name must not prevent that.
   await kivo.press(item('package.json'))
   await kivo.key('F2')
   await kivo.find({ role: 'textbox', name: 'Renommer' })
   await kivo.key('Ctrl+L')
   await kivo.type('Bonjour')
   assert.equal((await kivo.find(message)).value, 'Bonjour')
-  // One that was changed is taken when they go on in the conversation.
+  // A changed name is accepted when the person continues in the conversation.
   await kivo.press(item('package.json'))
   await kivo.key('F2')
   await kivo.find({ role: 'textbox', name: 'Renommer' })
@@ -142,7 +143,7 @@ test('the tree goes on while the person is elsewhere, and the folder too', async
   await kivo.gone({ role: 'textbox', name: 'Renommer' })
   assert.ok(existsSync(join(dir, ' b.txt')), 'the blank belongs to the name')
 
-  // Under a pressed pointer every row stays, and the click is for the one that was pressed.
+  // While the mouse button is down, the rows must not move, so that the click reaches the pressed row.
   await kivo.point(item('README.md'))
   await kivo.hold()
   writeFileSync(join(dir, 'a.txt'), '')
@@ -160,10 +161,10 @@ test('the tree goes on while the person is elsewhere, and the folder too', async
   writeFileSync(join(dir, 'c.txt'), '')
   await kivo.find(item('c.txt'))
 
-  // Whoever enlarges the page reads its panels in the same size.
+  // If the person zooms the page, its panels are zoomed, too.
   await kivo.press(message)
   for (let step = 0; step < 3; step++) await kivo.key('Ctrl+=')
-  // There is room for one panel then.
+  // At this zoom, there is room for only one panel.
   await kivo.gone(item('README.md'))
   await kivo.press(button('Fichiers'))
   await soon('larger files', async () => {
@@ -188,7 +189,7 @@ test('a clock that is set back holds up neither a question nor a panel', async (
   await kivo.press(button('Nouveau fichier'))
   await kivo.type('a.ts\n')
   await kivo.find(item('a.ts'))
-  // Its editor comes first, and takes the keyboard.
+  // The editor opens first and takes the focus.
   await kivo.find({ role: 'tab', name: 'a.ts' })
   await settled()
   await kivo.type('a')

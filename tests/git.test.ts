@@ -28,7 +28,7 @@ test('from a folder without history to a pushed branch, by clicks alone', async 
   await kivo.find('Ce dossier n’est pas un dépôt Git.')
   await settled()
   await kivo.press(button('Créer un dépôt'))
-  // A commit would keep no file of another repository in the folder.
+  // A commit would not include the files of another repository in the folder.
   const inner = join(dir, 'outils')
   execFileSync('git', ['init', '-q', inner])
   git(inner, 'commit', '-q', '--allow-empty', '-m', 'À part')
@@ -51,7 +51,7 @@ test('from a folder without history to a pushed branch, by clicks alone', async 
   assert.equal(git(dir, 'log', '--name-only', '--format=%an %s').trim(), 'Marie Met les fichiers à jour\n\nprix.ts')
   assert.equal((await kivo.find(MESSAGE)).value, '')
 
-  // Someone else works in the same repository.
+  // Another person works in the same repository.
   const remote = join(home, 'serveur.git')
   execFileSync('git', ['init', '-q', '--bare', '-b', 'main', remote])
   git(dir, 'remote', 'add', 'origin', remote)
@@ -105,7 +105,7 @@ test('files are staged, left out and given up one by one, and giving up is alway
     await confirm(kivo, 'Abandonner')
     await kivo.gone(button(path))
   }
-  // From the button in the row, the keyboard goes on to the next row.
+  // After a press on the button in a row, the focus must move to the next row.
   writeFileSync(join(dir, 'package.json'), '')
   await kivo.point(button('package.json, Modifié'))
   await kivo.press(button('Abandonner les changements…'))
@@ -148,7 +148,7 @@ test('a commit message outlives all that comes between, and so does what is type
   await kivo.find('Un script du dépôt (hook) a refusé l’opération : hook failed')
   assert.equal((await kivo.find(MESSAGE)).value, 'Vide tout')
 
-  // A row that is staged by keys leaves the keyboard to the next one.
+  // When the person stages a row with the keyboard, the next row gets the focus.
   runs('while [ ! -e done ]; do sleep 0.1; done; rm done')
   await kivo.press(button('Tout désindexer'))
   await kivo.find(button('Changements, 2'))
@@ -196,7 +196,7 @@ test('nothing is staged, given up or committed that the person did not see', asy
   await kivo.find(button('⟨U+202E⟩gnp.exe, Nouveau'))
   await settled()
 
-  // The rows move after the first click, and "Tout indexer" lies under the pointer then.
+  // The rows move after the first click, and "Tout indexer" is then under the pointer.
   await kivo.point(button('b.txt, Modifié'))
   await kivo.press(button('Indexer'))
   for (let click = 2; click <= 6; click++) {
@@ -229,7 +229,7 @@ test('nothing is staged, given up or committed that the person did not see', asy
   await kivo.find('« a.txt » montre encore les deux versions')
   await confirm(kivo, 'Annuler')
   assert.match(git(dir, 'status', '--short'), /^UU a\.txt/)
-  // A text about Git may show such lines on purpose.
+  // A text about Git may contain such lines on purpose.
   writeFileSync(join(dir, 'a.txt'), '<<<<<<< exemple\n')
   await kivo.point(button('a.txt, Conflit'))
   await kivo.press(button('Marquer comme résolu'))

@@ -16,7 +16,7 @@ const [target = ''] = preferredTargets(process.platform, process.arch)
 const RUNTIME = join(import.meta.dirname, '../runtime/launch.ts')
 const skip = process.platform === 'win32' && 'the agent of these tests is a shell script'
 
-/** An installation of its own, which trusts these signers and carries that version of the agent. */
+/** Builds an installed application that trusts these signers and includes this version of the agent. */
 async function makeApp(name: string, trusted: readonly Signer[], version: string): Promise<string> {
   const resources = join(root, name, 'resources')
   const app = join(resources, 'app.asar')
@@ -67,7 +67,7 @@ for (const [shell, startUp] of [
   test(`the installer installs the agent, and a new ${basename(shell)} finds it`, { skip: reason }, async () => {
     const home = newHome()
     const [active, file] = [join(home, '.local/bin/kivo'), join(home, startUp)]
-    // A login shell reads only this one, which in every usual home leads on to the other.
+    // A login shell reads only this file, which normally loads the other one.
     if (shell === '/bin/bash') writeFileSync(join(home, '.bash_profile'), '. ~/.bashrc\n')
     const { code, output } = await setUp(home, 'install-kivo-cli', { SHELL: shell })
     const kivo = { status: 'installed', version: '1.2.3', target, active }

@@ -30,7 +30,7 @@ import { soon } from './soon.ts'
 
 const root = join(import.meta.dirname, '..')
 
-/** The folder of a package, its archive unpacked in place: Node alone loads nothing from one. */
+/** Packs the application and extracts its archive in place, because Node can't load files from an archive. */
 async function install(): Promise<string> {
   for (const level of ['info', 'warn'] as const) mock.method(log, level, () => {})
   const resources = await packResources(newFolder('installed'))
@@ -64,9 +64,9 @@ test('a package holds what the application needs, its licences, and nothing of t
   assert.deepEqual(readdirSync(join(resources, '..')), ['resources'], 'no empty program beside it')
   const { desktopName } = JSON.parse(readFileSync(join(app, 'package.json'), 'utf8'))
   assert.equal(desktopName, LINK_HANDLER_NAME, 'the desktop finds the application’s entry')
-  // With all that it loads in turn.
+  // This also loads all dependencies of the package.
   assert.ok(createRequire(join(app, 'dist/main/index.js'))('electron-updater').AppImageUpdater)
-  // Nothing is downloaded to read the text of a capture.
+  // The text recognition must not need a download.
   const { ocr, ocrLicenses } = appPaths(app)
   for (const file of [
     'ocr.html',
@@ -84,7 +84,7 @@ test('a package holds what the application needs, its licences, and nothing of t
   }
 })
 
-/** A certificate of one day and its key, for a site that only those trust who are told the key. */
+/** Makes a certificate for one day, with its key. Only a browser that is told to trust the key accepts the site. */
 function makeCertificate(): string {
   const args =
     'req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 1 -subj /CN=kivo -keyout - -out -'
@@ -92,8 +92,9 @@ function makeCertificate(): string {
 }
 
 /**
- * An installed application takes no other site and no other agent than people have: the address of the site leads to
- * the development site, and the development agent lies where Kivo CLI is installed. Whoever starts it closes the welcome.
+ * Starts an installed application, which accepts only the real site and agent. So the site's address is mapped to the
+ * development site, and the development agent is placed where Kivo CLI is installed. The caller must close the welcome
+ * assistant.
  */
 async function startInstalled(
   t: TestContext,
@@ -112,7 +113,7 @@ async function startInstalled(
   ]
   mkdirSync(join(home, '.local/bin'), { recursive: true })
   symlinkSync(join(root, 'dev/agent/kivo'), join(home, '.local/bin/kivo'))
-  // What the system opens files with.
+  // The program with which the system opens files.
   mkdirSync(join(home, 'bin'))
   writeFileSync(join(home, 'bin/xdg-open'), '#!/bin/sh\necho "$1" >> "$HOME/opened"\n', { mode: 0o755 })
   const env = {
@@ -145,7 +146,7 @@ test('installed, it shows the site and its licences, its agent works in a folder
   await kivo.press(button('Autoriser une fois'))
   await soon('the agent writes the file', () => existsSync(join(folder, 'idées.md')))
 
-  // Where a Mac has those of the platform.
+  // On macOS, the licences of the platform are in this place.
   const shipped = join(resources, 'LICENSES.chromium.html')
   writeFileSync(shipped, '')
   await kivo.press(button('Menu'))
@@ -165,7 +166,7 @@ test('installed, it shows the site and its licences, its agent works in a folder
   await kivo.press({ role: 'checkbox', name: 'Lancer au démarrage de l’ordinateur' })
   const yes = button('Lancer au démarrage')
   await soon('the yes can be given', async () => (await kivo.find(yes)).enabled)
-  // From somewhere else to the button, as a hand does.
+  // The pointer must come from elsewhere to the button.
   await kivo.point(button('Annuler'))
   await kivo.press(yes)
   const entry = join(home, '.config/autostart/fr.kivoai.desktop.desktop')

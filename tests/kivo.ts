@@ -3,15 +3,15 @@ import { devEnvironment } from '../dev/environment.ts'
 import { type DevSite, startSite } from '../dev/site/server.ts'
 import { type Running, type StartOptions, start } from '../runtime/control.ts'
 
-/** A panel that just appeared or moved takes no press for a moment. */
+/** While this element exists, a panel has just appeared or moved and accepts no presses. */
 const ARMING = 'html.arming'
 
 interface KivoOptions extends StartOptions {
-  /** Takes requests before the site does, from the first one on. */
+  /** Handles requests instead of the site, from the first one on. */
   intercept?: DevSite['intercept']
 }
 
-/** Kivo Desktop on a chat site of its own, both for one test. */
+/** Starts Kivo Desktop with its own chat site. Both end with the test. */
 export async function startKivo(
   t: TestContext,
   { intercept, ...options }: KivoOptions = {},

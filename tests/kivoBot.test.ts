@@ -13,7 +13,7 @@ const field = (name: string) => ({ role: 'textbox', name })
 
 async function say(kivo: Running, name: string): Promise<void> {
   await soon(`“${name}” can be given`, async () => (await kivo.find(button(name))).enabled)
-  // From somewhere else to the button, as a hand does.
+  // The pointer must come from elsewhere to the button.
   await kivo.point('Cette fenêtre est celle de Kivo Desktop')
   await kivo.press(button(name))
 }
@@ -32,7 +32,7 @@ async function startLinked(t: TestContext, config = newFolder('config')) {
   assert.match(code, /^[A-Z2-9]{6}$/)
   await kivo.find(code)
   await say(kivo, 'Fermer')
-  // What this line pushes down would not be where it is pressed.
+  // This line moves the elements below it, so they must not be pressed before.
   await kivo.find('· attend le code')
   await kivo.press(field('Code de liaison'))
   await kivo.type(code)
@@ -69,7 +69,7 @@ test('this computer is paired, does a task that the person accepted, and forgets
   assert.deepEqual(tasks[0]?.files, ['idées.md'])
   assert.equal(readFileSync(join(dir, 'idées.md'), 'utf8'), 'Un filtre par prix\n')
 
-  // The network goes while the next one runs: its end is told once the link is there again.
+  // The network fails while the next task runs. Its end must be reported when the connection is back.
   site.bot.offer('Encore', 'écris plus.md Encore')
   await accept(kivo, dir)
   await soon('another question', () => tasks[1]?.state === 'waiting_permission')
@@ -103,7 +103,7 @@ test('nothing runs unasked, after a lie, or once it was taken back', async (t) =
   await kivo.find('Reprise')
   site.bot.cancel(id)
   await kivo.gone(button('Choisir un dossier'))
-  // It waits until the person is back in the window.
+  // While the person uses the quick window, a task waits until they are back in the main window.
   await kivo.system.shortcut('Alt+Space')
   await kivo.find('Une question rapide ?')
   const told = async () => (await kivo.read()).notices.length
@@ -114,7 +114,7 @@ test('nothing runs unasked, after a lie, or once it was taken back', async (t) =
   await say(kivo, 'Refuser')
   await soon('a no', () => tasks[3]?.state === 'refused')
 
-  // Stopped from the tray while the agent waits.
+  // The person stops the task from the tray while the agent waits.
   site.bot.offer('Longue', 'lance sleep 60')
   await accept(kivo, dir)
   await soon('the agent asks', () => tasks[4]?.state === 'waiting_permission')
@@ -134,7 +134,7 @@ test('a page that is loaded anew or closed refuses neither a task nor its steps'
   const reload = async () => {
     const before = scripts
     await kivo.key('Ctrl+R')
-    // The new page is there, and what stood over the old one is gone.
+    // The new page is loaded, and the question over the old one is closed.
     await soon('a new page', () => scripts > before)
   }
   const dir = project()

@@ -7,7 +7,7 @@ import { newFolder } from '../src/main/core/testFolder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** An application that writes down what is handed to it, with a way to read on from where one stopped. */
+/** Starts an application that records what is handed over to it. Each read continues where the last one ended. */
 async function startNotes(t: TestContext, data: string, args: readonly string[], env: Record<string, string> = {}) {
   const running = await start(t, {
     main: join(import.meta.dirname, 'launch/main.ts'),
@@ -116,7 +116,7 @@ test('a start that can keep nothing says so and ends', async (t) => {
   writeFileSync(file, '')
   for (const [env, config, folder] of [
     [{ KIVOAI_DESKTOP_USER_DATA: join(file, 'data') }, newFolder('config'), join(file, 'data')],
-    // Nobody can make a file there, whatever the rights say.
+    // No process can create a file there, even as root.
     [{ KIVOAI_DESKTOP_USER_DATA: '/proc' }, newFolder('config'), '/proc'],
     [{}, '/proc', '/proc/Kivo Desktop (développement)'],
   ] as const) {

@@ -83,7 +83,7 @@ test('a link asks before it ends the page in which the agent works', async (t) =
   const { kivo } = await startKivo(t, {
     main,
     intercept: (_, response) => {
-      // A page that never goes anywhere by itself.
+      // This page never navigates by itself.
       response.setHeader('Content-Type', 'text/html').end('<meta charset="utf-8"><textarea aria-label="Écrire à Kivo">')
       return true
     },

@@ -1,4 +1,4 @@
-/** What a main window promises its neighbours, tried on the runtime's windows and views; no page is loaded. */
+/** Tests what a main window promises other components, with the runtime's windows and views but without pages. */
 import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { registerHooks } from 'node:module'
@@ -36,7 +36,7 @@ after(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** Events follow a call in the next turns of the event loop, however long each of them takes. */
+/** Waits for the events of a call, which come in the next turns of the event loop. */
 async function settled(): Promise<void> {
   for (let turn = 0; turn < 10; turn++) await nextTurn()
 }

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** A page that records, and does not want to be left. */
+/** A page that records, and asks to stay when it is closed. */
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Réunion</title><body><script>
   onbeforeunload = (event) => event.preventDefault()
   for (const [name, act] of Object.entries({
@@ -121,7 +121,7 @@ test('a page hears the computer once, after the person’s yes, and the light st
   assert.equal(await allowed, 'yes')
   await kivo.gone(light)
 
-  // It sees only itself, and no one is asked what to show.
+  // The page may see only itself, so the person is not asked what to show.
   await kivo.press('Entendre')
   await kivo.find('Entendu : browser')
   await kivo.find(light)

@@ -12,7 +12,7 @@ const PICTURE = `<!doctype html><title>Image</title><img alt="Un point" width="9
 iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==">`
 const FIELD = { role: 'textbox', name: 'Écrire à Kivo' }
 
-/** All that the tray's menu says. */
+/** Returns all texts of the tray's menu. */
 async function trayMenu(kivo: Running): Promise<string> {
   await kivo.tray('menu')
   return JSON.stringify((await kivo.read()).menus.at(-1))

@@ -8,7 +8,7 @@ test('a link reaches its conversation without a reload, or as soon as the site i
   const pages: string[] = []
   const watch = ({ url = '' }) => {
     if (!/^\/(static|api)\//.test(url)) pages.push(url)
-    // One picture never comes: the page is there, and loads for ever.
+    // One picture never arrives, so the page is usable but loads forever.
     return url === '/static/symbol.svg'
   }
   await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })

@@ -13,7 +13,7 @@ test('a folder opens in the person’s other programs, whatever it is called', a
   const dir = join(home, `L'été & "co" ; $(rm -rf) 100%`)
   mkdirSync(dir)
   const seen = join(home, 'seen')
-  /** Notes in which folder it was started, and with what. */
+  /** Makes a program that records its folder and arguments. */
   const program = (file: string) => {
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(file, `#!/bin/sh\nprintf '%s\\n' "\${0##*/}" "$PWD" "$@" > '${seen}'\n`, { mode: 0o755 })

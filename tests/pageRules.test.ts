@@ -11,7 +11,7 @@ import { systemBrowser } from './browser.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** What the page says of each thing it tries: how it went. */
+/** The beginning of a page that shows the result of each of its attempts. */
 const TRIALS = `<meta charset="utf-8"><body><script>
   const add = (tag, members) => document.body.append(Object.assign(document.createElement(tag), members))
   const attempt = (name, act) => Promise.try(act).then(
@@ -20,7 +20,7 @@ const TRIALS = `<meta charset="utf-8"><body><script>
   const button = (name, act) => add('button', { textContent: name, onclick: () => attempt(name, act) })
 </script>`
 
-/** Puts a page in the place of the site's first one; a redirect is an address in place of a page. */
+/** Serves these pages instead of the site's own. An address in place of a page makes a redirect. */
 function serve(pages: Record<string, string>) {
   return ({ url = '' }: IncomingMessage, response: ServerResponse): boolean => {
     const found = pages[url]

@@ -12,7 +12,7 @@ const button = (name: string) => ({ role: 'button', name })
 const SHARED = 'Cette session est pilotable depuis un autre appareil'
 const STEERED = 'Cette session est pilotée depuis un autre appareil'
 
-/** An agent at work in a folder. */
+/** Starts an agent in a folder. */
 async function atWork(t: TestContext): Promise<Running> {
   const home = newFolder('piloting')
   const dir = join(home, 'boutique')
@@ -33,7 +33,7 @@ async function share(kivo: Running): Promise<void> {
   await kivo.press('Dossier')
 }
 
-/** Has the agent say something about the other device. */
+/** Makes the agent report something about the other device. */
 async function agentSays(kivo: Running, what: string): Promise<void> {
   await kivo.press(MESSAGE)
   await kivo.type(`/essai ${what}\n`)

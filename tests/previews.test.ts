@@ -17,7 +17,7 @@ const main = join(import.meta.dirname, 'previews/main.ts')
 const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
 const ADDRESS = { role: 'textbox', name: 'Adresse à montrer' }
 
-/** A real development server, which tells its pages of every change. */
+/** Starts a real development server, which notifies its pages of every change. */
 async function develop(t: TestContext, root: string, port = 0): Promise<{ server: ViteDevServer; port: number }> {
   const server = await createServer({
     root,
@@ -38,7 +38,7 @@ async function show(kivo: Running, target: string): Promise<void> {
   await kivo.type(`${target}\n`)
 }
 
-/** A preview that has only just appeared or moved shows nothing to others yet. */
+/** Waits until a preview that has just appeared or moved may show its page to the site. */
 const still = () => wait(800)
 
 test('a page is seen beside the conversation while it is being built', async (t) => {
@@ -63,7 +63,7 @@ test('a page is seen beside the conversation while it is being built', async (t)
 
   await kivo.press({ role: 'link', name: 'Aide' })
   await kivo.find('Appelez-nous')
-  // The window has the conversation too.
+  // The shortcut must not close the window from a preview, because the window also has the conversation.
   await kivo.key('Ctrl+W')
   await kivo.press({ role: 'link', name: 'Autre serveur' })
   await soon('the other server opens in the browser', () => browser.opened().includes('http://localhost:1/'))
@@ -75,7 +75,7 @@ test('a page is seen beside the conversation while it is being built', async (t)
   await kivo.press(button('Navigateur'))
   await soon('the page opens in the browser', () => browser.opened().includes(`http://localhost:${port}/`))
 
-  // The server ends, and comes back.
+  // The server ends and starts again.
   await server.close()
   await kivo.press(button('Recharger'))
   await kivo.find('Rien ne répond à cette adresse.')
@@ -145,7 +145,7 @@ test('a page in a preview reaches its own server and nothing else of this comput
   await kivo.press(button('Ouvrir dans l’aperçu'))
   await kivo.answer('OK')
   await kivo.find('Essayé : tout est fermé')
-  // The page asked for all of this at once, and the person is asked a single time.
+  // The page has tried everything at the same time, but the person is asked only once.
   await kivo.press(button('Refuser'))
   await kivo.press(button('Recharger'))
   await kivo.answer('OK')
@@ -154,7 +154,7 @@ test('a page in a preview reaches its own server and nothing else of this comput
   await wait(PORT_QUESTION_QUIET_MS)
   await kivo.gone('Laisser l’aperçu joindre ce service ?')
   assert.deepEqual(other.met, [])
-  // Twice the page asked for many windows at once and, when it had tried everything, for one more.
+  // At each of the two loads, the page requests many windows at once, and one more at the end.
   assert.ok(browser.opened().length <= 4, `opened ${browser.opened()}`)
   const { windows, questions, notices } = await kivo.read()
   assert.deepEqual([windows.length, questions, notices], [1, [], []])
@@ -196,7 +196,7 @@ interface Picked {
   readonly caption: string
 }
 
-/** Begins a choice. A press that comes at once was meant for something else. */
+/** Starts picking an element. An immediate press is ignored, because it may have been meant for something else. */
 async function choose(kivo: Running): Promise<void> {
   const begun = () => kivo.log.split('désigner un élément').length
   const before = begun()
@@ -206,8 +206,8 @@ async function choose(kivo: Running): Promise<void> {
 }
 
 /**
- * Points at something in the preview, as a person who wants to speak of it. Gives what the Code page learns. Whoever goes on
- * moving may do so until after the choice, when the page follows the pointer again.
+ * Picks an element in the preview, and returns what the Code page receives. `movesAfter` is how often the pointer then
+ * moves. The page follows the pointer again after the choice.
  */
 async function pick(kivo: Running, target: Target, movesAfter = 0): Promise<Picked> {
   await choose(kivo)
@@ -242,7 +242,7 @@ const LISTENS = `
     }
   }, 100)`
 
-/** Of all these words three can be read. */
+/** Only three of these words can be read. */
 const TEXT = `<meta charset="utf-8"><style>p { width: 90px } .cover { position: absolute; inset: 0; background: #fff }</style>
   <section role="region" aria-label="Résumé" style="width: 400px; height: 250px; overflow: hidden">
     <p>Un <b>mot</b></p><p>Deux</p><p style="font-size: 5px">petit</p><p style="color: transparent">clair</p>
@@ -250,12 +250,12 @@ const TEXT = `<meta charset="utf-8"><style>p { width: 90px } .cover { position: 
     <p style="margin-top: 300px">coupé</p>
   </section>`
 
-/** Fields that look alike as soon as nothing typed can be seen in them. */
+/** These fields look the same when their content is hidden. */
 const FADING = `<meta charset="utf-8"><style>input { transition: all 0.3s } div { margin: 40px }</style>
   <div role="region" aria-label="Court"><input value="ab"></div>
   <div role="region" aria-label="Long"><input type="password" value="abcdefgh"></div>`
 
-/** It keeps its field as it was. */
+/** This page prevents every change of its field's style. */
 const STUBBORN = `<h1>Bonjour</h1><input id="field" value="secret"><script>
   new MutationObserver(() => {
     if (field.getAttribute('style')) field.setAttribute('style', '')
@@ -290,7 +290,7 @@ test('an element is picked by the person alone, and the page learns nothing', as
   assert.match(payer.said, /^\/index\.html form#commande > button\.payer\.cher « Payer » \(\d+ × \d+\)$/)
   await kivo.find('Rien entendu')
 
-  // What is typed is nowhere: neither in words nor in the picture, selected or not.
+  // Typed text must appear nowhere: neither in the description nor in the picture, selected or not.
   const field = { role: 'textbox', name: 'Code' }
   const pictures = new Set<string>()
   for (const typed of ['abcdef', 'WWWWWW']) {
@@ -319,13 +319,13 @@ test('an element is picked by the person alone, and the page learns nothing', as
   ]
   assert.equal(short.picture, long.picture)
 
-  // A page that is busy when it should hide that, or shows it again, gets no picture taken.
+  // If a page is too busy to hide its fields, or shows them again, no picture is taken.
   for (const name of ['lente.html', 'tetue.html']) {
     await show(kivo, name)
     await kivo.press(button('Fermer l’aperçu'))
     await choose(kivo)
     await kivo.point('Bonjour')
-    // The only press must count.
+    // The first press must count.
     await still()
     await kivo.hold()
     await kivo.release()
@@ -336,7 +336,7 @@ test('an element is picked by the person alone, and the page learns nothing', as
   }
 })
 
-/** How much of a picture is pure red. */
+/** Returns the part of a picture that is pure red. */
 async function redPart(picture: string): Promise<number> {
   const image = await loadImage(picture)
   const context = createCanvas(image.width, image.height).getContext('2d')
@@ -360,7 +360,7 @@ test('the picture shows the element wherever it is', async (t) => {
     'ombre.html': page(`<p>Autour</p><shop-card></shop-card><script>
       document.querySelector('shop-card').attachShadow({ mode: 'open' }).innerHTML = '<b class="prix" style="${RED}">Cible</b>'
     </script>`),
-    // What is typed in a frame of another site could not be hidden.
+    // Text in a frame of another site can't be hidden.
     'cadre.html': page(`<b style="${RED}">Cible</b><iframe src="data:text/html,a"></iframe>`),
     'cadres.html': page(
       `<b style="${RED}">Cible</b><iframe srcdoc="<iframe src='data:text/html,a'></iframe>"></iframe>`,
@@ -373,10 +373,10 @@ test('the picture shows the element wherever it is', async (t) => {
     await show(kivo, name)
     await kivo.find(`/${name}`)
     if (name === 'large.html') {
-      // Laid out for a wide screen and shown small, beside a conversation that is enlarged.
+      // The page has the layout of a wide screen and is scaled down, beside a zoomed conversation.
       await kivo.key('Ctrl+=')
       await kivo.press({ role: 'combobox', name: 'Écran' })
-      // The list lies under the preview here, as no system draws it.
+      // The list is below the preview here, so it is used with the keyboard.
       for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await kivo.key(key)
     }
     const { picture, caption } = await pick(kivo, 'Cible', 4)

@@ -13,7 +13,7 @@ const FIELD = { role: 'textbox', name: 'Écrire à Kivo' }
 
 type Kivo = Awaited<ReturnType<typeof startKivo>>['kivo']
 
-/** The only window without a frame of the system. */
+/** Returns the quick window, which is the only one without a system frame. */
 async function quickWindow(kivo: Kivo) {
   return (await kivo.read()).windows.find(({ frame }) => frame === 'none')
 }
@@ -22,7 +22,7 @@ async function isSeen(kivo: Kivo): Promise<boolean> {
   return (await quickWindow(kivo))?.visible === true
 }
 
-/** Presses a shortcut once more. Without a pause it would count as one that is still held. */
+/** Presses a shortcut again. Without the pause, it would count as still held. */
 async function pressAgain(kivo: Kivo, keys: string): Promise<void> {
   await wait(REPEAT_GAP_MS)
   await kivo.system.shortcut(keys)
@@ -30,7 +30,7 @@ async function pressAgain(kivo: Kivo, keys: string): Promise<void> {
 
 const unseen = (kivo: Kivo) => soon('no quick window', async () => !(await isSeen(kivo)))
 
-/** A person's folder of settings, with their own for this application. */
+/** Makes a settings folder that contains these settings of the application. */
 function settled(settings: Partial<Settings>): string {
   const config = newFolder('quick')
   const folder = join(config, 'Kivo Desktop (développement)')
@@ -77,7 +77,7 @@ test('the quick window comes from everywhere, keeps what was written, and goes o
   await kivo.key('Escape')
   await unseen(kivo)
 
-  // Nobody sees the quick window any more, so nothing keeps the application.
+  // The quick window is hidden, so it doesn't keep the application running.
   await kivo.frame('close')
   assert.equal(await kivo.ended, 0)
 })
@@ -117,7 +117,7 @@ test('the quick window opens where the person is, or where they put it, and come
   await personIsOn(1)
   assert.deepEqual(await opensAt(), [40, 60, 500, 400])
 
-  // Without its page the window still goes away, and brings the page once it can be had.
+  // Without its page, the window must still hide, and load the page when it is available again.
   site.intercept = ({ url }, response) => {
     if (url === '/quick') response.destroy()
     return url === '/quick'
@@ -155,7 +155,7 @@ test('files come from every side, and what cannot come is told', async (t) => {
   await kivo.find('Les dossiers ne peuvent pas être joints.')
   await kivo.find('Les programmes ne peuvent pas être joints.')
 
-  // Dropped on the icon together, they come one by one.
+  // When several files are dropped on the icon together, they arrive one by one.
   for (let number = 1; number <= 12; number++) await kivo.system.openFile(file(`${number}.txt`))
   await kivo.find('Dix fichiers au plus à la fois.')
   await kivo.find({ role: 'button', name: '10.txt' })
@@ -191,7 +191,8 @@ test('signed out, the quick window keeps what it is given until the person has s
   await kivo.find({ role: 'button', name: 'conditions.pdf' })
   assert.equal((await quickWindow(kivo))?.focused, true)
 
-  // Signed out and in again from the main window, while the quick window is hidden on the page for signing in.
+  // The person signs out and in again in the main window. Meanwhile the quick window is hidden and shows the sign-in
+  // page.
   signedIn = false
   await kivo.key('Ctrl+R')
   await soon('the page for signing in', async () => (await quickWindow(kivo))?.title === 'Se connecter · Kivo AI')
@@ -274,7 +275,7 @@ test('a held shortcut dictates once, until any of its keys is let go', async (t)
     for (let repeat = 0; repeat < 5; repeat++) await kivo.system.shortcut('Alt+D')
   }
 
-  // Whoever lets go before the page is there no longer speaks when it comes.
+  // If the person releases the keys before the page has loaded, dictation must not start.
   const held = Promise.withResolvers<() => void>()
   site.intercept = ({ url }, response) => {
     if (url !== '/quick') return false
@@ -297,7 +298,7 @@ test('a held shortcut dictates once, until any of its keys is let go', async (t)
   await kivo.find('Dictée en cours : parlez.')
   await kivo.key('Alt')
   await kivo.find('Dictée terminée.')
-  // The other key is let go as well.
+  // The person also releases the other key.
   await kivo.type('d')
   await kivo.key('Escape')
   await unseen(kivo)

@@ -13,13 +13,13 @@ const SILENT = { role: 'heading', name: 'Kivo AI ne répond pas' }
 const RETRY = { role: 'button', name: 'Réessayer' }
 const RETRYING = { role: 'button', name: 'Reconnexion…' }
 
-/** The longest time between two retries, and how long one of them waits for its answer. */
+/** The longest time between two retries, and the timeout of one retry. */
 const PAUSE_MS = 30_000
 const PATIENCE_MS = 20_000
-/** How long it waits for the rest once its page has begun to come. */
+/** The timeout for the rest of a page that has begun to load. */
 const SLOW_PATIENCE_MS = 3 * 60_000
 
-/** Every request meets this, until `site.intercept` is taken away. */
+/** Answers every request until `site.intercept` is removed. */
 function answerAll(site: DevSite, answer: RequestListener): void {
   site.intercept = (request, response) => {
     answer(request, response)
@@ -27,7 +27,7 @@ function answerAll(site: DevSite, answer: RequestListener): void {
   }
 }
 
-/** Answers for the page with no more than its beginning. What that asks for tells that it has come. */
+/** Sends only the beginning of each page. `begun` resolves when a page has requested what that beginning contains. */
 function beginPages(site: Pick<DevSite, 'intercept'>): { pages: ServerResponse[]; begun: () => Promise<void> } {
   const pages: ServerResponse[] = []
   let hasBegun = false
@@ -149,7 +149,7 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
     }
     site.intercept = undefined
     await kivo.system.wake()
-    // Long before the next retry would be due.
+    // This is long before the next retry.
     await kivo.call('pass', 2000)
     await kivo.gone(SILENT)
   })

@@ -16,8 +16,8 @@ import { regExportText } from '../src/shared/core/regExport.ts'
 import { windowsSystemExe } from '../src/shared/core/systemPaths.ts'
 
 /**
- * What the application does to a person's registry, on the one that Wine has where it is installed (Debian's package
- * `wine64`), otherwise on a stand-in that exports in the same form. `REG_REFUSES` names a command that ends at once.
+ * Tests the changes in the person's registry. It uses Wine's registry if Wine is installed (Debian's package `wine64`),
+ * otherwise a replacement that exports in the same format. `REG_REFUSES` names a command that fails.
  */
 const folder = mkdtempSync(join(tmpdir(), 'kivo-registry-'))
 const WINE = '/usr/lib/wine/wine64'
@@ -35,7 +35,7 @@ if (!skip) {
   })
   const script = `#!/bin/sh\n[ "$1" != "$REG_REFUSES" ] || exit "$REG_CODE"\n${program}\n`
   writeFileSync(windowsSystemExe('reg.exe'), script, { mode: 0o755 })
-  // The first start makes the registry, which takes longer than the application would wait.
+  // The first call creates the registry, which takes longer than the application's timeout.
   reg('add', 'HKCU\\Environment', '/v', 'TEMP', '/t', 'REG_SZ', '/d', 'C:\\Temp', '/f')
 }
 after(() => {
@@ -113,7 +113,7 @@ test('the entries of the Explorer follow the application, and go when the person
   assert.equal(french.value, 'unknown')
   assert.equal(await french.sync(), 'absent')
   assert.equal(french.value, 'off')
-  // Asked in the same instant, done in this order.
+  // Concurrent calls are carried out in their order.
   assert.deepEqual(await Promise.all([french.set(false), french.set(true), french.sync()]), [true, true, 'current'])
   assert.equal(french.value, 'on')
 

@@ -17,7 +17,7 @@ async function ask(kivo: Running, text: string): Promise<void> {
   await kivo.type(`${text}\n`)
 }
 
-/** A project that Kivo works in, with its files shown beside the conversation. */
+/** Opens a project in which the agent works, with its files beside the conversation. */
 async function work(t: TestContext, files: Record<string, string>) {
   const dir = project({ 'a.txt': lines(), ...files })
   const kivo = await openProject(t, dir)
@@ -104,7 +104,7 @@ test('the review holds while the person writes and Kivo goes on', async (t) => {
   await kivo.gone(tab('a.txtKivo'))
   assert.equal(text('a.txt'), mine.replace('trois', 'ligne 3'), 'what the person wrote stays')
 
-  // What they wrote in a file of Kivo's would go with it: that is asked.
+  // Abandoning the agent's new file would also delete the person's text in it, so the person is asked.
   await change('neuf.txt', 'neuf')
   await kivo.press(button('neuf.txtnouveau+1 −0'))
   await kivo.find('Morceau 1 sur 1')
@@ -131,7 +131,7 @@ test('what the person saves elsewhere while Kivo waits for an answer, and what K
   const question = button('Autoriser une fois')
   await ask(kivo, "lance sed -i 's/ligne 3$/trois/' a.txt")
   await kivo.find(question)
-  // As vim saves.
+  // This is how vim saves a file.
   writeFileSync(join(dir, 'b.txt~'), lines({ 9: 'à moi' }))
   renameSync(join(dir, 'b.txt~'), join(dir, 'b.txt'))
   await settled()

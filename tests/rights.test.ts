@@ -12,7 +12,7 @@ const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
 const MODE = { role: 'combobox', name: 'Mode d’autorisation' }
 const button = (name: string) => ({ role: 'button', name })
 
-/** A home for the settings and the agent, and a project. */
+/** Makes a home folder for the settings and the agent, and a project. */
 function desk() {
   const home = newFolder('rights')
   const folder = (name: string) => {
@@ -98,7 +98,7 @@ test('the person unlocks the widest mode, gives it to one session, and takes it 
 
   await kivo.press('Rouvrir ce dossier')
   await soon('the mode below', async () => (await kivo.find(MODE)).value === 'auto')
-  // Whoever never had the mode goes on.
+  // A session that never had the mode can continue.
   await kivo.frame('close')
   await kivo.press(MESSAGE)
   await kivo.type('lis rien.txt\n')

@@ -16,7 +16,7 @@ async function openSearch(kivo: Running): Promise<void> {
   await settled()
 }
 
-/** The processes that search or replace in a folder. */
+/** Returns the processes that search or replace in a folder. */
 function workers(dir: string): number[] {
   const processes = execFileSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' })
     .split('\n')
@@ -34,7 +34,7 @@ test('words are found as they are typed, and replaced where the person says so',
     '.gitignore': 'dist\n',
     'dist/a.js': 'prix\n',
   })
-  // An earlier replacement was killed in the middle of this file.
+  // An earlier replacement was killed while it wrote this file.
   const left = join(dir, 'src/b.ts.kivo-01234567.tmp')
   writeFileSync(left, '')
   utimesSync(left, 1, 1)
@@ -50,7 +50,7 @@ test('words are found as they are typed, and replaced where the person says so',
   await kivo.press({ role: 'textbox', name: 'Remplacer par' })
   await kivo.type('tarif')
   await kivo.find(button('Remplacer (3)'))
-  // One stays as it is, and one is changed by somebody else meanwhile.
+  // The person excludes one match, and another program changes a file in the meantime.
   await kivo.press({ role: 'checkbox', name: 'Remplacer celle-ci' })
   await kivo.find(button('Remplacer (2)'))
   writeFileSync(join(dir, 'src/a.ts'), 'const autre = 1\n')
@@ -80,7 +80,7 @@ test('a pattern that runs wild ends with the next search, and nothing else notic
   await soon('a search that runs wild', () => workers(dir).length === 1)
   await wait(1000)
   assert.equal(workers(dir).length, 1)
-  // The system ends a process that takes too much memory.
+  // The system kills a process that uses too much memory.
   for (const pid of workers(dir)) process.kill(pid, 'SIGKILL')
   await kivo.find('La recherche s’est arrêtée.')
   await kivo.press(button('Relancer la recherche'))
@@ -104,7 +104,7 @@ test('after a replacement that ended half way the list shows what is left', asyn
   await kivo.type('(a+)+$')
   await kivo.press(button('Remplacer (2)'))
   await settled()
-  // The pattern runs wild in the second file, as long as the process lives.
+  // In the second file, the pattern backtracks endlessly, until its process is killed.
   writeFileSync(join(dir, 'a.txt'), `${'a'.repeat(40)}!\n`)
   await kivo.press(button('Remplacer'))
   await soon('the first file', () => readFileSync(join(dir, 'b.txt'), 'utf8') === 'fait\n')

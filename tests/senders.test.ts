@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** Asks for a window at once, again with a click that it makes up, and when the person clicks. */
+/** A page that requests a window immediately, after a synthetic click, and after a real click of the person. */
 const PAGE = `<!doctype html><html lang="fr"><title>Essai</title>
 <button onclick="ask('clic')">Ouvrir</button> <p id="said"></p> <iframe src="/frame"></iframe>
 <script>
@@ -23,7 +23,7 @@ test('a page gets a window only when the person clicks, and its frames get nothi
     return page !== undefined
   }
   await kivo.key('Ctrl+R')
-  // The application kept that key for itself, so nothing was done in the page.
+  // The application handled that key itself, so it doesn't count as an action in the page.
   await kivo.find('Dans le cadre : undefined')
   const refusals = 'seule : Demande refusée. clic : Demande refusée.'
   await kivo.find(refusals)
@@ -33,7 +33,7 @@ test('a page gets a window only when the person clicks, and its frames get nothi
   assert.match(kivo.log, /nouvelle fenêtre refusée : aucun geste récent/)
 })
 
-/** Wants to come before the person in every way there is, once they have left it; and the screen again and again. */
+/** A page that tries everything to come to the front after the person has left it, and to capture the screen. */
 const PUSHY = `<!doctype html><html lang="fr"><title>Essai</title>
 <button onclick="capture()">Capturer</button> <p id="said">Prête.</p>
 <script>

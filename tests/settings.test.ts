@@ -8,7 +8,7 @@ import { newFolder } from '../src/main/core/testFolder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** How light the question's card is, below its last line. */
+/** Returns the lightness of the question's card, below its last line. */
 async function lightnessOfQuestion(kivo: Running): Promise<number> {
   const { window, view, x, y } = await kivo.find('Cette fenêtre est celle de Kivo Desktop')
   const picture = await loadImage(await kivo.picture())
@@ -40,7 +40,7 @@ test('settings change at once, or when the person says yes, and shortcuts rest m
   await kivo.press(tick)
   await soon('a plain setting is kept', () => saved().notifications === false)
 
-  // The page and the menu must not give two shortcuts the same keys: the page would refuse every change from then on.
+  // The page and the menu must not give two shortcuts the same keys. The page would then refuse every later change.
   await kivo.press({ role: 'button', name: 'Raccourci de la fenêtre rapide' })
   await kivo.key('Alt+Shift+Space')
   await soon('a new shortcut', () => saved().quickShortcut === 'Alt+Shift+Space')
@@ -53,7 +53,7 @@ test('settings change at once, or when the person says yes, and shortcuts rest m
   const login = { role: 'checkbox', name: 'Lancer au démarrage de l’ordinateur' } as const
   await kivo.press(login)
   await kivo.find('Lancer Kivo Desktop au démarrage de l’ordinateur ?')
-  // The question follows the colours while it is open.
+  // An open question must follow the system's colours.
   await soon('a light question', async () => (await lightnessOfQuestion(kivo)) > 200)
   await kivo.system.darkMode(true)
   await soon('a dark question', async () => (await lightnessOfQuestion(kivo)) < 80)

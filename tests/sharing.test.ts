@@ -10,7 +10,7 @@ import { newFolder } from '../src/main/core/testFolder.ts'
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
 
-/** A page that tells its server at once when it sees something, and then of what colour that is. */
+/** A page that reports to its server when it sees a shared screen, and then the colour of it. */
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Réunion</title><body><script>
   const say = (text) => document.body.append(Object.assign(document.createElement('p'), { textContent: text }))
   const show = async (stream) => {
@@ -43,7 +43,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Réunion</title><body>
   onkeydown = ({ key }) => key === 'p' && navigator.mediaDevices.getDisplayMedia().then(show, ({ name }) => say('Touche : ' + name))
 </script><a href="/api/apart" target="_blank">À part</a>`
 
-/** Another program shows one colour in a window of its own. */
+/** Opens another program's window with a single colour. */
 async function showOther(kivo: Running, title: string, colour: string, x: number): Promise<void> {
   const canvas = createCanvas(320, 200)
   const context = canvas.getContext('2d')
@@ -54,7 +54,7 @@ async function showOther(kivo: Running, title: string, colour: string, x: number
   await kivo.system.openOther(title, file, { x, y: 20, width: 320, height: 200 })
 }
 
-/** The page may take its time to come. */
+/** Serves the page. `pageMs` delays its response. */
 function serve(seen: string[], pageMs = 0) {
   return ({ url = '' }: IncomingMessage, response: ServerResponse): boolean => {
     const isPage = url === '/' || url === '/api/apart'
@@ -75,7 +75,7 @@ test('a page sees the window that the person chose, and nothing without their cl
   await showOther(kivo, 'Facture', '#ff0000', 20)
   await showOther(kivo, 'Photos', '#0000ff', 400)
 
-  // A key is no click.
+  // A key doesn't count as a click.
   await kivo.press({ role: 'button', name: 'Montrer' })
   await kivo.press({ role: 'button', name: 'Annuler' })
   await kivo.find('Montrer : NotAllowedError')
@@ -94,7 +94,7 @@ test('a page sees the window that the person chose, and nothing without their cl
   await kivo.press({ role: 'button', name: 'Partager' })
   await kivo.find('Vu : 100 200')
 
-  // One question at a time; Escape is a no.
+  // Only one question is shown at a time, and Escape refuses it.
   await kivo.press({ role: 'button', name: 'Deux fois' })
   await kivo.find('Deux fois : NotAllowedError')
   await kivo.find({ role: 'option', name: 'Photos' })
@@ -121,13 +121,13 @@ test('a page that takes the older road to the screen is cut before it sees anyth
     seen.length = 0
     await kivo.press({ role: 'button', name: 'Partager' })
     await soon('the page is back', () => seen.length > 0)
-    // A page whose end is told late is loaded once more.
+    // A page whose end is reported late is loaded a second time.
     assert.deepEqual([...new Set(seen)], ['page'], name)
   }
   const notices = (await kivo.read()).notices.map(({ title }) => title)
   assert.deepEqual(notices, Array(3).fill('Partage d’écran arrêté'))
 
-  // The page that came back may ask anew.
+  // The reloaded page may ask again.
   await kivo.press({ role: 'button', name: 'Montrer' })
   await kivo.press({ role: 'button', name: 'Partager' })
   await kivo.find('Vu :')
@@ -135,7 +135,7 @@ test('a page that takes the older road to the screen is cut before it sees anyth
 
 test('a cut page that goes on can send nothing of what it sees, and is loaded anew whatever it wants', async (t) => {
   const main = join(import.meta.dirname, 'sharing/main.ts')
-  // Its process can end after all, just when it is loaded anew.
+  // The page's process may still end, even while the page is being reloaded.
   const ends = ['', '290', '310', '330']
   const stories = ends.map(async (ENDS_AFTER_MS) => {
     const seen: string[] = []

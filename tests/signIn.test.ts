@@ -14,7 +14,7 @@ const PAGE = `<!doctype html><title>Compte</title><button onclick="signIn()">Se 
 test('a sign-in goes on in the browser and comes back to the page that asked for it', async (t) => {
   const folder = newFolder('browser')
   const opened = join(folder, 'opened')
-  // Stands for the person's browser.
+  // This program replaces the person's browser.
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > ${opened}\n`, { mode: 0o755 })
   const { kivo, site } = await startKivo(t, { env: { PATH: `${folder}:${process.env.PATH}` } })
   await kivo.find({ role: 'textbox' })

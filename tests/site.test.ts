@@ -1,4 +1,4 @@
-/** The development site: people judge the application by what they see in it. */
+/** Tests the development site, because people judge the application by what they see in it. */
 import assert from 'node:assert/strict'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'

@@ -39,7 +39,7 @@ test('without a display any browser shows the application, until Ctrl+C', {
   await assert.rejects(fetch(address() ?? ''))
 })
 
-/** It does nothing but notice another one at work, and cleans up when it is stopped. */
+/** A replacement for npm that only detects another one at work, and cleans up when it is stopped. */
 const NPM = `#!/bin/sh
 echo "$*" >> calls
 mkdir busy || { echo together >> calls; exit 1; }

@@ -11,7 +11,7 @@ import { soon } from './soon.ts'
 const HINT = 'Cliquez ici pour démarrer le terminal.'
 const tab = (name: string) => ({ role: 'tab', name })
 
-/** Clicks where something stands that lets the click through. */
+/** Clicks at the place of a text, even if another element receives the click. */
 async function click(kivo: Running, text: string): Promise<void> {
   await kivo.point(text)
   await kivo.hold()
@@ -31,7 +31,7 @@ async function addTerminal(kivo: Running): Promise<void> {
   await kivo.gone(HINT)
 }
 
-/** A shell with nothing of this computer in it. */
+/** Returns the environment for a shell without any settings of this computer. */
 function shellOf(dir: string, shell = 'bash') {
   const home = join(dir, '..')
   writeFileSync(join(home, '.bashrc'), "PS1='prêt> '\n")
@@ -51,17 +51,17 @@ test('shells beside the conversation: typed in, drawn, kept while nobody looks, 
   await kivo.type('echo "où: $(basename $PWD) 日本 $TERM_PROGRAM"\n')
   await kivo.find('où: boutique 日本 KivoDesktop')
 
-  // A program that draws the whole screen follows its size, and leaves the screen as it was.
+  // A program that uses the whole screen must follow its size, and restore the screen at the end.
   await kivo.type('seq 500 > n; less n\n')
   await kivo.type('G')
   await kivo.find('500')
   await kivo.type('q')
   await kivo.find('où: boutique 日本 KivoDesktop')
-  // Far more than a page can draw at once.
+  // This is far more output than the page can draw at once.
   await kivo.type('seq 1000000; echo f""in\n')
   await kivo.find('1000000')
   await kivo.find('fin')
-  // A window that nobody sees holds up nothing, and has caught up when it is back.
+  // A hidden window must not block the output, and must show all of it when it is visible again.
   await kivo.type('sleep 1; seq 3000000; echo f""ini; touch ../fini\n')
   await kivo.frame('minimize')
   await soon('all of it is written', () => existsSync(join(dir, '../fini')))
@@ -76,7 +76,8 @@ test('shells beside the conversation: typed in, drawn, kept while nobody looks, 
 
   await addTerminal(kivo)
   await kivo.find(tab('bash 2'))
-  // A program asks the terminal something. Drawn again later, the question must not be answered into the shell.
+  // A program sends a query to the terminal. When the output is drawn again later, the query must not be answered into
+  // the shell.
   await kivo.type("sleep 7654 & printf '\\033[6n'; read -rsdR; echo deuxième\n")
   await kivo.find('deuxième')
   await kivo.press(button('Terminal'))
@@ -122,7 +123,7 @@ test('nothing runs in a shell that the person did not type or confirm', async (t
   await copy('touch vo\x1b[201~lé\n')
   await kivo.key('Ctrl+V')
   await kivo.find('Coller plusieurs lignes ?')
-  // Typed on as before: none of it may answer the question, or reach the shell.
+  // The person continues to type. No key may answer the question or reach the shell.
   await kivo.type('\n')
   await settled()
   await kivo.key('Enter')
@@ -147,7 +148,7 @@ test('nothing runs in a shell that the person did not type or confirm', async (t
   await wait(300)
   assert.ok(!existsSync(join(dir, 'caché')))
 
-  // One line asks nothing. What the page below moves has to be clicked again before it takes a key.
+  // A single line needs no question. A panel that the page has moved needs a click before it accepts keys.
   await kivo.key('Ctrl+U')
   await copy('echo un > un')
   await kivo.key('Ctrl+V')
@@ -191,7 +192,7 @@ test('a word is taken back, an old tab found again, one closed, and an address t
   await kivo.point(tab('bash 1'))
   await soon('no address', async () => (await kivo.call('tooltip')) === '')
 
-  // The second click lands on the tab that moves up.
+  // The second click hits the tab that moves up.
   await kivo.press(button('Fermer le terminal'), { clicks: 2 })
   await kivo.gone(tab('bash 1'))
   await wait(500)
@@ -236,7 +237,7 @@ test('what the person runs, and what is left to review, outlive an agent or a pa
 
   await write(kivo, '/essai mourir')
   await kivo.find(button('Rouvrir ce dossier'))
-  // What changes right after a turn may still be the agent's; this is the person's.
+  // A change right after a turn may still count as the agent's. This one must count as the person's.
   await wait(1000)
   writeFileSync(join(dir, 'src/prix.ts'), 'export const prix = 4\n')
   assert.equal(running('sleep 7811').length, 1)

@@ -23,7 +23,7 @@ const PRIVATE = [
   '06 39 98 12 07',
 ]
 
-/** Somebody reads a letter in another program, and has a page of the site take a picture of the screen. */
+/** Opens a letter in another program, and lets a page of the site capture the screen. */
 async function captureLetter(t: TestContext, language: string, greeting: string) {
   let taken: CaptureAttachment | undefined
   const intercept = (request: IncomingMessage, response: ServerResponse): boolean => {
@@ -80,7 +80,7 @@ test('the text alone goes where it is wanted, and a reader that crashes holds no
   await kivo.find('4 personal details found')
   await kivo.press('Text only')
   const field = { role: 'textbox', name: 'Text read in the screenshot' }
-  // Where the engine sees a narrow space is its own affair.
+  // The engine may detect narrow spaces in other places.
   const bare = (text: unknown) => String(text).replaceAll(' ', '')
   const written = ['Dear team, this is where we are now:', ...PRIVATE].join('\n')
   assert.equal(bare((await kivo.find(field)).value), bare(written))

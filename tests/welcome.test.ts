@@ -16,7 +16,7 @@ const project = join(import.meta.dirname, '..')
 const button = (name: string) => ({ role: 'button', name })
 const [target = ''] = preferredTargets(process.platform, process.arch)
 
-/** The development agent as a release that this test signs, and an application that carries it and trusts the test. */
+/** Makes an application that includes the development agent, in a release that this test signs and it trusts. */
 async function makeApp(): Promise<string> {
   const app = newFolder('welcome')
   const signer = newSigner()
@@ -29,7 +29,7 @@ async function makeApp(): Promise<string> {
   return join(app, 'dist/main/index.js')
 }
 
-/** A computer on which nobody used the application, with a home of its own. */
+/** Prepares a computer on which the application has never run, with its own home folder. */
 async function newComputer(t: TestContext, env: Record<string, string> = {}) {
   const home = newFolder('home')
   const site = await startSite()
@@ -115,7 +115,7 @@ test('an older agent is replaced by the one that the application carries, and th
 
   const kivo = await begin()
   await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
-  // Off and on again: it looks for an update at once.
+  // When the setting is switched off and on again, the application looks for an update at once.
   for (const _ of ['off', 'on']) {
     await kivo.tray('menu')
     await kivo.choose('Réglages rapides', 'Mettre à jour Kivo CLI automatiquement')

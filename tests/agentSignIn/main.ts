@@ -1,4 +1,4 @@
-/** The application with the agent's sign-in, which begins when the story says so. */
+/** Runs the application, whose agent signs in when the story asks for it. */
 
 import { kivoCommand } from '../../src/main/agent/kivoLauncher.ts'
 import type { Application } from '../../src/main/application.ts'

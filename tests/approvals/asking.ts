@@ -11,13 +11,13 @@ const OPTIONS = [
   { optionId: 'no', name: 'Reject', kind: 'reject_once' },
 ]
 
-/** Kivo Desktop with the site in sight, and a way to put questions to the person in front of it. */
+/** Starts Kivo Desktop with the site, and returns functions that show questions to the person. */
 export async function startAsking(t: TestContext, env: Record<string, string> = {}) {
   const { kivo } = await startKivo(t, { main, env })
   await kivo.find({ role: 'textbox' })
 
   const ask = (...request: readonly [name: string, ...args: unknown[]]) => kivo.call('ask', ...request)
-  /** Asks as the agent does; resolves with the chosen option, empty for none. */
+  /** Asks for a permission, as the agent does. Resolves with the chosen option, or an empty text if there is none. */
   const permission = (toolCall: object, more: object = {}) =>
     ask('permission', {
       connId: 'c1',

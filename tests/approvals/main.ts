@@ -1,4 +1,4 @@
-/** The application, and somebody who asks: the story calls `ask` with one of `ACTS`, or else with a question of the queue. */
+/** Runs the application and shows questions. The story calls `ask` with one of `ACTS`, or a question for the queue. */
 
 import type { Application } from '../../src/main/application.ts'
 import type { PermissionQuestion } from '../../src/main/approvals/approvalQueue.ts'
@@ -11,13 +11,13 @@ import * as clock from '../clock.ts'
 type Method = (...args: unknown[]) => unknown
 
 let application: Application
-/** The question on screen, as a thief would know it at best. */
+/** The question on screen, with everything that a hostile page could know of it. */
 let shown: ApprovalViewState | null = null
 let armMs: number | undefined
 
 export const { pass } = clock
 
-/** Questions take a yes only after that time, for whoever must be there before. */
+/** Sets how long a question refuses a yes, for stories that must act before that time has passed. */
 export function setArmMs(ms: number): void {
   armMs = ms
 }
@@ -38,7 +38,7 @@ const ACTS: Record<string, (window: MainWindow, ...args: never[]) => unknown> = 
     }),
   withdraw: (_window, connId: string) => application.approvals.dropConn(connId),
   reload: (window) => window.reload(false),
-  /** A finger on a button of the question. */
+  /** Touches a button of the question. */
   touch: async (window, selector: string) => {
     const view = window.win.contentView.children.at(-1) as MainWindow['site']
     const contents = view.webContents as unknown as TouchablePage & MainWindow['site']['webContents']
@@ -47,10 +47,10 @@ const ACTS: Record<string, (window: MainWindow, ...args: never[]) => unknown> = 
     const touchPoints = [await contents.executeJavaScript(place)]
     contents.emit('input-event', {}, { type: 'touchStart' })
     await contents.page.ask('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
-    // The answer may end the view before it has said that it was touched.
+    // The answer may close the view before it has reported the end of the touch.
     await contents.page.ask('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] }).catch(() => {})
   },
-  /** Runs code in a page of the window; `KEY` stands for the key of the question on screen. */
+  /** Runs code in a page of the window. `KEY` in the code is replaced by the key of the question on screen. */
   run: async (window, page: 'site' | 'title' | 'approval', code: string) => {
     const view = { site: window.site, title: window.title, approval: window.win.contentView.children.at(-1) }[page]
     const { webContents } = view as MainWindow['site']
@@ -58,7 +58,7 @@ const ACTS: Record<string, (window: MainWindow, ...args: never[]) => unknown> = 
   },
 }
 
-/** The part of the runtime that a finger needs. */
+/** The part of the runtime that a touch needs. */
 interface TouchablePage {
   page: { ask(method: string, params: object): Promise<unknown> }
 }

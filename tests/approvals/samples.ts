@@ -1,4 +1,4 @@
-/** One question of every kind, and of every look that a kind has. */
+/** A question of each kind, and of each variant of a kind. */
 type Sample = [name: string, request: object]
 
 const folder = '/home/marie/projets/boutique'
@@ -79,7 +79,7 @@ const after = before
 
 const kivo = (facts: object) => ({ _meta: { kivo: facts } })
 
-/** What the agent asks permission for: its tool call, and what else is in the request. */
+/** The agent's requests for a permission: the tool call, and the other fields of the request. */
 export const PERMISSIONS: Record<string, [toolCall: object, more?: object]> = {
   command: [
     {

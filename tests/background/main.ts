@@ -1,4 +1,4 @@
-/** The application with time that only the story lets pass, and with a page that is steered from elsewhere once it says so. */
+/** Runs the application with time that only the story lets pass, and with a page that can be under remote control. */
 import type { Application } from '../../src/main/application.ts'
 import * as clock from '../clock.ts'
 
@@ -28,7 +28,7 @@ export const record = (on: boolean) => {
   application.meetings.setRecording(application.windows.current()?.siteContentsId ?? 0, on)
 }
 
-/** How often the application has asked whether its page is steered from elsewhere. */
+/** Returns how often the application has asked whether its page is under remote control. */
 export const timesLooked = () => looks
 export const beginPicture = () => {
   showAgain = hideAppWindows()

@@ -1,6 +1,6 @@
 /**
- * The application with a reader that knows the text of its pictures beforehand, where a capture's page gets no frame while
- * its window is hidden. The story says when the reader has read.
+ * Runs the application with a text recognition whose result the story sets. The pages of a capture draw nothing while
+ * their window is hidden.
  */
 import { app } from 'electron'
 

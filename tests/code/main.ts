@@ -1,4 +1,4 @@
-/** The application, which the story can ask for the state of the agent without a page. */
+/** Runs the application. The story can read the agent's state without a page. */
 
 import type { Application } from '../../src/main/application.ts'
 import { launch } from '../../src/main/launch.ts'

@@ -1,4 +1,4 @@
-/** The application with what captures, the tray and the recording light ask of it, asked here by the story. */
+/** Runs the application. The story calls functions that captures, the tray and the recording light normally call. */
 
 import type { Application } from '../../src/main/application.ts'
 import { launch } from '../../src/main/launch.ts'
@@ -13,7 +13,7 @@ launch((launched) => {
   application = start(launched)
 })
 
-/** The site names a pinned chat, and the person lets its title be seen. */
+/** Pins a chat of the site, whose title the person allows to show. */
 export const pin = (title: string) => {
   application.iconMenu.setPinned([{ id: 'c1', title }])
   return application.settingsFlow.apply({ pinnedTitles: true })

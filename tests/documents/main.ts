@@ -1,4 +1,4 @@
-/** The application as it is. Its story can also run a script in the page that shows a document, as only a hostile one would. */
+/** Runs the unchanged application. The story can run scripts in a document's page, as a hostile document would. */
 import { webContents } from 'electron'
 
 await import('../../src/main/index.ts')

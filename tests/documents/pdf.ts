@@ -1,4 +1,4 @@
-/** A page in plain red, which is a link as a whole. `onOpen` is what the document does by itself. */
+/** Makes a PDF with one red page, which is a link as a whole. `onOpen` is a script that runs when it opens. */
 export function redPdf(link: string, onOpen = ''): Buffer {
   const action = onOpen && `/OpenAction<</S/JavaScript/JS(${onOpen.replace(/[()\\]/g, '\\$&')})>>`
   const paint = '1 0 0 rg 0 0 400 300 re f'

@@ -1,4 +1,4 @@
-/** The application with a file whose connection breaks for good, of which the platform then tells no end by itself. */
+/** Runs the application with a download that breaks, and whose end the platform never reports. */
 
 import { EventEmitter } from 'node:events'
 import type { Application } from '../../src/main/application.ts'

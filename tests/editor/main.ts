@@ -1,7 +1,7 @@
-/** The application as it is, with a look at how the parts of its editor lie, and at what a screen reader finds there. */
+/** Runs the unchanged application. The story can check the layout of the editor, and the texts for a screen reader. */
 import { app, webContents } from 'electron'
 
-/** The elements of the editor's page that lie over their neighbours. */
+/** Returns the visible elements of the editor's page that overlap. */
 export const overlapping = (selector: string): Promise<string[]> | undefined =>
   webContents
     .getAllWebContents()
@@ -18,7 +18,7 @@ export const startScreenReader = (): void => {
   app.accessibilitySupportEnabled = true
 }
 
-/** The texts that the editor and the terminal hold ready for a screen reader. */
+/** Returns the text that the editor or the terminal provides for a screen reader. */
 export const readable = (panel: 'editor' | 'terminal'): Promise<string> | undefined =>
   webContents
     .getAllWebContents()

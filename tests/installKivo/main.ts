@@ -1,4 +1,4 @@
-/** Installs the release in `STORY_RELEASE` through the install worker of the application in `STORY_APP`. */
+/** Installs the release in `STORY_RELEASE` with the install worker of the application in `STORY_APP`. */
 import { app } from 'electron'
 import { appPaths } from '../../src/main/core/paths.ts'
 import { InstallQueue } from '../../src/main/onboarding/installQueue.ts'

@@ -1,4 +1,4 @@
-/** The application on a computer where another program holds its settings from the start, until the story lets go of them. */
+/** Runs the application while another program blocks its settings file, until the story releases it. */
 import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import type { Application } from '../../src/main/application.ts'

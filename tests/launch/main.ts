@@ -1,4 +1,4 @@
-/** An application that only writes down what is handed to it: the main file of `../launch.test.ts`. */
+/** An application that only records what is handed over to it. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { app } from 'electron'
 
@@ -11,7 +11,7 @@ function receive(handOver: HandOver): void {
   handOver.showMain = tell('main window')
   handOver.receiveLinks((link) => {
     tell('link')(link)
-    // Neither may end the application.
+    // Neither of these errors may end the application.
     if (link.endsWith('/throw')) throw new Error('thrown by a receiver')
     if (link.endsWith('/reject')) Promise.reject(new Error('rejected by a receiver'))
   })
@@ -23,7 +23,7 @@ function receive(handOver: HandOver): void {
 
 launch(({ handOver }) => receive(handOver))
 
-// While the main file loads, as macOS does with what the application was opened for.
+// macOS sends these events while the main file is still loading.
 const event = { preventDefault() {} }
 if (process.env.EARLY) {
   app.emit('open-url', event, 'kivoai://c/early')

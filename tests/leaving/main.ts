@@ -1,4 +1,4 @@
-/** The application with an agent in the middle of its work in every window, whatever it does. */
+/** Runs the application with an agent that is always working in every window. */
 import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import { app } from 'electron'
@@ -14,7 +14,7 @@ launch((launched) => {
     stopOwner: () => console.log('agents: page gone'),
     shutdown: async (waitMs: number) => {
       console.log('agents: ending within', waitMs)
-      // However long a further launch takes, it comes while this one ends.
+      // The further launch must come while this one ends, however long it takes.
       if (process.argv.includes('late')) await once(app, 'second-instance')
       await wait(100)
     },

@@ -1,4 +1,4 @@
-/** The application as if it ran where a page can have the computer's sound. */
+/** Runs the application as if on a system where a page can record the computer's sound. */
 
 import { Meetings } from '../../src/main/app/meetings.ts'
 import type { Application } from '../../src/main/application.ts'
@@ -11,12 +11,12 @@ let application: Application
 launch((launched) => {
   application = start(launched)
   const meetings = new Meetings(application, meetingLightDeps(application), 'win32')
-  // The site's session asks the one that it was set up with.
+  // The site's session uses the object with which it was set up, so its function is replaced.
   Object.assign(application.meetings, { takeSound: (page: number) => meetings.takeSound(page) })
   Object.assign(application, { meetings })
 })
 
-/** What the page asks there. */
+/** Requests the sound as the page does, and returns `yes` or the code of the refusal. */
 export function askForSound(): Promise<string> {
   const page = application.windows.current()?.siteContentsId ?? 0
   return application.meetings.askForSound(page).then(

@@ -1,4 +1,4 @@
-/** The application on a computer whose editors and terminals lie in a folder of the story's own. */
+/** Runs the application on a computer whose editors and terminals are in the story's own folder. */
 
 import type { Application } from '../../src/main/application.ts'
 import { isFile } from '../../src/main/core/findPrograms.ts'
@@ -13,7 +13,7 @@ const root = process.env.STORY_PROGRAMS ?? ''
 let laterMs = 0
 const { now } = Date
 Date.now = () => now() + laterMs
-/** A page opens few programs one after the other, however often the person clicks. */
+/** Lets time pass, because a page may open only a few programs in a short time. */
 export const rest = () => {
   laterMs += 10_000
 }

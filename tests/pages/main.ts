@@ -7,8 +7,8 @@ import { SHELL_ORIGIN, SHELL_PARTITION, SHELL_SCHEME } from '../../src/shared/co
 import { SHELL_CSP, SHELL_TYPES } from '../../src/shared/core/shellFiles.ts'
 
 /**
- * Shows one of the application's own pages at a time, with its real bridge and policy, to the test that started this
- * process: it says what to open, to push and to run, and hears what the page sends.
+ * Shows one of the application's own pages at a time, with its real bridge and policy. The test that started this
+ * process chooses the page, sends it messages and runs scripts in it. It receives what the page sends.
  */
 
 const paths = appPaths(app.getAppPath())

@@ -9,7 +9,7 @@ import type { OverlayState, TitleLabel, TitleState } from '../../src/shared/wind
 import { DARK, LIGHT } from '../../src/shared/windows/palette.ts'
 import type { PageTitleBar, TitleButton } from '../../src/shared/windows/titleBar.ts'
 
-/** The application's own pages in a real browser, with their real bridge. */
+/** Tests the application's own pages in a real browser, with their real bridge. */
 
 const root = join(import.meta.dirname, '../..')
 const home = mkdtempSync(join(tmpdir(), 'kivo-pages-'))
@@ -124,7 +124,7 @@ const BUSY: Partial<TitleState> = {
   remote: { state: 'attached', client: "$& $' phone" },
 }
 
-/** Tooltips of the visible elements that have one, in the order in which they are read. */
+/** Returns the tooltips of the visible elements, in reading order. */
 const tooltips = () =>
   run(
     '[...document.querySelectorAll("[title]")].filter((e) => e.title && e.checkVisibility({visibilityProperty: true})).map((e) => e.title)',
@@ -155,7 +155,7 @@ test('the title strip shows the controls of the application and those that the p
   ])
   assert.equal(await run('document.querySelector(".count").textContent'), '99+')
 
-  // While a question is shown, nothing of the page is left, but the strip keeps the site's colour.
+  // While a question is shown, the page's controls are hidden, but the strip keeps the site's colour.
   await tell('push', titleState({ page: null }))
   assert.deepEqual(await tooltips(), ['Menu', 'Back (Alt+←)', 'Forward (Alt+→)'])
   assert.equal(await run('getComputedStyle(document.body).backgroundColor'), 'rgb(243, 243, 250)')
@@ -280,7 +280,7 @@ function overlayState(mode: OverlayState['mode'], more: Partial<OverlayState> = 
   return { kind: 'overlay', lang: 'en', mode, retrying: false, leaving: false, colors: DARK, labels, ...more }
 }
 
-/** What can be read and pressed; the state of the button is its text. */
+/** Returns the visible text, which includes the state of the button. */
 const words = () => run('document.body.innerText.trim().split(/\\s*\\n\\s*/)')
 const press = (key: string) =>
   run(`dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', bubbles: true, cancelable: true }))`)
@@ -319,7 +319,7 @@ test('the start shows the symbol where the site has its own, and speaks up only 
   const place =
     '(({ x, y, width, height }) => [x, y, width, height])(document.querySelector("#splash").getBoundingClientRect())'
   assert.deepEqual(await run(place), [410, 308, 80, 80])
-  // 20 seconds pass in 200 milliseconds.
+  // Makes 20 seconds pass in 200 milliseconds.
   await run('{ const real = setTimeout; window.setTimeout = (task, ms) => real(task, ms / 100) }')
   const later = () => run('new Promise((done) => setTimeout(done, 25_000))')
   await tell('push', overlayState('splash'))

@@ -1,4 +1,4 @@
-/** The application on a computer whose clock the story sets back. */
+/** Runs the application on a computer whose clock the story can set back. */
 let backMs = 0
 const { now } = Date
 Date.now = () => now() - backMs

@@ -7,7 +7,7 @@ import type { Running, StartOptions } from '../../runtime/control.ts'
 import { newFolder } from '../../src/main/core/testFolder.ts'
 import { startKivo } from '../kivo.ts'
 
-/** A panel that just appeared or moved takes no key for a moment, and what changes something none a moment more. */
+/** Waits until a panel that has just appeared or moved accepts keys and changes. */
 export const settled = () => wait(1500)
 export const button = (name: string) => ({ role: 'button', name })
 
@@ -25,7 +25,7 @@ export function git(dir: string, ...args: string[]): string {
   return execFileSync('git', ['-C', dir, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { encoding: 'utf8' })
 }
 
-/** A project with a history, in a folder of its own. */
+/** Makes a project with a history, in its own folder. */
 export function project(files: Readonly<Record<string, string>> = FILES): string {
   const dir = join(newFolder('panels'), 'boutique')
   for (const [path, text] of Object.entries(files)) {
@@ -38,7 +38,7 @@ export function project(files: Readonly<Record<string, string>> = FILES): string
   return dir
 }
 
-/** The application with that folder open in the Code page, and trusted unless told otherwise. */
+/** Opens this folder in the Code page. It is trusted unless `trust` says otherwise. */
 export async function openProject(
   t: TestContext,
   dir: string,

@@ -1,19 +1,19 @@
 import { webContents } from 'electron'
 
-/** The application, and how its explorer looks. */
+/** Runs a script in the explorer's page, to check how it looks. */
 function look(script: string): Promise<string> | undefined {
   const page = webContents.getAllWebContents().find((one) => one.getURL().includes('/explorer'))
   return page?.executeJavaScript(script)
 }
 
-/** The entries of the open menu whose words are cut off. */
+/** Returns the entries of the open menu whose text is cut off. */
 export const cutEntries = () =>
   look(`[...document.querySelectorAll('.menu span')]
     .filter((element) => element.scrollWidth > element.clientWidth)
     .map((element) => element.textContent)
     .join()`)
 
-/** Where it shows that it has the keyboard. */
+/** Returns the elements that show a focus ring. */
 export const ringed = () =>
   look(`[...document.querySelectorAll('.list, .row')]
     .filter((element) => getComputedStyle(element).outlineStyle !== 'none')

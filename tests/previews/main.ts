@@ -1,4 +1,4 @@
-/** The application as it is. What the Code page got of a picked element can be taken out of the page. */
+/** Runs the unchanged application. The story can read what the Code page received for a picked element. */
 import { webContents } from 'electron'
 
 import type { Session as RuntimeSession } from '../../runtime/session.ts'
@@ -18,7 +18,7 @@ export function takePicked(): unknown {
   return site?.executeJavaScript(TAKE)
 }
 
-/** The browser here asks for no permission to reach this computer, as the one of a person does. */
+/** Asks for access to local addresses, as the person's browser does. The browser of the tests never asks for it. */
 export async function localPermissions(): Promise<unknown> {
   const page = webContents.getAllWebContents().find((contents) => contents.getURL().startsWith('kivoai-preview:'))
   if (!page) return undefined

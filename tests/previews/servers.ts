@@ -6,7 +6,7 @@ import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 
-/** A server of this computer; at all its addresses when it must be reachable by each. */
+/** Starts a server on this computer. */
 async function listen(t: TestContext, answer: RequestListener, host = 'localhost') {
   const server = createServer(answer)
   server.listen(0, host)
@@ -15,7 +15,7 @@ async function listen(t: TestContext, answer: RequestListener, host = 'localhost
   return { server, port: (server.address() as AddressInfo).port }
 }
 
-/** A service that nobody opened. It writes down every connection that is made to it, whatever comes of it. */
+/** Starts a service that the preview must not reach. It records every connection. */
 export async function bystander(t: TestContext): Promise<{ port: number; met: string[] }> {
   const met: string[] = []
   const { server, port } = await listen(
@@ -36,7 +36,7 @@ export async function bystander(t: TestContext): Promise<{ port: number; met: st
   return { port, met }
 }
 
-/** A page of this computer with a script from the internet, all of which lies behind this one proxy. */
+/** Serves a page on this computer that loads a script from the internet. Both are reachable only through this proxy. */
 export async function behindProxy(t: TestContext, script: string): Promise<string> {
   const page = '<p>Boutique</p><script src="http://9.9.9.9/police.js"></script>'
   const { server, port } = await listen(t, (_, response) => response.end(page), '127.0.0.1')
@@ -60,7 +60,7 @@ const SERVICE = `onmessage = async ({ source }) => {
   source.postMessage(all.every((one) => one === 'closed') ? 'closed' : all.join())
 }`
 
-/** Serves a page that tries to reach the other port by every way there is. Resolves with its address. */
+/** Serves a page that tries to reach the other port in every possible way. Resolves with its address. */
 export async function hostileSite(t: TestContext, other: number): Promise<string> {
   const { port } = await listen(t, ({ url = '' }, response) => {
     if (url === '/to-other') response.writeHead(302, { Location: `http://localhost:${other}/redirected` })

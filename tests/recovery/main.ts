@@ -1,10 +1,10 @@
-/** The application as it is, except that only the story lets time pass. */
+/** Runs the application with time that passes only when the story says so. */
 import { webContents } from 'electron'
 import * as clock from '../clock.ts'
 
 export const { pass } = clock
 
-/** Presses the button of the start screen, which shows only after 20 seconds. */
+/** Presses the button of the start screen, which normally appears only after 20 seconds. */
 export async function retryStart(): Promise<void> {
   const screen = webContents.getAllWebContents().find((contents) => contents.getURL().includes('overlay'))
   await screen?.executeJavaScript(`document.querySelector('#status-retry').click()`, true)

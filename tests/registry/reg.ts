@@ -1,6 +1,6 @@
 /**
- * Answers as Windows' `reg.exe` does to `add`, `delete` and `export`, for computers without a registry. The form of its
- * exports was recorded from a real one. What it holds lies in the file named by `REG_STORE`.
+ * Replaces `reg.exe` of Windows for `add`, `delete` and `export` on computers without a registry. The format of its
+ * exports was recorded from a real one. The file named by `REG_STORE` has the data.
  */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 

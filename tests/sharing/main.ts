@@ -1,4 +1,4 @@
-/** The application on a system where the process of a page goes on when it should end: for so long, or for ever. */
+/** Runs the application on a system where a page's process continues when it should end, for a set time or forever. */
 import { app } from 'electron'
 
 import { launch } from '../../src/main/launch.ts'

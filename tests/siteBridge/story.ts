@@ -1,4 +1,4 @@
-/** Pages with the site's bridge in them, in a real browser. Runs as the main file of an application: `../siteBridge.test.ts`. */
+/** Tests the site's bridge in real pages. Runs as the main file of an application (`../siteBridge.test.ts`). */
 import assert from 'node:assert/strict'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -12,8 +12,8 @@ import { CODE_PANELS_IPC } from '../../src/shared/panels/channels.ts'
 import { bridgeArgument } from '../../src/shared/site/siteBridge.ts'
 
 /**
- * What a hostile page does before anything else: every method that a careless script calls is now its own, gives it the
- * functions it is called with, and fails. Members that others set on their records come to it as well.
+ * What a hostile page does first: it replaces every method that a careless script calls. The replacements collect the
+ * functions that they receive, and fail. Properties that others set on their objects are collected, too.
  */
 const HOSTILE = `<script>
   loot = 0
@@ -61,14 +61,14 @@ before(async () => {
   foreign = `http://127.0.0.1:${port}`
 })
 
-/** Requests are answered with what they ask; whatever has no answer here is refused by the platform itself. */
+/** The handlers return what they receive. The platform itself refuses requests on all other channels. */
 const heard: { sender: WebContents; channel: string; payload: unknown }[] = []
 for (const channel of [...Object.values(SITE), CODE_IPC.send, CODE_PANELS_IPC.setBounds]) {
   ipcMain.on(channel, ({ sender }, payload) => heard.push({ sender, channel, payload }))
 }
 ipcMain.handle(DESKTOP_IPC.settingsSet, (_event, value) => ({ ok: true, value }))
 
-/** Waits until the page has sent something on that channel, and takes it. */
+/** Waits until the page has sent a message on this channel, and returns it. */
 async function sent(page: WebContents, channel: string): Promise<unknown> {
   for (const end = Date.now() + 30_000; Date.now() < end; await wait(20)) {
     const at = heard.findIndex((message) => message.sender === page && message.channel === channel)

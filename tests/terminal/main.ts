@@ -1,4 +1,4 @@
-/** The application, and what the pointer has the person read over a terminal. */
+/** Runs the application. The story can read the tooltip over a terminal. */
 import { webContents } from 'electron'
 import { launch } from '../../src/main/launch.ts'
 import { start } from '../../src/main/start.ts'

@@ -1,4 +1,4 @@
-/** The application, whose reader can also be asked directly, and from whose hidden page a story tries to get out. */
+/** Runs the application. The story can call the text recognition directly, and send requests from its hidden page. */
 import { nativeImage, webContents } from 'electron'
 import type { Application } from '../../src/main/application.ts'
 import { launch } from '../../src/main/launch.ts'
@@ -15,7 +15,7 @@ export async function textOf(png: string): Promise<string | undefined> {
   return (await application.localOcr.read(image))?.text
 }
 
-/** What is no picture at all. */
+/** Reads an image whose data is invalid. */
 export function readNoise(): Promise<unknown> {
   const image = nativeImage.createFromBitmap(Buffer.alloc(4 * 1800), { width: 1800, height: 1 })
   return application.localOcr.read(Object.assign(image, { toPNG: () => Buffer.from('noise') }))
@@ -23,7 +23,7 @@ export function readNoise(): Promise<unknown> {
 
 const page = () => webContents.getAllWebContents().find((contents) => contents.getURL().startsWith('kivoai-ocr:'))
 
-/** What becomes of a request of the hidden page: the status, or that it failed. */
+/** Sends a request from the hidden page. Returns the status, or `refused` if it failed. */
 export const request = (address: string) =>
   page()?.executeJavaScript(`fetch(${JSON.stringify(address)}).then(({ status }) => status, () => 'refused')`)
 
