@@ -145,6 +145,9 @@ test('what came from the disk is not taken off it by an undo without a question'
   await kivo.find('neuvième')
   await kivo.key('Ctrl+Z')
   await kivo.gone('neuvième')
+  // Written anew, but the same: no reason to put it into the text again.
+  write('a.txt', text('a.txt'))
+  await wait(800)
   await kivo.key('Ctrl+S')
   await kivo.find(button('Enregistrer quand même'))
   assert.match(text('a.txt'), /neuvième/)
@@ -159,7 +162,8 @@ test('what came from the disk is not taken off it by an undo without a question'
   await kivo.find('cinquième')
   await kivo.key('Ctrl+Z')
   await kivo.find('ligne 5')
-  await kivo.key('Ctrl+S')
+  await kivo.key('Ctrl+W')
+  await kivo.press(button('Enregistrer'))
   await kivo.press(button('Enregistrer quand même'))
   await soon('the person’s choice', () => text('a.txt').includes('ligne 5'))
 })
@@ -211,7 +215,7 @@ test('unsaved text stays when another file takes the name of its own', async (t)
   await kivo.find('à garder')
 })
 
-test('a key does in the text what it says, and no line of a file stops the editor', async (t) => {
+test('Enter ends a line whatever is suggested, and no line of Clojure stops the editor', async (t) => {
   const odd = 'a.'.repeat(60)
   const { kivo, text } = await edit(t, {
     'notes.md': `Le prix et le prixTotal\n\n\`\`\`clojure\n${odd}\n\`\`\`\n`,

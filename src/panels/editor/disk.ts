@@ -3,7 +3,15 @@ import { panelBridge } from '../common/bridge.ts'
 import { t } from '../common/texts.ts'
 import { type Changes, dirName } from '../common/tools.ts'
 import { compareWithDisk } from './diffs.ts'
-import { baseOf, type EditorDocument, isDirty, markClean, type TextOnDisk, takeVersion } from './documents.ts'
+import {
+  baseOf,
+  type EditorDocument,
+  isDirty,
+  markClean,
+  NO_VERSION,
+  type TextOnDisk,
+  takeVersion,
+} from './documents.ts'
 import { mergeWithDisk, withOwnLineEnds } from './merge.ts'
 import type { Workbench } from './workbench.ts'
 
@@ -22,10 +30,13 @@ export async function checkDisk(bench: Workbench, { paths, all }: Changes): Prom
     const { path } = document
     const stamp = await panelBridge.call('stamp', { path }).catch(() => undefined)
     if (stamp === undefined) continue
+    const { versions, missing } = document
     // A deleted file may come back with the same content, so the fingerprint alone is not enough.
-    const isNews = stamp !== baseOf(document).fingerprint || document.missing !== (stamp === null)
-    if (isNews) await syncFromDisk(bench, path)
-    else if (bench.hasWarning(document) && !document.missing) bench.setDocumentBar(document)
+    if (missing !== (stamp === null)) await syncFromDisk(bench, path)
+    else if (stamp === baseOf(document).fingerprint) {
+      versions.latest = stamp
+      if (bench.hasWarning(document) && !missing) bench.setDocumentBar(document)
+    } else if (stamp !== versions.latest) await syncFromDisk(bench, path)
   }
 }
 
@@ -123,6 +134,7 @@ function askWhich(bench: Workbench, document: EditorDocument, reply: TextOnDisk,
   const keepMine = () => {
     const { model, theirs, versions } = document
     if (model && theirs) versions.settle(model.getAlternativeVersionId(), theirs)
+    document.savedVersion = NO_VERSION
     document.theirs = undefined
     bench.setDocumentBar(document)
     bench.onDocumentState()

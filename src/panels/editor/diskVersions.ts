@@ -23,8 +23,11 @@ const UNKNOWN: Entry = { text: '', fingerprint: null, after: FIRST }
  */
 export class DiskVersions {
   #entries: readonly Entry[]
+  /** The last known fingerprint on the disk. A change that the person undid isn't merged again while the disk stays at it. */
+  latest: string | null
 
   constructor(first: DiskVersion) {
+    this.latest = first.fingerprint
     this.#entries = [{ ...first, after: FIRST }]
   }
 
@@ -34,12 +37,14 @@ export class DiskVersions {
 
   /** Records the version for a state that the person has saved or preferred to the file on the disk. */
   settle(state: number, { text, fingerprint }: DiskVersion): void {
+    this.latest = fingerprint
     const past = this.#entries.filter(({ after }) => after < state)
     this.#entries = [...past.slice(0, -1), { text, fingerprint, after: past.at(-1)?.after ?? FIRST }]
   }
 
   /** Records that a version from the disk was merged into the text. `state` is the state before the merge. */
   merged(state: number, { text, fingerprint }: DiskVersion): void {
+    this.latest = fingerprint
     const entries = [...this.#entries, { text, fingerprint, after: state }]
     let room = MAX_CHARACTERS
     const cut = entries.findLastIndex((entry) => {

@@ -19,7 +19,7 @@ export interface EditorDocument {
   readonly versions: DiskVersions
   /** The file's real path in the project, if `path` leads through a link. */
   target: string | undefined
-  /** The model's version that matches the file on the disk. */
+  /** The model's version that matches the file on the disk, or `NO_VERSION`. */
   savedVersion: number
   missing: boolean
   problem: Exclude<ReadResult['kind'], 'text'> | null
@@ -29,6 +29,8 @@ export interface EditorDocument {
   /** The version on the disk that could not be merged, until the person has chosen a version. */
   theirs?: DiskVersion | undefined
 }
+
+export const NO_VERSION = -1
 
 export type TextOnDisk = Extract<ReadResult, { kind: 'text' }>
 
@@ -45,6 +47,7 @@ export function takeVersion(document: EditorDocument, version: DiskVersion, text
   replaceText(model, text)
   if (model.getAlternativeVersionId() === before) versions.settle(before, version)
   else versions.merged(before, version)
+  document.savedVersion = NO_VERSION
   document.theirs = undefined
 }
 
