@@ -270,11 +270,13 @@ test('two windows that left unsaved text of one file each get their own again', 
   const second = editorOf(2)
   assert.deepEqual(texts.handOver('/work', second).dirty, { 'a.ts': 'A2', 'c.ts': 'C3' })
   texts.keep('/work', second, { dirty: { 'a.ts': 'A2', 'c.ts': 'C3' } })
-  assert.deepEqual(texts.handOver('/work', editorOf(4)).dirty, { 'a.ts': 'A1', 'b.ts': 'B1' })
+  const next = editorOf(4)
+  assert.deepEqual(texts.handOver('/work', next).dirty, { 'a.ts': 'A1', 'b.ts': 'B1' })
+  assert.deepEqual(texts.handOver('/work', editorOf(1)).dirty, {})
 
   // While no editor is open, a file gets the name of a deleted one.
   texts.renamed('/work', 'b.ts', 'a.ts')
-  assert.deepEqual(texts.handOver('/work', editorOf(1)).dirty, { 'a (1).ts': 'A1', 'a.ts': 'B1' })
+  assert.deepEqual(texts.handOver('/work', next).dirty, { 'a (1).ts': 'A1', 'a.ts': 'B1' })
 })
 
 test('the editor gets a file as the last commit and the index have it', async () => {

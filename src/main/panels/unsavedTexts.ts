@@ -37,7 +37,9 @@ export class UnsavedTexts {
    * one wait for the next editor.
    */
   handOver(folder: string, view: PanelView): { readonly dirty: JsonRecord; readonly bases: JsonRecord } {
-    const left = this.#of(folder).filter((kept) => kept.view.closed)
+    // An editor that got the texts a moment ago may not have reported them yet.
+    const isFree = ({ heir }: Kept) => !heir || heir.closed || heir === view
+    const left = this.#of(folder).filter((kept) => kept.view.closed && isFree(kept))
     const isOwn = (kept: Kept) => kept.view.owner === view.owner
     const taken = new Set<string>()
     const given = [...left.filter(isOwn), ...left.filter((kept) => !isOwn(kept))].filter(({ dirty }) => {

@@ -23,7 +23,7 @@ const UNKNOWN: Entry = { text: '', fingerprint: null, after: FIRST }
  */
 export class DiskVersions {
   #entries: readonly Entry[]
-  /** The last known fingerprint on the disk. While it stays the same, a change that the person undid isn't merged again. */
+  /** The last known fingerprint on the disk. As long as it stays, a change that the person undid isn't merged again. */
   latest: string | null
 
   constructor(first: DiskVersion) {
