@@ -51,4 +51,8 @@ test('in a small window one panel takes the place of another, and the message ke
   await kivo.press(button('Fichiers'))
   await kivo.find(file)
   await kivo.gone(address)
+
+  await kivo.press(button('Dossier'))
+  await kivo.press(button('Piloter depuis un autre appareil'))
+  await kivo.find(button('Piloter à distance'))
 })

@@ -29,7 +29,7 @@ const ENGLISH_REASONS = {
     'The copy of Kivo CLI that comes with Kivo Desktop is not authentic.',
   'La copie de Kivo CLI fournie avec Kivo Desktop est illisible.':
     'The copy of Kivo CLI that comes with Kivo Desktop cannot be read.',
-  'Kivo CLI n’est pas fourni pour cet ordinateur ({target}).': 'Kivo CLI does not come for this computer ({target}).',
+  'Kivo CLI n’est pas fourni pour cet ordinateur ({target}).': 'There is no Kivo CLI for this computer ({target}).',
   'Kivo CLI ne démarre pas sur cet ordinateur.': 'Kivo CLI does not start on this computer.',
   'Kivo CLI {version} ({target}) ne démarre pas sur cet ordinateur.':
     'Kivo CLI {version} ({target}) does not start on this computer.',

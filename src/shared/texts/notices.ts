@@ -111,11 +111,11 @@ export const noticeTexts = {
   },
   'leave.titleShared': {
     fr: 'Une session est pilotable depuis un autre appareil',
-    en: 'A session can be steered from another device',
+    en: 'A session can be controlled from another device',
   },
   'leave.shared': {
     fr: 'La session ne pourra plus être pilotée depuis un autre appareil.',
-    en: 'The session can no longer be steered from another device.',
+    en: 'The session can no longer be controlled from another device.',
   },
   'leave.titleUnsaved': { fr: '« {name} » n’est pas enregistré', en: '“{name}” is not saved' },
   'leave.titleUnsavedMany': { fr: '{n} fichiers ne sont pas enregistrés', en: '{n} files are not saved' },
