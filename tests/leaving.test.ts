@@ -82,9 +82,10 @@ test('back asks only where it would end the page in which the agent works', asyn
 test('a link asks before it ends the page in which the agent works', async (t) => {
   const { kivo } = await startKivo(t, {
     main,
-    intercept: (_, response) => {
+    intercept: ({ url }, response) => {
       // This page never navigates by itself.
-      response.setHeader('Content-Type', 'text/html').end('<meta charset="utf-8"><textarea aria-label="Écrire à Kivo">')
+      const page = `<meta charset="utf-8"><p>${url}</p><textarea aria-label="Écrire à Kivo">`
+      response.setHeader('Content-Type', 'text/html').end(page)
       return true
     },
   })
@@ -95,8 +96,11 @@ test('a link asks before it ends the page in which the agent works', async (t) =
   await kivo.answer('Annuler')
   assert.equal((await kivo.find(FIELD)).value, 'Brouillon')
   await kivo.system.openUrl('kivoai://new')
+  await soon('the question', async () => (await kivo.read()).questions.length === 1)
+  await kivo.system.openUrl('kivoai://c/newest')
   await kivo.answer('Changer de page quand même')
-  await soon('another page', async () => (await kivo.find(FIELD)).value === '')
+  await kivo.find('/c/newest')
+  assert.equal((await kivo.find(FIELD)).value, '')
 })
 
 test('with a tray the agent can finish out of sight, and the next start brings its window back', async (t) => {

@@ -22,6 +22,8 @@ export class SiteNavigation {
   readonly #stack: ViewStack
   readonly #loader: SiteLoader
   readonly #title: TitleStrip
+  /** The path of the newest link, while the person is asked whether it may replace the page. */
+  #wanted: string | undefined
 
   constructor(window: WindowState, stack: ViewStack, loader: SiteLoader, title: TitleStrip) {
     this.#window = window
@@ -56,9 +58,15 @@ export class SiteNavigation {
 
   /** Opens a path. If the page can't do that by itself, it is replaced, and the person may be asked first. */
   async open(path: string): Promise<void> {
-    if (await this.openInPage(path)) return
-    if (this.#loader.isSiteShown && !(await this.#mayLeave())) log.info('lien non suivi : la page travaille')
-    else this.#loader.open(this.#window.options.site.origin + path)
+    if (this.#wanted === undefined && (await this.openInPage(path))) return
+    const isAsked = this.#wanted !== undefined
+    this.#wanted = path
+    if (isAsked) return
+    const mayOpen = !this.#loader.isSiteShown || (await this.#mayLeave())
+    const newest = this.#wanted
+    this.#wanted = undefined
+    if (mayOpen) this.#loader.open(this.#window.options.site.origin + newest)
+    else log.info('lien non suivi : la page travaille')
   }
 
   #mayLeave(): Promise<boolean> {
