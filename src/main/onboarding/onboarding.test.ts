@@ -379,7 +379,10 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   let isAsked = false
   const windows = {
     current: () => ({
-      ...{ visible, siteContentsId: 1, showAndFocus: () => {}, navigate: async () => {} },
+      get visible() {
+        return visible
+      },
+      ...{ siteContentsId: 1, showAndFocus: () => {}, navigate: async () => {} },
       approvalShown: () => isAsked,
       currentAppUrl: () => 'x',
     }),
@@ -406,7 +409,7 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   assert.deepEqual([next.seen, next.onboarding.firstRun], [['shown'], false])
 
   let lastInput = 0
-  const asked = assistantOn({ windows, gestures: { lastInputAt: () => lastInput } }, folder)
+  const asked = assistantOn({ windows, quickWindow, gestures: { lastInputAt: () => lastInput } }, folder)
   isAsked = true
   asked.onboarding.open()
   t.mock.timers.tick(10_000)
@@ -415,6 +418,14 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   lastInput = 1
   t.mock.timers.tick(3000)
   assert.equal(asked.seen.length, 2, 'the person writes there')
+  visible = false
+  t.mock.timers.tick(10_000)
+  assert.equal(asked.seen.length, 2, 'the person closed the main window to the tray')
+  visible = true
+  quickWindow.visible = true
+  t.mock.timers.tick(10_000)
+  assert.equal(asked.seen.length, 2, 'the person writes in the quick window')
+  quickWindow.visible = false
   t.mock.timers.tick(3000)
   assert.equal(asked.seen.at(-1), 'back')
 })

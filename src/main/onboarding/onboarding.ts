@@ -205,8 +205,11 @@ export class Onboarding {
     clearTimeout(this.#comingBack)
     this.#comingBack = setTimeout(() => {
       if (this.#where !== 'aside' || !this.#window.isOpen) return
-      const isBusy = this.#below?.approvalShown() || isSettingsPage(this.#below?.currentAppUrl() ?? '')
-      if (isBusy || lastInput() !== before) {
+      const below = this.#below
+      const isBusy = below?.approvalShown() || isSettingsPage(below?.currentAppUrl() ?? '')
+      // Without its main window, which the person may have closed to the tray, the assistant would appear alone.
+      const isElsewhere = below?.visible === false || this.#deps.quickWindow.visible
+      if (isBusy || isElsewhere || lastInput() !== before) {
         this.#comeBackWhenCalm()
         return
       }
