@@ -118,6 +118,29 @@ test('signing in ends no agent, and leads back to it', async (t) => {
   assert.deepEqual(agents(kivo), [true])
 })
 
+test('an agent that the person leaves while it starts, or with a message that waits, goes on when they come back', async (t) => {
+  const dir = project()
+  const env = { KIVO_DATA_DIR: join(dir, '..', 'agent'), KIVO_DEV_WITH: 'quick' }
+  const { kivo } = await startKivo(t, { env, args: [`--open-folder=${dir}`] })
+  const lookElsewhere = async () => {
+    await kivo.system.openUrl('kivoai://new')
+    await kivo.find('Bonjour, que puis-je faire pour vous ?')
+  }
+  const comeBack = async () => {
+    await kivo.press({ role: 'link', name: 'Code' })
+    await kivo.press({ role: 'link', name: 'boutique' })
+  }
+  await kivo.press(button('Faire confiance à ce dossier'))
+  await lookElsewhere()
+  await comeBack()
+  await kivo.press(MESSAGE)
+  await kivo.type('/essai plus-tard\n/essai liste\n')
+  await kivo.press(button('Refuser'))
+  await lookElsewhere()
+  await comeBack()
+  await kivo.find('Essais possibles')
+})
+
 test('a folder from outside opens where it disturbs no agent, and what can’t be opened is told', async (t) => {
   const [dir, other] = [project(), project('blog')]
   const { kivo } = await startKivo(t, { args: [`--open-folder=${dir}`], env: { KIVO_DEV_WITH: 'quick' } })

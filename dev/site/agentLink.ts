@@ -1,6 +1,14 @@
 import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
 import type { AgentMessage } from './bridge.ts'
 
+/** The messages of a page that the person has left for another one. Only the Code page may send to an agent. */
+const held: (() => void)[] = []
+
+/** Sends what waited until the Code page is shown again. */
+export function sendHeld(): void {
+  for (const send of held.splice(0)) send()
+}
+
 /** The page's connection to one agent. Matches responses to their requests, and passes on the agent's own messages. */
 export class AgentLink {
   readonly #agents: CodeApi
@@ -26,15 +34,22 @@ export class AgentLink {
     this.#last += 1
     const asked = Promise.withResolvers<AgentMessage['result']>()
     this.#asked.set(this.#last, asked)
-    this.#agents.send(this.#connId, { jsonrpc: '2.0', id: this.#last, method, params })
+    this.#send({ id: this.#last, method, params }, asked.reject)
     return asked.promise
   }
 
   tell(method: string, params: object): void {
-    this.#agents.send(this.#connId, { jsonrpc: '2.0', method, params })
+    this.#send({ method, params })
   }
 
   answer(id: AgentMessage['id'], result: object): void {
-    this.#agents.send(this.#connId, { jsonrpc: '2.0', id, result })
+    this.#send({ id, result })
+  }
+
+  /** Throws if the application refuses the message. For a message that waits, `refused` is called instead. */
+  #send(message: object, refused: (error: unknown) => void = () => {}): void {
+    const send = () => this.#agents.send(this.#connId, { jsonrpc: '2.0', ...message })
+    if (location.pathname === '/code') send()
+    else held.push(() => void Promise.try(send).catch(refused))
   }
 }

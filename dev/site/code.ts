@@ -1,5 +1,5 @@
 import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
-import { AgentLink } from './agentLink.ts'
+import { AgentLink, sendHeld } from './agentLink.ts'
 import { type AgentMessage, desktopApp } from './bridge.ts'
 import { Composer } from './composer.ts'
 import { bubble, button, h, type Site } from './elements.ts'
@@ -31,6 +31,7 @@ export const isAtWork = () => open.size > 0
 export function codePage(site: Site): HTMLElement {
   const agents = desktopApp()?.code
   if (!agents) return browserPage(site)
+  sendHeld()
   const query = new URLSearchParams(location.search)
   const folderId = query.get('local')
   if (!folderId) return foldersPage(site, agents)
