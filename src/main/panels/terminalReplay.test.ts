@@ -25,3 +25,11 @@ test('a sequence that never ends takes no more room than other output', () => {
   for (let at = 0; at < 100; at++) replay.add('0'.repeat(20_000))
   assert.ok(replay.text.length <= 256 * 1024)
 })
+
+test('an endless mode number costs no time', () => {
+  const replay = new TerminalReplay()
+  const began = performance.now()
+  for (const chunk of [`\x1b[?${'1'.repeat(40)}x`, PAGE, PAGE]) replay.add(chunk)
+  assert.ok(performance.now() - began < 5000)
+  assert.equal(replay.text[0], 'x')
+})

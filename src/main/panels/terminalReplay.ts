@@ -2,7 +2,7 @@
 const MAX_REPLAY = 256 * 1024
 
 /** Matches an escape sequence that switches a mode on or off, selects the keypad mode, or resets the terminal. */
-const MODE = /\x1b(?:\[\?((?:\d{1,4};?){1,16})([hl])|([=>])|(c))/g
+const MODE = /\x1b(?:\[\?(\d{1,4}(?:;\d{1,4}){0,15})([hl])|([=>])|(c))/g
 /** Matches an incomplete escape sequence at the end of a chunk. The next chunk contains the rest. */
 const CUT_SEQUENCE = /\x1b(?:\[[?\d;]{0,50})?$/
 const FULL_SCREEN = ['1049', '1047', '47']
