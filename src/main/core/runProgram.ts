@@ -26,6 +26,9 @@ interface ProgramResult {
   error?: string
 }
 
+/** The error of a program that was stopped because it took too long. */
+export const TIMED_OUT = 'délai dépassé'
+
 /**
  * How long to wait for an ended program's last output, because a process that it left behind may hold the streams open.
  */
@@ -64,7 +67,7 @@ export async function runProgram(
     const startLimit = () => {
       clearTimeout(limit)
       limit = setTimeout(() => {
-        error ??= 'délai dépassé'
+        error ??= TIMED_OUT
         stop()
       }, timeoutMs)
     }

@@ -268,6 +268,7 @@ test('odd names, renames and conflicts are shown, staged and discarded as they a
   const open = refusal('Des conflits restent ouverts : réglez-les, puis marquez-les comme résolus.')
   for (const early of [() => service.commit('Too early'), () => service.pull()]) await assert.rejects(early, open)
   await assert.rejects(service.commit('With both sides', false, ['both']), open)
+  await assert.rejects(service.commit('With both sides', true), open)
   write(folder, { both: 'settled' })
   assert.deepEqual(await service.openConflicts(['both']), [])
   await service.stage(['both'])
@@ -378,7 +379,7 @@ test('discarding never empties a file that git was only told of', async () => {
 })
 
 test('a folder inside the repository sees and changes its own files only', async () => {
-  const root = repository({ 'a.txt': 'a', ' sub/b.txt': 'b' })
+  const root = repository({ 'a.txt': 'a', 'z.txt': 'z', ' sub/b.txt': 'b' })
   const service = new GitService(join(root, ' sub'))
   write(root, { 'a.txt': 'edited', ' sub/b.txt': 'edited', ' sub/c/d': 'new' })
   const { repo, groups } = await read(service)
@@ -423,6 +424,9 @@ test('a folder inside the repository sees and changes its own files only', async
   git(root, 'mv', 'a.txt', ' sub/moved.txt')
   await service.commit('Sub only')
   assert.equal(git(root, 'status', '--porcelain'), 'M " sub/moved.txt"')
+  write(root, { 'z.txt': 'edited' })
+  await service.commit('All', true)
+  assert.equal(git(root, 'status', '--porcelain'), 'M z.txt')
 })
 
 test('neither a pull nor a switch overwrites a file that git ignores', async () => {

@@ -7,6 +7,7 @@ import {
   commitRefusal,
   type GitBranchStatus,
   type GitCommit,
+  type GitFailure,
   type GitLocalBranch,
   type GitRepo,
   type GitState,
@@ -32,7 +33,7 @@ import { childEnv } from '../core/childEnv.ts'
 import type { Environment } from '../core/findPrograms.ts'
 import { findGit } from '../core/git.ts'
 import { access, lstat, readdir } from '../core/personFiles.ts'
-import { runProgram } from '../core/runProgram.ts'
+import { runProgram, TIMED_OUT } from '../core/runProgram.ts'
 import { steadyNow } from '../core/steadyClock.ts'
 
 // Running git
@@ -75,8 +76,7 @@ export async function runGit(
     input,
   }: GitRunOptions = {},
 ): Promise<GitRunResult> {
-  const began = steadyNow()
-  const { code, stdout, stderr } = await runProgram(executable, args, {
+  const { code, stdout, stderr, error } = await runProgram(executable, args, {
     cwd,
     env,
     timeoutMs,
@@ -84,8 +84,7 @@ export async function runGit(
     maxBytes: maxBuffer,
     input,
   })
-  const late = code === null && steadyNow() - began >= timeoutMs
-  return { code, stdout, stderr: stderr.toString(), ...(late && { late }) }
+  return { code, stdout, stderr: stderr.toString(), ...(error === TIMED_OUT && { late: true }) }
 }
 
 /** The variables that would make git work in another repository. */
@@ -203,11 +202,16 @@ export class GitService {
     return result
   }
 
-  /** Returns git's output. Throws a `PanelError` if git fails. */
-  async ok(args: readonly string[], options: GitRunOptions = {}): Promise<string> {
+  /** Returns git's output. Throws a `PanelError` if git fails, with the message that `refusal` returns. */
+  async ok(
+    args: readonly string[],
+    options: GitRunOptions = {},
+    refusal: (failure: GitFailure) => string = ({ stderr }) => gitErrorMessage(stderr),
+  ): Promise<string> {
     const { code, stdout, stderr, late } = await this.run(args, options)
-    if (code !== 0) throw new PanelError(late ? TOO_LATE : gitErrorMessage(stderr))
-    return stdout.toString()
+    const output = stdout.toString()
+    if (code !== 0) throw new PanelError(late ? TOO_LATE : refusal({ code, stdout: output, stderr }))
+    return output
   }
 
   /** Returns git's output, or an empty string if git fails. */
@@ -402,13 +406,18 @@ export class GitService {
     for (const run of pathRuns(paths)) await this.ok(build(run), { timeoutMs: LONG_TIMEOUT_MS })
   }
 
-  /** Stages the given files and commits. If git rejects some of them, the others are committed before this throws. */
+  /**
+   * Stages the given files and commits. If git rejects some of them, the others are committed before this throws. `all`
+   * adds every tracked file of this folder. Git's own `--all` would also commit files outside of it and open conflicts.
+   */
   async commit(message: string, all = false, paths: readonly string[] = []): Promise<void> {
     const text = message.replace(/\r\n?/g, '\n').trim()
     if (text === '') throw new PanelError('Écrivez un message de commit.')
     await this.#refuseUnseen()
-    const left = paths.length > 0 ? await this.#stage(paths, false) : []
-    const { code, stdout, stderr, late } = await this.run(gitArgs.commit(all), {
+    const tracked = all ? (await this.#inRepo()).groups.unstaged.filter(({ status }) => status !== '?') : []
+    const chosen = [...paths, ...tracked.map(({ path }) => path)]
+    const left = chosen.length > 0 ? await this.#stage(chosen, false) : []
+    const { code, stdout, stderr, late } = await this.run(gitArgs.commit(), {
       input: `${text}\n`,
       timeoutMs: LONG_TIMEOUT_MS,
     })
@@ -444,8 +453,7 @@ export class GitService {
     const publishes = branch.upstream === null
     const pushesAll = !publishes && (await this.#read(gitArgs.pushDefault())).trim() === 'matching'
     const args = publishes ? gitArgs.pushUpstream(remote ?? '', branch.head) : gitArgs.push(pushesAll)
-    const { code, stdout, stderr, late } = await this.run(args, { timeoutMs: LONG_TIMEOUT_MS })
-    if (code !== 0) throw new PanelError(late ? TOO_LATE : pushRefusal({ code, stdout: stdout.toString(), stderr }))
+    await this.ok(args, { timeoutMs: LONG_TIMEOUT_MS }, pushRefusal)
   }
 
   /** Fast-forwards the branch to its upstream. Throws if the branch has commits that the upstream doesn't have. */
@@ -465,12 +473,7 @@ export class GitService {
   async switchTo(name: unknown): Promise<void> {
     const branch = checkedBranch(name)
     await this.#refuseLosingCommits()
-    await this.#switch(gitArgs.switchTo(branch))
-  }
-
-  async #switch(args: readonly string[]): Promise<void> {
-    const { code, stderr, late } = await this.run(args, { timeoutMs: LONG_TIMEOUT_MS })
-    if (code !== 0) throw new PanelError(late ? TOO_LATE : switchFailure(stderr))
+    await this.ok(gitArgs.switchTo(branch), { timeoutMs: LONG_TIMEOUT_MS }, switchFailure)
   }
 
   /** Throws if HEAD is detached and its commits are on no branch. Git would only warn, and later delete them. */
@@ -486,7 +489,7 @@ export class GitService {
   /** Creates a branch at HEAD, switches to it, and returns its name. */
   async createBranch(name: unknown): Promise<string> {
     const branch = checkedBranch(name)
-    await this.#switch(gitArgs.create(branch))
+    await this.ok(gitArgs.create(branch), { timeoutMs: LONG_TIMEOUT_MS }, switchFailure)
     return branch
   }
 

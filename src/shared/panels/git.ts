@@ -164,7 +164,7 @@ export const gitArgs = {
   unstageInitial: (paths: readonly string[]) => writing('rm', '--cached', '-r', '-q', '-f', ...files(paths)),
   discard: (paths: readonly string[]) => writing('restore', '--worktree', ...files(paths)),
   /** Reads the message from standard input. */
-  commit: (all: boolean) => writing('commit', ...(all ? ['--all'] : []), '-F', '-'),
+  commit: () => writing('commit', '-F', '-'),
   pushDefault: () => readOnly('config', 'push.default'),
   /** With `sendsAll`, git is configured to push several branches. The person agreed to push only the current one. */
   push: (sendsAll = false) => writing(...(sendsAll ? ['-c', 'push.default=current'] : []), 'push'),
@@ -544,7 +544,7 @@ function withReason(what: string, words: string): string {
 
 const HOOK_REFUSED = 'Un script du dépôt (hook) a refusé l’opération'
 
-interface GitFailure {
+export interface GitFailure {
   readonly code: number | null
   readonly stdout: string
   readonly stderr: string
@@ -576,7 +576,7 @@ export function pushRefusal({ code, stdout, stderr }: GitFailure): string {
 }
 
 /** Returns the message for a switch that failed. A hook that fails after the switch doesn't undo it. */
-export function switchFailure(stderr: string): string {
+export function switchFailure({ stderr }: GitFailure): string {
   const hook = /^Switched to .*$/m.exec(stderr)
   if (!hook) return gitErrorMessage(stderr)
   const words = stderr.slice(hook.index + hook[0].length)
