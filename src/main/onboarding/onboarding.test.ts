@@ -263,6 +263,34 @@ test('what the person did elsewhere counts when they come back, also during a sl
   assert.deepEqual([assistant.step('kivoCli').status, answers.length], ['todo', 0])
 })
 
+test('a second click starts no long action again before its result is shown', async () => {
+  const answers: ((status: CodeStatus) => void)[] = []
+  let installs = 0
+  const assistant = assistantOn({
+    agentAccount: {
+      status: () => new Promise((resolve) => answers.push(resolve)),
+      signIn: async () => ({ signedIn: true }),
+    },
+    installQueue: {
+      setup: async () => {
+        installs += 1
+        return assistant.computer.setup
+      },
+      bundledKivoVersion: () => '0.7.0',
+    },
+  })
+  const click = async () => {
+    assistant.onboarding.request({ type: 'action', step: 'kivoCli', action: 'installKivo' })
+    await assistant.settle()
+  }
+  await click()
+  await click()
+  assert.deepEqual([installs, assistant.step('kivoCli').status], [1, 'working'])
+  answers.shift()?.(agent('0.7.0'))
+  await assistant.settle()
+  assert.equal(assistant.step('kivoCli').status, 'done')
+})
+
 test('what goes wrong is told at its step, and can be tried again', async () => {
   const assistant = assistantOn()
   const { computer, settle, onboarding } = assistant

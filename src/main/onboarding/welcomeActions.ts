@@ -182,7 +182,8 @@ export class WelcomeActions {
   }
 
   /**
-   * Runs a long action, one at a time for each step. Then reads the computer again, so that the page shows the result.
+   * Runs a long action, one at a time for each step. The step counts as working until the computer was read again, so
+   * that a second click can't start the action once more.
    */
   async #busy(step: StepId, work: () => Promise<void>): Promise<void> {
     const { working, notes, errors } = this.memory
@@ -199,8 +200,8 @@ export class WelcomeActions {
       // The note showed the progress of the action.
       notes.delete(step)
     }
-    working.delete(step)
-    await this.#assistant.refresh()
+    await this.#assistant.refresh().finally(() => working.delete(step))
+    this.#assistant.push()
   }
 
   // The account
