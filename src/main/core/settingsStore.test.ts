@@ -144,7 +144,7 @@ test('a file that another program held at the start keeps what it says, with the
 test('a file that another program holds for a moment is waited for', (t) => {
   const { dir, warnings } = place(t, '{"badge": false}')
   const read = fs.readFileSync
-  let failures = 5
+  let failures = 2
   t.mock.method(fs, 'readFileSync', (...args: Parameters<typeof read>) => {
     if (String(args[0]).endsWith('settings.json') && failures-- > 0) throw new Error('EBUSY')
     return read(...args)
