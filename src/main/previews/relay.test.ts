@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer as createProxy } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
+import type { Duplex } from 'node:stream'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startRelay } from './relay.ts'
@@ -52,11 +53,16 @@ test('a connection goes to the address that was judged, or nowhere', async () =>
 
 test('the system’s proxies are asked for the address that was judged, one after the other', async (t) => {
   const asked: string[] = []
+  let refused: Duplex | undefined
   const proxy = createProxy().listen(0, '127.0.0.1').unref()
   proxy.on('connect', ({ url = '' }, client) => {
     asked.push(url)
-    if (url.startsWith('[')) client.end('HTTP/1.1 502 Bad Gateway\r\n\r\n')
-    else client.write('HTTP/1.1 200 OK\r\n\r\n')
+    if (url.startsWith('[')) {
+      refused = client
+      client.resume().write('HTTP/1.1 502 Bad Gateway\r\n\r\n')
+      return
+    }
+    client.write('HTTP/1.1 200 OK\r\n\r\n')
     client.pipe(client)
   })
   await once(proxy, 'listening')
@@ -75,4 +81,7 @@ test('the system’s proxies are asked for the address that was judged, one afte
   assert.equal(await ask(relay, 'near.test', open), '0 hello')
   assert.equal(await ask(relay, 'socks.test', open), '0 hello')
   assert.deepEqual(asked, ['203.0.113.9:443', '[2001:db8::1]:443'])
+  // The proxy keeps the connection open for another request, which never comes.
+  assert.ok(refused)
+  if (!refused.readableEnded) await once(refused, 'end', { signal: AbortSignal.timeout(5000) })
 })

@@ -76,7 +76,11 @@ async function openTunnel(proxy: string, target: string, signal: AbortSignal): P
     const answer: [IncomingMessage, Socket, Buffer] = (await once(request, 'connect', { signal: ends })) as never
     const [{ statusCode }, server, first] = answer
     server.on('error', () => {})
-    if (statusCode !== OK) throw new Error(`The proxy answered ${statusCode}`)
+    if (statusCode !== OK) {
+      // The request no longer owns the connection, which the proxy may keep open.
+      server.destroy()
+      throw new Error(`The proxy answered ${statusCode}`)
+    }
     server.unshift(first)
     return server
   } catch (error) {
