@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { Display, Point, Screen } from 'electron'
+import type { Display, Point, Rectangle, Screen } from 'electron'
 import { later, raise } from './events.ts'
 import { displayAt, displays, pointer, type SystemDisplay } from './system.ts'
 
@@ -13,6 +13,7 @@ export const screen = Object.assign(new EventEmitter(), {
   getAllDisplays: () => displays.map(describe),
   getPrimaryDisplay: () => describe(displayAt(0, 0)),
   getDisplayNearestPoint: ({ x, y }: Point) => describe(displayAt(x, y)),
+  getDisplayMatching: ({ x, y, width, height }: Rectangle) => describe(displayAt(x + width / 2, y + height / 2)),
   getCursorScreenPoint: () => ({ x: pointer.x, y: pointer.y }),
 } satisfies Partial<Screen>)
 

@@ -195,9 +195,19 @@ test('the assistant hides nothing that its window’s owner asks or shows, and f
   await kivo.find('Étape 6 sur 6')
 })
 
-test('the assistant fits on a small screen', async (t) => {
-  const env = { ELECTRON_RUNTIME_DISPLAYS: '800x600', KIVOAI_DESKTOP_ONBOARDING: '1' }
+test('the assistant fits on the screen of its owner', async (t) => {
+  const env = { ELECTRON_RUNTIME_DISPLAYS: '800x600,1600x1000', KIVOAI_DESKTOP_ONBOARDING: '1' }
   const { kivo } = await startKivo(t, { env })
-  const { x, y, width, height } = (await kivo.find(button('Continuer'))).window.bounds
+  const { window } = await kivo.find(button('Continuer'))
+  const { x, y, width, height } = window.bounds
   assert.ok(x >= 0 && x + width <= 800 && y >= 0 && y + height <= 600, JSON.stringify({ x, y, width, height }))
+
+  await kivo.frame('close')
+  await kivo.gone(button('Continuer'))
+  const [main] = (await kivo.read()).windows
+  // On Windows the frame of a maximised window reaches a little beyond its screen.
+  await kivo.place(main?.id ?? 0, { x: 792, y: 0, width: 1616, height: 1000 })
+  await kivo.press(button('Menu'))
+  await kivo.choose('Aide', 'Assistant de bienvenue…')
+  assert.equal((await kivo.find(button('Continuer'))).window.bounds.width, 880)
 })

@@ -41,7 +41,10 @@ export interface LocalWindowOptions {
 
 /** Reduces the size to fit the screen of the parent window, or else the screen with the pointer. */
 function fitting(size: LocalWindowOptions['size'], owner: Rectangle | undefined): LocalWindowOptions['size'] {
-  const { workArea } = screen.getDisplayNearestPoint(owner ?? screen.getCursorScreenPoint())
+  // The corner of a maximised window may lie on another screen.
+  const { workArea } = owner
+    ? screen.getDisplayMatching(owner)
+    : screen.getDisplayNearestPoint(screen.getCursorScreenPoint())
   const most = { width: workArea.width, height: workArea.height - FRAME_HEIGHT }
   const { width, height, minWidth, minHeight } = size
   return {
