@@ -3,9 +3,12 @@ import { columnName } from './sheet.ts'
 const MAX_COLUMNS = 16_384
 const MAX_ROWS = 1_048_576
 const LOST = '#REF!'
-/** Matches references to cells, columns and rows. Quoted texts and names match too, so that they are skipped. */
+/**
+ * Matches references to cells, columns and rows. Quoted texts and names match too, so that they are skipped. A quote that
+ * never closes matches up to the end, because searching for its end again and again would take very long.
+ */
 const PLACES =
-  /"[^"]*"|'[^']*'|\[[^\]]*\]|(?<![\w.$])(?:\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\w.(!])/g
+  /"[^"]*"?|'[^']*'?|\[[^\]]*\]?|(?<![\w.$])(?:\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\w.(!])/g
 
 /** Returns the index of a column from its letters. The index starts at 0. */
 export function columnAt(letters: string): number {

@@ -247,6 +247,11 @@ test('each cell of a shared formula shows it as it holds there', () => {
     const rows = xlsx([shared('A1', formula) + shared('B1') + shared('A2')])[0]?.rows
     assert.deepEqual([rows?.[1]?.[0], rows?.[0]?.[1]], [`=${below}`, `=${beside}`])
   }
+  // A small file could otherwise keep its reader busy for minutes.
+  const long = Array(333).fill('A1').join('+')
+  const others = Array.from({ length: 5100 }, (_, at) => shared(`${'ABC'[at % 3]}${2 + Math.floor(at / 3)}`))
+  const [sheet] = xlsx([shared('A1', long) + others.join('')])
+  assert.deepEqual([sheet?.truncated, sheet?.rows[1]?.[0]], [true, `=${long.replaceAll('A1', 'A2')}`])
 })
 
 /** Changes the unpacked size that the archive claims for each entry. */

@@ -142,6 +142,8 @@ class SheetReader implements XmlHandler {
   readonly #uncalculated: boolean
   readonly #grid: string[][] = []
   readonly #sharedFormulas = new Map<string, Cell>()
+  /** How many characters of shared formulas may still be adapted to other cells. */
+  #sharedLeft: number = DOC_LIMITS.totalChars
   /** The index of the last row, and whether its cells have a position: the number in the file may be invalid. */
   #row = -1
   #placed = true
@@ -213,7 +215,7 @@ class SheetReader implements XmlHandler {
     this.#cell = undefined
     // Cells with only a format are skipped, because a row may be coloured up to the last column.
     if (!cell || cell.isBare || cell.row < 0 || cell.column < 0) return
-    this.#shareFormula(cell)
+    if (cell.shared !== undefined && cell.formula !== '') this.#sharedFormulas.set(cell.shared, cell)
     if (cell.row >= DOC_LIMITS.rows || cell.column >= DOC_LIMITS.cols) {
       this.truncated = true
       return
@@ -224,24 +226,26 @@ class SheetReader implements XmlHandler {
     row[cell.column] = cut(this.#textOf(cell), DOC_LIMITS.cell)
   }
 
-  #shareFormula(cell: Cell): void {
-    if (cell.shared === undefined) return
-    const first = this.#sharedFormulas.get(cell.shared)
-    if (cell.formula !== '') this.#sharedFormulas.set(cell.shared, cell)
-    else if (first) {
-      const formula = first.formula.slice(0, DOC_LIMITS.cell)
-      cell.formula = moveFormula(formula, cell.row - first.row, cell.column - first.column)
-    }
+  #formulaOf({ formula, shared = '', row, column }: Cell): string {
+    const first = this.#sharedFormulas.get(shared)
+    if (formula !== '' || !first) return formula
+    const original = first.formula.slice(0, DOC_LIMITS.cell)
+    this.#sharedLeft -= original.length
+    if (this.#sharedLeft >= 0) return moveFormula(original, row - first.row, column - first.column)
+    this.truncated = true
+    return ''
   }
 
-  #textOf({ type, value, inline, formula }: Cell): string {
+  #textOf(cell: Cell): string {
+    const { type, value, inline } = cell
     const stored = value.trim()
     if (type === 's') return stored === '' ? '' : (this.#strings[Number(stored)] ?? '')
     if (type === 'inlineStr') return inline
     if (type === 'b') return this.#bools[stored === '1' ? 1 : 0]
     const isOpen = stored === '' || (this.#uncalculated && stored === '0')
     // Only type `n` is checked, because an empty text as a result has a type of its own.
-    return type === 'n' && formula !== '' && isOpen ? `=${formula}` : stored
+    const formula = type === 'n' && isOpen ? this.#formulaOf(cell) : ''
+    return formula === '' ? stored : `=${formula}`
   }
 
   finish(): DocSheet['rows'] {
