@@ -65,7 +65,8 @@ export async function syncFromDisk(bench: Workbench, path: string, force = false
 export function markMissing(bench: Workbench, document: EditorDocument): void {
   if (document.missing) return
   document.missing = true
-  const again = { label: t('editor.recreate'), run: () => void bench.saveDocument(document.path, true) }
+  // Without force, because a rename may have given the document the name of a file that exists.
+  const again = { label: t('editor.recreate'), run: () => void bench.saveDocument(document.path) }
   bench.setDocumentBar(document, {
     kind: 'warn',
     text: t('editor.deletedOnDisk'),
