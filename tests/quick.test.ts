@@ -186,7 +186,16 @@ test('signed out, the quick window keeps what it is given until the person has s
   await kivo.system.launch('--attach', terms)
   await soon('both files', () => kivo.log.match(/fichiers vers Kivo : 1 joint/g)?.length === 2)
   await kivo.press(signIn)
-  await kivo.type('moi@exemple.fr\n')
+  await kivo.type('moi@')
+  // The window may lie over what the person needs to read for the sign-in.
+  await kivo.key('Escape')
+  await unseen(kivo)
+  await kivo.system.shortcut('Alt+Space')
+  await soon('the quick window', async () => (await quickWindow(kivo))?.focused === true)
+  // A reload would begin now.
+  await wait(500)
+  assert.equal((await kivo.find(signIn)).value, 'moi@')
+  await kivo.type('exemple.fr\n')
   await kivo.find({ role: 'button', name: 'devis.pdf' })
   await kivo.find({ role: 'button', name: 'conditions.pdf' })
   assert.equal((await quickWindow(kivo))?.focused, true)

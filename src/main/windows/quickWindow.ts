@@ -270,8 +270,11 @@ export class QuickWindow {
       if (!win.isDestroyed()) win.setTitle(title || PRODUCT_NAME)
     })
     // The page handles Escape itself, but only after it has loaded.
-    site.on('before-input-event', (_event, { type, key }) => {
-      if (type === 'keyDown' && key === 'Escape' && !page.ready) this.hide()
+    site.on('before-input-event', (event, { type, key }) => {
+      if (type !== 'keyDown' || key !== 'Escape' || page.ready) return
+      // A busy page would get the key later, and hide a window that is shown again by then.
+      event.preventDefault()
+      this.hide()
     })
     // The page can close itself. The next `show` creates a new window.
     site.on('destroyed', () => {

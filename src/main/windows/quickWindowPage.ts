@@ -3,12 +3,15 @@ import type { WebContents, WebContentsView } from 'electron'
 import { DESKTOP_IPC, type DesktopEvent, SITE } from '../../shared/channels.ts'
 import { isAppUrl } from '../../shared/site/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
+import { steadyNow } from '../core/steadyClock.ts'
 import type { QuickWindowOptions } from './quickWindow.ts'
 import { createSiteView, onErrorPage } from './siteView.ts'
 import { pageOf } from './windowState.ts'
 
 /** How long after a crash the page reloads if the window is visible. */
 const CRASH_RELOAD_MS = 1000
+/** How long a hidden sign-in page stays as the person left it. They may have gone to read a code in their mail. */
+const SIGN_IN_MS = 10 * 60_000
 
 /** Whether the address is the quick window's own page. Other pages, such as the sign-in, take no pending input. */
 const isQuickAddress = (address: string) => /^\/quick(?:\/|$)/.test(URL.parse(address)?.pathname ?? '')
@@ -34,6 +37,8 @@ export class QuickPage {
    * click, because the site may redirect in a circle.
    */
   #mayReturn = true
+  /** When the person last typed or clicked in another page than the quick window's own. */
+  #usedAt = Number.NEGATIVE_INFINITY
 
   constructor(options: QuickWindowOptions, events: QuickPageEvents) {
     this.#options = options
@@ -82,6 +87,11 @@ export class QuickPage {
     })
     page.on('input-event', (_event, { type }) => {
       if (type !== 'mouseMove') this.#mayReturn = true
+      if (type === 'mouseDown') this.#noteUse()
+    })
+    page.on('before-input-event', (_event, { type, key }) => {
+      // Only characters count, because other keys can hide the window.
+      if (type === 'keyDown' && key.length === 1) this.#noteUse()
     })
     page.on('render-process-gone', () => {
       const wasThere = this.#shown !== 'none'
@@ -96,9 +106,14 @@ export class QuickPage {
     page.on('destroyed', onGone)
   }
 
+  #noteUse(): void {
+    if (this.#shown !== 'quick') this.#usedAt = steadyNow()
+  }
+
   #arrive(address: string): void {
     this.#shown = isQuickAddress(address) ? 'quick' : 'other'
     if (this.#shown === 'quick') {
+      this.#usedAt = Number.NEGATIVE_INFINITY
       this.#events.onReady()
       return
     }
@@ -113,9 +128,10 @@ export class QuickPage {
     return this.#shown === 'quick' && pageOf(this.view) !== undefined
   }
 
-  /** Loads the page unless it is loaded or loading. A visible sign-in is not interrupted. */
+  /** Loads the page unless it is loaded or loading. A sign-in that is visible or was used lately is not interrupted. */
   load(): void {
-    const isBusy = this.#shown === 'other' && this.#events.isSeen()
+    const isSigningIn = this.#events.isSeen() || steadyNow() - this.#usedAt < SIGN_IN_MS
+    const isBusy = this.#shown === 'other' && isSigningIn
     if (this.#shown !== 'quick' && !this.#loading && !isBusy) this.#open()
   }
 
