@@ -36,7 +36,13 @@ function onPath(program) {
 async function run(command, args) {
   // The program's output is progress, so it goes to standard error. Standard output has only the result.
   const child = spawn(command, args, { cwd: root, stdio: ['ignore', 2, 2], shell: process.platform === 'win32' })
-  const hold = () => writeFileSync(turnFile, String(child.pid))
+  const hold = () => {
+    try {
+      writeFileSync(turnFile, String(child.pid))
+    } catch {
+      // The disk may be full. This start must still wait for the program, which reports it.
+    }
+  }
   hold()
   const touch = setInterval(hold, TOUCH_MS)
   let stopped

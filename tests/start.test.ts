@@ -45,7 +45,7 @@ echo "$*" >> calls
 mkdir busy || { echo together >> calls; exit 1; }
 trap 'rmdir busy; exit 1' INT
 rm -rf node_modules
-sleep 1
+sleep 1.5
 mkdir -p node_modules/esbuild
 rmdir busy
 `
@@ -71,13 +71,21 @@ test('one start installs at a time, whatever became of the one before', {
   const both = [begin(), begin()]
   assert.deepEqual(await Promise.all(both.map(codeOf)), [0, 0])
   assert.equal(calls().length, 1)
-  for (const signal of ['SIGINT', 'SIGKILL'] as const) {
+  const install = async () => {
     rmSync(join(project, 'node_modules'), { recursive: true })
-    const stopped = begin()
+    const child = begin()
     await soon('an installation', () => existsSync(join(project, 'busy')))
+    return child
+  }
+  for (const signal of ['SIGINT', 'SIGKILL'] as const) {
+    const stopped = await install()
     stopped.kill(signal)
     assert.equal(await codeOf(begin()), 0, signal)
   }
-  assert.equal(calls().length, 5)
+  // As on a full disk, the start can no longer say that it installs.
+  const silenced = await install()
+  rmSync(join(project, '.cache'), { recursive: true })
+  assert.equal(await codeOf(silenced), 0)
+  assert.equal(calls().length, 6)
   for (const call of calls()) assert.match(call, /^ci .*--include=dev/)
 })
