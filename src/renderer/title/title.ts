@@ -144,10 +144,10 @@ function draw(state: TitleState): void {
     working: label('kivoWorking'),
     waiting: label('kivoWaiting'),
     asking: label('kivoAsking'),
-    folders: label('kivoFolders') || '{count}',
-    placeWorking: label('kivoPlaceWorking') || '{folder}',
-    placeWaiting: label('kivoPlaceWaiting') || '{folder}',
-    placeAsking: label('kivoPlaceAsking') || '{folder}',
+    folders: label('kivoFolders'),
+    placeWorking: label('kivoPlaceWorking'),
+    placeWaiting: label('kivoPlaceWaiting'),
+    placeAsking: label('kivoPlaceAsking'),
     awake: label('kivoAwake'),
   })
   kivo.hidden = agent.state === ''
