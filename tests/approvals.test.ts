@@ -239,6 +239,27 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
   await kivo.key('Enter')
   await soon('the yes', () => answer === 'once')
 
+  // A question that is longer than its card can't be accepted yet. The hint must not lead to the refusal.
+  await kivo.press(FIELD)
+  await kivo.type('cd src/ap')
+  const newText = 'line\n'.repeat(300)
+  note(permission({ kind: 'edit', content: [{ type: 'diff', path: 'long.txt', newText }] }))
+  await kivo.find('long.txt')
+  await wait(1000)
+  await kivo.type('p')
+  await wait(1100)
+  await kivo.key('Enter')
+  await kivo.find('Au clavier : touche Tab, puis Entrée.')
+  await kivo.key('Tab')
+  await kivo.key('Enter')
+  await wait(300)
+  assert.equal(answer, undefined)
+  await kivo.key('End')
+  await soon('a question that can be answered', async () => (await kivo.find(ALLOW)).enabled)
+  await kivo.key('Tab')
+  await kivo.key('Enter')
+  await soon('the yes', () => answer === 'once')
+
   // The second half of a double click must not refuse the next question.
   const [first, second] = [permission(COMMAND), permission(COMMAND, { more: 1 })]
   await kivo.press('Refuser', { clicks: 2 })

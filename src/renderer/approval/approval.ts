@@ -106,10 +106,11 @@ function onPress(option: ApprovalOption, { isTrusted, detail, pointerType }: Poi
   if (verdict !== 'come first') return
   entryHint.hidden = false
   setText(entryHint, state.labels.portEnter)
-  // Moves the focus to the control before the button, so that Tab leads to the button.
+  // Moves the focus to the control before the button, so that Tab leads to the button. While the button is disabled, Tab
+  // would lead to the refusal instead.
   const stops = tabStops()
-  const button = acceptingButton()
-  if (button) stops.at(stops.indexOf(button) - 1)?.focus({ preventScroll: true })
+  const at = stops.findIndex((stop) => stop === acceptingButton())
+  if (at >= 0) stops.at(at - 1)?.focus({ preventScroll: true })
 }
 
 function isDangerous(details: ApprovalDetails): boolean {
