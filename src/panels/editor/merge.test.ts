@@ -35,6 +35,7 @@ test('where the lines of a file end in several ways, only lines that changed may
     assert.equal(withOwnLineEnds(before, text), saved, what)
   }
   assert.equal(withOwnLineEnds('a\rb\rc', 'a\r\nB\r\nc'), 'a\rB\rc')
+  assert.equal(withOwnLineEnds('a\rb\n\nc', 'a\n\nc'), 'a\r\r\nc', 'the empty line stays')
   assert.equal(withOwnLineEnds('a\nb\n', 'a\r\nb\r\n'), 'a\r\nb\r\n')
 })
 

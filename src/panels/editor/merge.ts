@@ -44,7 +44,10 @@ export function withOwnLineEnds(before: string, text: string): string {
   const parts: string[] = []
   const add = (line: string, older: number) => {
     const isLast = parts.length === lines.length - 1
-    parts.push(isLast ? line : line + (ends[Math.max(0, Math.min(older, ends.length - 1))] ?? ''))
+    const end = isLast ? '' : (ends[Math.max(0, Math.min(older, ends.length - 1))] ?? '')
+    // After a lone `\r`, the `\n` of an empty line would belong to the line above, and the empty line would be lost.
+    const wouldJoin = line === '' && end === '\n' && parts.at(-1)?.endsWith('\r')
+    parts.push(line + (wouldJoin ? '\r\n' : end))
   }
   const old = linesOf(before)
   let at = 0
