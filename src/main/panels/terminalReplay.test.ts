@@ -10,6 +10,7 @@ test('modes outlive the output that set them, however that was cut', () => {
     [['\x1b[?1049h\x1b=', '\x1b[?1049l', PAGE, PAGE], '\x1b[?1049l\x1b=', false],
     [['\x1b[?1049h\x1b[?25l\x1bc', PAGE, PAGE], 'x', false],
     [['\x1b[?1049h', PAGE], '\x1b[?1049hx', false],
+    [['\x1b[?1000;1002h\x1b[?1000l', PAGE, PAGE], '\x1b[?1000lx', false],
   ] as const) {
     const replay = new TerminalReplay()
     for (const chunk of chunks) replay.add(chunk)

@@ -5,7 +5,13 @@ const MAX_REPLAY = 256 * 1024
 const MODE = /\x1b(?:\[\?(\d{1,4}(?:;\d{1,4}){0,15})([hl])|([=>])|(c))/g
 /** Matches an incomplete escape sequence at the end of a chunk. The next chunk contains the rest. */
 const CUT_SEQUENCE = /\x1b(?:\[[?\d;]{0,50})?$/
-const FULL_SCREEN = ['1049', '1047', '47']
+const FULL_SCREEN = '1049'
+/** Modes that replace each other, so that only the last change counts: full screen, mouse reports and their format. */
+const SAME_MODE = [
+  [FULL_SCREEN, '1047', '47'],
+  ['1000', '1002', '1003', '9'],
+  ['1006', '1005', '1015', '1016'],
+]
 
 /** The latest output of a terminal, from which a new view rebuilds the screen. */
 export class TerminalReplay {
@@ -39,7 +45,7 @@ export class TerminalReplay {
     if (this.#isWhole) return false
     const modes = new Map(this.#modes)
     for (const chunk of this.#chunks) noteModes(modes, chunk)
-    return modes.get('screen')?.endsWith('h') === true
+    return modes.get(FULL_SCREEN)?.endsWith('h') === true
   }
 }
 
@@ -48,7 +54,8 @@ function noteModes(modes: Map<string, string>, output: string): void {
     if (reset) modes.clear()
     if (keypad) modes.set('keypad', sequence)
     for (const number of numbers?.match(/\d+/g) ?? []) {
-      modes.set(FULL_SCREEN.includes(number) ? 'screen' : number, `\x1b[?${number}${state}`)
+      const [name = number] = SAME_MODE.find((numbers) => numbers.includes(number)) ?? []
+      modes.set(name, `\x1b[?${number}${state}`)
     }
   }
 }
