@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -147,7 +147,7 @@ test('a program that fills the screen is as it was after its view was built agai
 
 test('shells outlive a crash beside them, until the person ends them some other way', async (t) => {
   let trusted = true
-  const { panels, open } = await openTerminals({ trust: { isTrusted: () => trusted } })
+  const { panels, folder, open } = await openTerminals({ trust: { isTrusted: () => trusted } })
   t.after(() => panels.shutdown())
   const live = () => panels.liveTerminals(OWNER)
   const first = await open()
@@ -175,6 +175,9 @@ test('shells outlive a crash beside them, until the person ends them some other 
   await (await open(AREA, connId('c'))).create()
   panels.connEnded(connId('c'), true)
   trusted = false
+  mkdirSync(join(folder, '.git'))
+  await wait(1000)
+  assert.equal(live(), 1, 'a command in that very shell may have changed the repository')
   panels.trustChanged()
   assert.equal(live(), 0)
 })
