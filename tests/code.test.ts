@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
 import { startKivo } from './kivo.ts'
+import { settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
 /** How long the application uses what it knows of a folder before it checks it again. */
@@ -231,13 +232,26 @@ test('the list of folders follows what happens to them on the disk', async (t) =
   await kivo.key('Ctrl+V')
   await soon('the path', async () => (await kivo.find(MESSAGE)).value === dir)
 
+  await kivo.press({ role: 'link', name: 'Code' })
+  await kivo.press({ role: 'link', name: 'boutique' })
+  await kivo.press(button('Fichiers'))
+  await kivo.press({ role: 'treeitem', name: 'liste.ts' })
+  await kivo.find('filtrer par prix')
+  await settled()
+  await kivo.press('filtrer par prix')
+  await kivo.type('jamais enregistré')
+
   renameSync(dir, `${dir}-2`)
   await wait(CHECKED_AGAIN_MS)
   await kivo.press({ role: 'link', name: 'Code' })
-  await kivo.find('boutique · introuvable')
+  await kivo.press({ role: 'link', name: 'boutique · introuvable' })
+  await kivo.find('jamais enregistré')
+  await kivo.press({ role: 'link', name: 'Code' })
   await kivo.press(button('Retrouver : boutique'))
   await kivo.answer('Ouvrir ce dossier', { paths: [`${dir}-2`] })
   await kivo.press(button('Pas maintenant'))
+  // What was never saved came along.
+  await kivo.find('jamais enregistré')
   await kivo.press({ role: 'link', name: 'Code' })
   await kivo.press(button('Retirer : boutique-2'))
   await kivo.gone('boutique-2')

@@ -34,7 +34,7 @@ export function codePage(site: Site): HTMLElement {
   sendHeld()
   const query = new URLSearchParams(location.search)
   const folderId = query.get('local')
-  if (!folderId) return foldersPage(site, agents)
+  if (!folderId) return foldersPage(site, agents, (id) => open.has(id))
   const session = query.get('s')
   const known = open.get(folderId)
   const shown = known ?? converse(site, agents, folderId, session)

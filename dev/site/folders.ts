@@ -5,14 +5,16 @@ import { button, h, type Site, sayBeside } from './elements.ts'
 
 export const pathOf = (folderId: string) => `/code?local=${folderId}`
 
-/** Shows the folders that the person has worked in, with a button to open others. */
-export function foldersPage(site: Site, agents: CodeApi): HTMLElement {
+/**
+ * Shows the folders that the person has worked in, with a button to open others. `isOpen` says whether a folder's panels are
+ * still there, even if the folder itself is gone.
+ */
+export function foldersPage(site: Site, agents: CodeApi, isOpen: (folderId: string) => boolean): HTMLElement {
   const list = h('ul', { className: 'folders', ariaLabel: site.t('recentFolders') })
   const openFolder = (folder: FolderView | null) => folder && site.go(pathOf(folder.folderId))
   const row = ({ folderId, label, missing }: FolderView) => {
-    const name = missing
-      ? h('span', {}, `${label} · ${site.t('folderGone')}`)
-      : h('a', { href: pathOf(folderId) }, label)
+    const text = missing ? `${label} · ${site.t('folderGone')}` : label
+    const name = missing && !isOpen(folderId) ? h('span', {}, text) : h('a', { href: pathOf(folderId) }, text)
     const find = button(site.t('findFolder'), () => agents.relocateFolder(folderId).then(openFolder))
     const copy = button(site.t('copyPath'), async () => {
       await agents.copyFolderPath(folderId)

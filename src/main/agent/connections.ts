@@ -67,6 +67,8 @@ export interface CodeBridgeDeps {
     'permission' | 'permissionAnswered' | 'question' | 'questionsSettled' | 'turnEnded' | 'lost'
   >
   onFoldersChanged(): void
+  /** Called when the person showed where a folder lies now. No connection works at its old place any more. */
+  onFolderMoved(from: string, to: string): void
   onWorkChange(): void
   onAgentMessage(connId: string, message: JsonRecord): void
   onPageMessage(connId: string, message: JsonRecord): void
@@ -231,6 +233,7 @@ export function toldSafely(deps: CodeBridgeDeps): CodeBridgeDeps {
       questionsSettled: told((...event) => notices.questionsSettled(...event)),
     },
     onFoldersChanged: told(deps.onFoldersChanged),
+    onFolderMoved: told(deps.onFolderMoved),
     onWorkChange: told(deps.onWorkChange),
     onAgentMessage: told(deps.onAgentMessage),
     onPageMessage: told(deps.onPageMessage),

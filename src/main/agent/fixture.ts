@@ -94,6 +94,7 @@ export class Desk {
       salt: () => '0123456789abcdef0123456789abcdef',
       isNetworkFolder: () => false,
       onFoldersChanged: note('onFoldersChanged'),
+      onFolderMoved: note('onFolderMoved'),
       openers: {
         revealFolder: async () => note('revealFolder')(),
         openInEditor: async () => 'files',

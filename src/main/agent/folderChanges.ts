@@ -99,14 +99,16 @@ export class FolderChanges {
     const { deps } = this.#bridge
     const list = replaceFolder(deps.folders.list(), old, dir, Date.now(), same)
     if (!list) throw unknownFolder()
-    if (!same(old, dir)) {
-      this.stopFolder(old)
-      this.#bridge.grants.dropGrants(this.#bridge.folders.folderId(old))
-    }
+    const moved = same(old, dir) ? undefined : this.stopFolder(old)
+    if (moved) this.#bridge.grants.dropGrants(this.#bridge.folders.folderId(old))
     deps.folders.save(list)
     for (const path of [old, dir]) this.#bridge.folders.folderCheck().forget(path)
     this.#bridge.grants.markPicked(owner, this.#bridge.folders.folderId(dir))
     deps.onFoldersChanged()
+    if (moved) {
+      await moved
+      deps.onFolderMoved(old, dir)
+    }
     return this.#bridge.folders.viewOf(dir)
   }
 
@@ -121,7 +123,7 @@ export class FolderChanges {
   /** Removes a folder from the list and closes its connections. Throws while the agent works there. */
   forgetEverywhere(dir: string): boolean {
     this.#refuseBusy(dir)
-    this.stopFolder(dir)
+    void this.stopFolder(dir)
     return this.forgetPath(dir)
   }
 
@@ -153,10 +155,10 @@ export class FolderChanges {
     return this.#bridge.connections.all.filter((conn) => same(conn.folder, dir))
   }
 
-  /** Ends every connection in the folder, of every page. */
-  stopFolder(dir: string): void {
+  /** Ends every connection in the folder, of every page. Resolves when their agents have ended. */
+  async stopFolder(dir: string): Promise<void> {
     this.#bridge.waiting.dropFolder(dir)
-    for (const conn of this.#connsIn(dir)) void this.#bridge.connections.end(conn, 'stopped')
+    await Promise.all(this.#connsIn(dir).map((conn) => this.#bridge.connections.end(conn, 'stopped')))
   }
 
   folderOpenAnywhere(dir: string): boolean {

@@ -15,7 +15,7 @@ import { steadyNow } from '../core/steadyClock.ts'
 import { PanelConnections } from './connections.ts'
 import { fileOperations } from './fileOperations.ts'
 import { gitOperations } from './gitOperations.ts'
-import { type CodePanelsDeps, type PanelConn, PanelHost, type PanelView } from './host.ts'
+import { type CodePanelsDeps, folderKey, type PanelConn, PanelHost, type PanelView } from './host.ts'
 import { PanelInput } from './input.ts'
 import { type OperationTable, type PanelServices, runOperation } from './operations.ts'
 import { reviewOperations } from './reviewOperations.ts'
@@ -233,6 +233,16 @@ export class CodePanels {
     }
   }
 
+  /** Takes what the person had open in a folder, unsaved texts included, along to its new place. */
+  folderMoved(from: string, to: string): void {
+    const { states, unsaved } = this.#services
+    states.folderMoved(from, to)
+    unsaved.folderMoved(from, to)
+    for (const [page, left] of this.#host.leaving) {
+      if (folderKey(left.folder) === folderKey(from)) this.#host.leaving.set(page, { ...left, folder: to })
+    }
+  }
+
   /** Makes the panels of a window ignore clicks for a moment, because something that covered them has disappeared. */
   rearmHost(win: object): void {
     this.#views.rearm(win)
@@ -249,9 +259,16 @@ export class CodePanels {
    */
   unsavedFiles(owner?: number): string[] {
     const { unsaved } = this.#services
-    if (owner === undefined) return unsaved.files()
-    const folders = this.#host.connsOf(owner).map(({ folder }) => folder)
-    return unsaved.files(folders, owner)
+    return owner === undefined ? unsaved.files() : unsaved.files(this.#foldersOf(owner), owner)
+  }
+
+  /** Forgets the unsaved texts that `unsavedFiles` names for a page, because the person gave them up. */
+  forgetUnsaved(owner: number): void {
+    this.#services.unsaved.forget(this.#foldersOf(owner), owner)
+  }
+
+  #foldersOf(owner: number): string[] {
+    return this.#host.connsOf(owner).map(({ folder }) => folder)
   }
 
   lastInputAt(owner: number, siteAt: number | null): number | null {

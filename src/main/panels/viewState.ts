@@ -41,8 +41,7 @@ export class ViewStates {
       if (this.#folders.size <= MAX_FOLDERS) break
       this.#folders.delete(oldest)
     }
-    clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => this.save(), SAVE_AFTER_MS)
+    this.#saveLater()
   }
 
   /** Renames the files in the editor's state, so that the next editor opens them under their new names. */
@@ -57,6 +56,20 @@ export class ViewStates {
       tabs: tabs.filter(isRecord).map((tab) => ({ ...tab, path: move(tab.path) })),
       ...(path !== undefined && { active: `${kind}${move(path)}` }),
     })
+  }
+
+  /** Moves the states of a whole folder to its new place, unless it has some there. */
+  folderMoved(from: string, to: string): void {
+    const states = this.#folders.get(folderKey(from))
+    if (!states || this.#folders.has(folderKey(to))) return
+    this.#folders.delete(folderKey(from))
+    this.#folders.set(folderKey(to), states)
+    this.#saveLater()
+  }
+
+  #saveLater(): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.save(), SAVE_AFTER_MS)
   }
 
   save(): void {

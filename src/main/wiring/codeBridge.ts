@@ -79,6 +79,7 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
         if (owner !== undefined) platform.send(owner, CODE_IPC.foldersChanged, undefined, showsCode)
       }
     },
+    onFolderMoved: (from, to) => application.codePanels.folderMoved(from, to),
     onWorkChange: refreshMenus,
     onAgentMessage: (connId, message) => application.codePanels.agentMessage(connId, message),
     onPageMessage: (connId, message) => application.codePanels.pageMessage(connId, message),
