@@ -78,11 +78,11 @@ export const kivobotTexts = {
   },
   'kivobot.notDone.offline': {
     fr: 'Kivo Bot n’est pas joignable pour le moment. La tâche reste à valider.',
-    en: 'Kivo Bot cannot be reached right now. The task is still to approve.',
+    en: 'Kivo Bot cannot be reached right now. The task still needs your approval.',
   },
   'kivobot.notDone.busy': {
     fr: 'Une autre tâche est en cours sur ce PC. Celle-ci reste à valider.',
-    en: 'Another task is running on this PC. This one is still to approve.',
+    en: 'Another task is running on this PC. This one still needs your approval.',
   },
   'kivobot.taskRunning': { fr: 'Tâche en cours sur ce PC', en: 'Task running on this PC' },
   'kivobot.taskStop': { fr: 'Arrêter la tâche', en: 'Stop the task' },
