@@ -249,6 +249,22 @@ test('a sign-in during a slow read still brings the assistant back', async () =>
   assert.equal(assistant.state().current, 'kivoCli')
 })
 
+test('a sign-in in the quick window leaves the keyboard there, and the assistant comes back afterwards', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const quickWindow = { visible: false, show: () => {} }
+  const assistant = assistantOn({ quickWindow })
+  assistant.onboarding.open()
+  await run(assistant, 'account', 'signIn')
+  quickWindow.visible = true
+  assistant.signIn()
+  await assistant.settle()
+  t.mock.timers.tick(10_000)
+  assert.deepEqual([assistant.seen.at(-1), assistant.state().current], ['/auth', 'kivoCli'])
+  quickWindow.visible = false
+  t.mock.timers.tick(3000)
+  assert.equal(assistant.seen.at(-1), 'back')
+})
+
 test('what the person did elsewhere counts when they come back, also during a slow read', async () => {
   const answers: ((status: CodeStatus) => void)[] = []
   const status = () => new Promise<CodeStatus>((resolve) => answers.push(resolve))

@@ -119,11 +119,7 @@ export class Onboarding {
         this.#where = 'away'
         this.#window.hide()
       },
-      comeBack: () => {
-        if (this.#where !== 'away') return
-        this.#where = 'aside'
-        this.#comeBackWhenCalm()
-      },
+      comeBack: () => this.#comeBack(),
       mark: (step, mark) => this.#mark(step, mark),
     })
   }
@@ -196,6 +192,13 @@ export class Onboarding {
     if (this.#deps.platform === 'darwin' || !this.#window.isOpen || this.#where !== 'shown') return
     this.#where = 'aside'
     this.#window.hide()
+    this.#comeBackWhenCalm()
+  }
+
+  /** Lets the assistant come back by itself after an action has sent the person elsewhere. */
+  #comeBack(): void {
+    if (this.#where !== 'away') return
+    this.#where = 'aside'
     this.#comeBackWhenCalm()
   }
 
@@ -287,7 +290,9 @@ export class Onboarding {
     this.#facts = { signedIn, kivo, git: gitDetection, bundled: installQueue.bundledKivoVersion() }
     if (signedIn && this.#actions.signInEnded() && this.#window.isOpen) {
       if (this.#current === 'account') this.#current = 'kivoCli'
-      this.#show()
+      // The person may have signed in there, and goes on writing.
+      if (this.#deps.quickWindow.visible) this.#comeBack()
+      else this.#show()
     }
     if (this.#unplaced) this.#place()
     this.#window.push()
