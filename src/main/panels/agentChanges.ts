@@ -111,6 +111,8 @@ const MAX_SINCE = 5000
 const HEARD_WITHIN_MS = 500
 /** On a busy machine it can be later. Then the disk's own word on a file decides who changed it. */
 const HEARD_LATE_MS = 5000
+/** More files than a person saves at once are left to the next snapshot. */
+const MAX_READ_AT_ONCE = 20
 /** The clock counts whole milliseconds, the disk parts of them. */
 const CLOCK_STEP_MS = 1
 const MAX_BASELINE = 64 * 1024 * 1024
@@ -309,8 +311,8 @@ export class AgentChanges {
   }
 
   /**
-   * What changed on the disk while the agent's tools work is their doing, unless the application wrote it. Answers the files
-   * of the agent's that somebody else changed.
+   * What changed on the disk while the agent's tools work is their doing, unless the application wrote it. Returns the files
+   * that somebody else changed and that must be read at once: the agent's, and others while the agent waits for the person.
    */
   fsChanged(
     connId: string,
@@ -348,18 +350,22 @@ export class AgentChanges {
       ;(isAgents(path) ? agents : others).push(path)
     }
     this.#touch(conn, agents)
-    const isFollowed = (path: string) => conn.touched.has(path) || conn.aside.has(path)
+    const followed: string[] = []
     for (const path of others) {
-      if (isFollowed(path) || (tellsFiles && kindAt(conn.folder, path) === 'folder')) continue
+      const isFollowed = conn.touched.has(path) || conn.aside.has(path)
+      if (isFollowed) followed.push(path)
+      if (isFollowed || (tellsFiles && kindAt(conn.folder, path) === 'folder')) continue
       this.#learn(conn, path, UNKNOWN)
+      if (!calls.isWaiting) continue
       // The agent may come to the file as soon as it goes on.
-      if (calls.isWaiting) void this.#renew(conn)
+      if (others.length <= MAX_READ_AT_ONCE) followed.push(path)
+      void this.#renew(conn)
     }
     if (isUnclear) {
       this.#learn(conn, '', UNKNOWN)
       void this.#renew(conn)
     }
-    return others.filter(isFollowed)
+    return followed
   }
 
   /** The agent changed these files, or is about to when a call names them. */

@@ -307,6 +307,21 @@ test('a file that a tool makes in an inner repository for a moment is no deleted
   ])
 })
 
+test('the agent’s change starts from what the person saved just before their answer', async () => {
+  const p = await reviewed({ 'a.txt': 'a\n', 'b.txt': 'b\n' }, ['b.txt'], () => {})
+  const toolCall = { toolCallId: 't', kind: 'edit', locations: [{ path: join(p.folder, 'a.txt') }] }
+  const options = [{ optionId: 'yes', kind: 'allow_once' }]
+  p.panels.agentMessage(CONN, { method: 'session/request_permission', id: 1, params: { toolCall, options } })
+  await wait(100)
+  writeFileSync(join(p.folder, 'a.txt'), 'a\nmine\n')
+  await wait(400)
+  p.panels.pageMessage(CONN, { id: 1, result: { outcome: { outcome: 'selected', optionId: 'yes' } } })
+  writeFileSync(join(p.folder, 'a.txt'), 'agent\nmine\n')
+  await wait(400)
+  assert.deepEqual(await p.ask('revert', { path: 'a.txt' }), { deleted: false, trashed: true })
+  assert.equal(p.text('a.txt'), 'a\nmine\n')
+})
+
 test('what the person puts aside with git and takes back is the agent’s again', async () => {
   const p = await reviewed(
     { 'a.txt': TEN, 'gone.txt': 'gone\n' },
