@@ -204,7 +204,9 @@ class Game {
     for (const key of ended) this.#lines.delete(key)
     for (const [key, { line, path }] of after) {
       if (ended.has(key) || before.get(key)?.line === line) continue
-      const old = this.#lines.get(key) ?? []
+      // A line whose other copy they took away is still known from where the agent's changes started.
+      const started = [...known.values()].flatMap((version) => version ?? [])
+      const old = this.#lines.get(key) ?? started.filter((text) => text.startsWith(`${key} `))
       // What they change in lines that the agent wrote, or moved here, goes with those.
       this.#lines.set(
         key,
