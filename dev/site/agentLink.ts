@@ -1,4 +1,5 @@
 import type { CodeApi } from '../../src/shared/site/kivoAI.ts'
+import { isCodePath } from '../../src/shared/site/urls.ts'
 import type { AgentMessage } from './bridge.ts'
 
 /** The messages of a page that the person has left for another one. Only the Code page may send to an agent. */
@@ -49,7 +50,7 @@ export class AgentLink {
   /** Throws if the application refuses the message. For a message that waits, `refused` is called instead. */
   #send(message: object, refused: (error: unknown) => void = () => {}): void {
     const send = () => this.#agents.send(this.#connId, { jsonrpc: '2.0', ...message })
-    if (location.pathname === '/code') send()
+    if (isCodePath(location.href, [location.origin])) send()
     else held.push(() => void Promise.try(send).catch(refused))
   }
 }
