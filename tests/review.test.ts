@@ -163,4 +163,11 @@ test('what Kivo changes is listed, however many files come and go beside it', as
   await kivo.find(button('a.txt+1 −1'))
   await kivo.find(button('b.txtsupprimé+0 −40'))
   await kivo.find(button('neuf.txtnouveau+1 −0'))
+
+  await kivo.press(button('b.txtsupprimé+0 −40'))
+  await kivo.find('Kivo a supprimé ce fichier dans cette session.')
+  await settled()
+  await kivo.press(button('Tout abandonner…'))
+  const told = await kivo.find('est revenu à sa version d’avant Kivo.')
+  assert.doesNotMatch(told.text, /corbeille/, 'no version was abandoned')
 })

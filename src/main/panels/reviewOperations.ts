@@ -46,13 +46,15 @@ export const reviewOperations = {
         return { deleted: false, trashed: false }
       }
       const canRun = await reviews.changes.couldRun(connId, path)
-      await reviews.byPerson(conn, [path], async () => {
+      const trashed = await reviews.byPerson(conn, [path], async () => {
         // What a link leads to is another file: the link goes, and nothing is written through it.
-        if (before === null || (await isLink(ws.resolve(path, { follow: false }).abs))) await ws.trash(path)
-        if (before !== null) await ws.versions.replaceKeepingCopy(path, before, undefined, canRun)
+        const goes = before === null || (await isLink(ws.resolve(path, { follow: false }).abs))
+        if (goes) await ws.trash(path)
+        if (before === null) return true
+        return (await ws.versions.replaceKeepingCopy(path, before, undefined, canRun)).trashed || goes
       })
       reviews.changes.forget(connId, path, before)
-      return { deleted: before === null, trashed: true }
+      return { deleted: before === null, trashed }
     },
   },
   reviewHunks: {
@@ -98,10 +100,11 @@ export const reviewOperations = {
       // The agent may have changed the encoding too. That goes with its last hunk.
       const bytes = encodeText(text, text === review.base ? review.baseEncoding : review.writeEncoding)
       const canRun = await reviews.changes.couldRun(connId, path)
-      await reviews.byPerson(conn, [path], () => ws.versions.replaceKeepingCopy(path, bytes, review.stamp, canRun))
+      const replace = () => ws.versions.replaceKeepingCopy(path, bytes, review.stamp, canRun)
+      const { trashed } = await reviews.byPerson(conn, [path], replace)
       const remaining = reviewHunks(review.base, text)?.length ?? 0
       if (remaining === 0) reviews.changes.forget(connId, path, bytes)
-      return { remaining, deleted: false, trashed: true }
+      return { remaining, deleted: false, trashed }
     },
   },
 } satisfies OperationTable

@@ -224,9 +224,8 @@ test('a whole file gets its earlier bytes back, whatever the agent made of it', 
       renameSync(join(folder, 'moved.txt'), join(folder, 'there.txt'))
     },
   )
-  for (const path of ['bin.dat', 'moved.txt']) {
-    assert.deepEqual(await p.ask('revert', { path }), { deleted: false, trashed: true }, path)
-  }
+  assert.deepEqual(await p.ask('revert', { path: 'bin.dat' }), { deleted: false, trashed: true })
+  assert.deepEqual(await p.ask('revert', { path: 'moved.txt' }), { deleted: false, trashed: false }, 'it was gone')
   assert.deepEqual([p.text('bin.dat'), p.text('moved.txt')], [binary, 'm'])
   assert.deepEqual(await p.ask('revert', { path: 'there.txt' }), { deleted: true, trashed: true })
   assert.match(String(await p.ask('revert', { path: '.env' })), /La version d’avant n’est pas connue/)

@@ -186,7 +186,7 @@ export class AgentReview {
     const name = baseName(tab.path)
     if (reply.deleted) await this.#onDeleted(tab)
     else {
-      const message = reply.remaining > 0 ? t('editor.hunkReverted') : t('editor.reverted', { name })
+      const message = reply.remaining > 0 ? t('editor.hunkReverted') : revertedText(name, reply.trashed)
       await this.#after(tab, reply.remaining, message)
     }
   }
@@ -246,6 +246,11 @@ export class AgentReview {
     }
     await syncFromDisk(this.#bench, path, true)
     await this.#finish(tab)
-    showToast(t('editor.reverted', { name }))
+    showToast(revertedText(name, reply.trashed))
   }
+}
+
+/** Only a file that was there has left a version in the trash. */
+function revertedText(name: string, trashed = false): string {
+  return t(trashed ? 'editor.reverted' : 'editor.restored', { name })
 }

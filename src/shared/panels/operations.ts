@@ -97,7 +97,7 @@ interface PanelOperations {
   keepHunk: Operation<Path & HunkChoice, { readonly remaining: number }>
   revertHunk: Operation<
     Path & HunkChoice,
-    { readonly remaining: number; readonly deleted: boolean; readonly trashed?: true }
+    { readonly remaining: number; readonly deleted: boolean; readonly trashed?: boolean }
   >
 
   search: Operation<{ readonly query: SearchQuery }, { readonly searchId: string }>

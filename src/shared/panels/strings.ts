@@ -158,6 +158,10 @@ const TEXTS = {
     '« {name} » est revenu à sa version d’avant Kivo. La version abandonnée est dans la corbeille ; restaurée, elle revient dans le dossier « .kivo-versions-abandonnees » à côté du fichier.',
     '“{name}” is back to its version before Kivo. The undone version is in the Trash; once restored, it comes back in the “.kivo-versions-abandonnees” folder next to the file.',
   ],
+  'editor.restored': [
+    '« {name} » est revenu à sa version d’avant Kivo.',
+    '“{name}” is back to its version before Kivo.',
+  ],
   'editor.revertedDeleted': [
     '« {name} » avait été créé par Kivo : il est dans la corbeille.',
     '“{name}” had been created by Kivo: it is in the Trash.',
