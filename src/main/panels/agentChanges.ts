@@ -29,21 +29,22 @@ export type Baseline = Uint8Array | null | undefined
 /** What files held at a moment, by their paths. */
 export type Versions = ReadonlyMap<string, Baseline>
 
-/** Where a version of a file is found. Another version is another record. */
+/** Where to find an earlier version of a file. A record never changes, so the same record means the same version. */
 export type Earlier =
+  /** The version is unknown. `seenAt` is when the watcher last reported a file that was then deleted. */
+  | { readonly kind: 'unknown'; readonly seenAt?: number }
+  /** The content is in memory; `bytes` is null when there was no file. */
+  | { readonly kind: 'known'; readonly bytes: Uint8Array | null; readonly runs?: boolean }
   /**
-   * Without a snapshot nobody knows it; `seenAt` is when one last heard of the file, once it is gone. `moved` is for a file that
-   * is older than the agent's work on it: where the snapshot has none of its name, the agent moved it here, maybe from where
-   * nobody knows what there was.
+   * The content is in a snapshot, under the `path` that the file had then. `moved` marks a file that is older than the agent's
+   * change. If the snapshot has no file at `path`, the agent moved this one there from a place whose content is unknown.
    */
-  | { readonly snapshot: Snapshot | null; readonly path: string; readonly moved?: true; readonly seenAt?: number }
-  | { readonly bytes: Uint8Array | null; readonly runs?: boolean }
+  | { readonly kind: 'recorded'; readonly snapshot: Snapshot; readonly path: string; readonly moved?: true }
 
-/** One that a snapshot holds. */
-type Recorded = Extract<Earlier, { snapshot: unknown }> & { readonly snapshot: Snapshot }
+type Recorded = Extract<Earlier, { kind: 'recorded' }>
 
-const UNKNOWN: Earlier = { snapshot: null, path: '' }
-const NOTHING: Earlier = { bytes: null }
+const UNKNOWN: Earlier = { kind: 'unknown' }
+const NO_FILE: Earlier = { kind: 'known', bytes: null }
 
 interface Since {
   readonly version: Earlier
@@ -250,7 +251,7 @@ export class AgentChanges {
       const isTold = touched.has(path) || placesAround(path).some((place) => place !== '' && since.has(place))
       if (isTold || normalizeRel(path, windows) !== path) continue
       const changedAt = this.#now() - changedAgo(folder, path) - CLOCK_STEP_MS
-      if (calls.workedAt(changedAt)) untold.set(path, { snapshot, path })
+      if (snapshot && calls.workedAt(changedAt)) untold.set(path, { kind: 'recorded', snapshot, path })
     }
     return untold
   }
@@ -305,7 +306,7 @@ export class AgentChanges {
       guessed.delete(path)
       if (state === 'begun' || !touched.delete(path)) continue
       const isUnchanged = named !== undefined && since.get(path)?.order === named.order
-      this.#learn(conn, path, isUnchanged && !isUnknown(version) ? version : UNKNOWN)
+      this.#learn(conn, path, isUnchanged ? version : UNKNOWN)
     }
     if (touched.size < before) this.#deps.onChanged(conn.connId)
   }
@@ -385,7 +386,7 @@ export class AgentChanges {
       if (!touched.has(path) && touched.size < MAX_TOUCHED) {
         const version = lastVersion(conn, path)
         touched.set(path, version)
-        if (kind === undefined && isRecorded(version)) {
+        if (kind === undefined && version.kind === 'recorded') {
           since ??= new Map(conn.since)
           conn.gone.set(path, { version, order, since })
         }
@@ -395,13 +396,13 @@ export class AgentChanges {
         }
       } else if (!isGuess) guessed.delete(path)
       const known = touched.get(path)
-      if (kind === undefined && known && isUnknown(known) && !('seenAt' in known)) {
-        touched.set(path, { ...UNKNOWN, seenAt: conn.since.get(path)?.at ?? 0 })
+      if (kind === undefined && known?.kind === 'unknown' && known.seenAt === undefined) {
+        touched.set(path, { kind: 'unknown', seenAt: conn.since.get(path)?.at ?? 0 })
       }
       this.#learn(conn, path, UNKNOWN)
     }
     if (!isLooking && conn.gone.size > 0) void this.#touchBelow(conn)
-    const isLost = (path: string) => isUnknown(touched.get(path)) && !kindAt(conn.folder, path)
+    const isLost = (path: string) => touched.get(path)?.kind === 'unknown' && !kindAt(conn.folder, path)
     if (touched.size > before ? [...touched.keys()].some(isLost) : paths.some(isLost)) markMoved(conn)
     if (touched.size > before) this.#deps.onChanged(conn.connId)
   }
@@ -429,11 +430,11 @@ export class AgentChanges {
     for (const [path, version] of found) {
       const folder = around(path) ?? ''
       if (touched.get(folder) === gone.get(folder)?.version) touched.delete(folder)
-      if (version === NOTHING || touched.has(path) || touched.size >= MAX_TOUCHED) continue
+      if (version === NO_FILE || touched.has(path) || touched.size >= MAX_TOUCHED) continue
       const seenAt = gone.get(folder)?.since.get(path)?.at ?? 0
-      touched.set(path, isUnknown(version) ? { ...UNKNOWN, seenAt } : version)
+      touched.set(path, version.kind === 'unknown' ? { kind: 'unknown', seenAt } : version)
     }
-    if ([...found.values()].some(isUnknown)) markMoved(conn)
+    if ([...found.values()].some(({ kind }) => kind === 'unknown')) markMoved(conn)
     if (found.size > 0) this.#deps.onChanged(conn.connId)
     for (const path of gone.keys()) conn.gone.delete(path)
     if (conn.gone.size > 0) await this.#touchBelow(conn)
@@ -502,17 +503,18 @@ export class AgentChanges {
     /** By tree, the files to look for, each with the name that it had then. */
     const trees = new Map<string, { path: string; old: string }[]>()
     for (const [path, version] of versions) {
-      if ('bytes' in version) {
+      if (version.kind === 'unknown') continue
+      if (version.kind === 'known') {
         if (mayRead(version.bytes?.length ?? 0)) found.set(path, version.bytes)
         continue
       }
       const { snapshot, path: old } = version
-      if (!snapshot || snapshotExcluded(old) || isUnder(old, snapshot.leftOut)) continue
+      if (snapshotExcluded(old) || isUnder(old, snapshot.leftOut)) continue
       trees.set(snapshot.tree, [...(trees.get(snapshot.tree) ?? []), { path, old }])
     }
     for (const [tree, files] of trees) await this.#readFrom(conn, tree, files, mayRead, found)
     for (const [path, version] of versions) {
-      if (found.get(path) === null && isRecorded(version) && version.moved) found.delete(path)
+      if (found.get(path) === null && version.kind === 'recorded' && version.moved) found.delete(path)
     }
     return found
   }
@@ -539,7 +541,7 @@ export class AgentChanges {
     const conn = this.#conns.get(connId)
     const earlier = conn?.touched.get(path)
     if (!conn || !earlier) return false
-    if (!isRecorded(earlier)) return 'bytes' in earlier && earlier.runs === true
+    if (earlier.kind !== 'recorded') return earlier.kind === 'known' && earlier.runs === true
     return (await conn.repo.entries(earlier.snapshot.tree, [earlier.path]))?.get(earlier.path)?.runs === true
   }
 
@@ -610,7 +612,7 @@ export class AgentChanges {
     for (const path of paths) {
       const last = since.get(path)
       // The agent may have come to the file since.
-      const isOld = last?.version === UNKNOWN && last.order > latest
+      const isOld = last?.version.kind === 'unknown' && last.order > latest
       if (!isOld) this.#learn(conn, path, versionOf(conn, path, after.get(path)))
     }
     const isNews = (path: string) => {
@@ -676,7 +678,7 @@ export class AgentChanges {
         (path) => [path, lastVersion(conn, path)] as const,
       )
       for (const [path] of versions) since.delete(path)
-      this.#learn(conn, from, NOTHING)
+      this.#learn(conn, from, NO_FILE)
       for (const [path, version] of versions) this.#learn(conn, renamedPath(path, from, to), version)
 
       if (![...touched.keys()].some((path) => isInside(path) || isInside(renamedPath(path, to, from)))) continue
@@ -712,25 +714,18 @@ function lastVersion(
     const known = since.get(place)
     if (known && known.order <= until && known.order > (last?.order ?? 0)) last = { ...known, place }
   }
-  if (!last) return { snapshot, path }
+  if (!last) return snapshot ? { kind: 'recorded', snapshot, path } : UNKNOWN
   const { version, place } = last
-  if (place === path || version === UNKNOWN) return version
-  return 'bytes' in version ? NOTHING : { ...version, path: version.path + path.slice(place.length) }
-}
-
-const isUnknown = (version: Earlier | undefined) =>
-  version !== undefined && 'snapshot' in version && version.snapshot === null
-
-function isRecorded(version: Earlier): version is Recorded {
-  return 'snapshot' in version && version.snapshot !== null
+  if (place === path || version.kind === 'unknown') return version
+  return version.kind === 'known' ? NO_FILE : { ...version, path: version.path + path.slice(place.length) }
 }
 
 /** A file is gone of which nobody knows what it held: any that the agent moved may be that one, whatever comes back later. */
 function markMoved({ folder, touched }: ConnChanges): void {
   let seenAt = 0
-  for (const version of touched.values()) if ('seenAt' in version) seenAt = Math.max(seenAt, version.seenAt ?? 0)
+  for (const version of touched.values()) if (version.kind === 'unknown') seenAt = Math.max(seenAt, version.seenAt ?? 0)
   for (const [path, version] of touched) {
-    if (!isRecorded(version) || version.moved) continue
+    if (version.kind !== 'recorded' || version.moved) continue
     // The person may have saved that file anew since the snapshot.
     if (!isOlder(folder, path, Math.max(version.snapshot.at, seenAt))) continue
     touched.set(path, { ...version, moved: true })
@@ -738,10 +733,10 @@ function markMoved({ folder, touched }: ConnChanges): void {
 }
 
 function versionOf({ folder }: ConnChanges, path: string, bytes: Baseline): Earlier {
-  if (bytes === null) return NOTHING
+  if (bytes === null) return NO_FILE
   // What may hold a secret is kept nowhere.
   if (bytes === undefined || snapshotExcluded(path)) return UNKNOWN
-  return { bytes, runs: canRun(folder, path) }
+  return { kind: 'known', bytes, runs: canRun(folder, path) }
 }
 
 /** The earlier version with what others made of the agent's; nothing where the two can't be told apart. */
