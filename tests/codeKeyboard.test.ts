@@ -52,6 +52,11 @@ test('in a small window one panel takes the place of another, and the message ke
   await kivo.find(file)
   await kivo.gone(address)
 
+  // Neither a dialog of the page nor its menu disappears behind a panel.
+  await kivo.key('Ctrl+K')
+  await kivo.press({ role: 'searchbox', name: 'Rechercher' })
+  await kivo.key('Escape')
+  await kivo.find(file)
   await kivo.press(button('Dossier'))
   await kivo.press(button('Piloter depuis un autre appareil'))
   await kivo.find(button('Piloter à distance'))
