@@ -119,7 +119,8 @@ test('the application and the site do not tell the same thing twice', (t) => {
   assert.deepEqual(open().slice(1), ['Kivo a fini ailleurs', 'Autre chose', 'Kivo a fini enfin'])
 })
 
-test('the application’s notices respect the switch and quiet hours unless they must be seen', () => {
+test('the application’s notices respect the switch and quiet hours unless they must be seen', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
   const { state, shown, activated, open, notifications } = center()
   const ran: string[] = []
   const actions = ['Un', 'Deux', 'Trois'].map((text) => ({ text, run: () => ran.push(text) }))
@@ -148,6 +149,7 @@ test('the application’s notices respect the switch and quiet hours unless they
   const away = windows.notifications.notice({ title: 'Au centre', body: '', onClick: () => ran.push('Au centre') })
   windows.site('s', { title: 'Du site' })
   for (const one of windows.shown) one.emit('close')
+  t.mock.timers.tick(24 * 60 * 60_000)
   assert.deepEqual(windows.told, [], 'the page’s notification is in the notification centre')
   away()
   windows.notifications.close('s')

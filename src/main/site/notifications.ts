@@ -62,7 +62,13 @@ interface Live {
   readonly tag: string
 }
 
-function forgetOldest(entries: Map<string, unknown>, max: number): void {
+interface Entries<Key> {
+  readonly size: number
+  keys(): Iterable<Key>
+  delete(key: Key): boolean
+}
+
+function forgetOldest<Key>(entries: Entries<Key>, max: number): void {
   for (const key of entries.keys()) {
     if (entries.size <= max) return
     entries.delete(key)
@@ -183,10 +189,11 @@ export class NotificationCenter {
       clearTimeout(timer)
       return this.#held.delete(native)
     }
-    const timer = setTimeout(drop, HOLD_MS)
-    timer.unref()
+    // In the notification centre of Windows a notice can be clicked for days.
+    const timer = endsAtClose(platform) ? setTimeout(drop, HOLD_MS).unref() : undefined
     // Without a reference the notification is garbage-collected, and a click would do nothing.
     this.#held.add(native)
+    forgetOldest(this.#held, MAX_LIVE)
     native.on('click', () => {
       drop()
       if (onClick) onClick()
