@@ -109,8 +109,8 @@ function onPress(option: ApprovalOption, { isTrusted, detail, pointerType }: Poi
   // Moves the focus to the control before the button, so that Tab leads to the button. While the button is disabled, Tab
   // would lead to the refusal instead.
   const stops = tabStops()
-  const at = stops.findIndex((stop) => stop === acceptingButton())
-  if (at >= 0) stops.at(at - 1)?.focus({ preventScroll: true })
+  const button = acceptingButton()
+  if (button && stops.includes(button)) stops.at(stops.indexOf(button) - 1)?.focus({ preventScroll: true })
 }
 
 function isDangerous(details: ApprovalDetails): boolean {
