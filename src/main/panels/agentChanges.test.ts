@@ -21,6 +21,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { findGit } from '../core/git.ts'
 import { AgentChanges, type AgentChangesDeps } from './agentChanges.ts'
 import { snapshotsCount } from './fixture.ts'
+import { pruneShadowRepos } from './shadowRepo.ts'
 
 const temp = mkdtempSync(join(tmpdir(), 'kivo-changes-'))
 after(() => rmSync(temp, { recursive: true, force: true }))
@@ -155,7 +156,7 @@ test('a file that was there is never told to be new', async () => {
   truncateSync(join(p.folder, 'big.txt'), 10)
   truncateSync(join(p.folder, 'dist/out.js'), 0)
   truncateSync(join(p.folder, '.env.example'), 5000)
-  for (const path of ['big.txt', 'kept.txt', '.env.example']) p.changes.forget(CONN, path)
+  for (const path of ['big.txt', 'kept.txt', '.env.example']) p.changes.settle(CONN, path)
   await wait(2)
   p.begin()
   await p.settled()
@@ -344,7 +345,7 @@ test('the agent’s next change counts from what the person kept', async () => {
   await p.settled()
   p.edit('a.txt')
   p.write('a.txt', 'two')
-  p.changes.keep(CONN, 'a.txt', Buffer.from('two'))
+  p.changes.settle(CONN, 'a.txt', Buffer.from('two'))
   assert.deepEqual(p.changes.touched(CONN), [])
   p.edit('a.txt')
   assert.equal(await p.before('a.txt'), 'two')
@@ -393,12 +394,30 @@ test('the person’s work is not taken for the agent’s where the disk tells of
 
   const holding = (text: string) => new Map([['new.txt', Buffer.from(text)]])
   const [was, is] = [holding('agent and person'), holding('person')]
-  const heard = p.changes.news
+  const heard = p.changes.revision(CONN)
   await p.changes.changedByOthers(CONN, ['new.txt'], was, is, heard)
   assert.equal(`${await known()}`, 'person')
   p.edit('new.txt')
   await p.changes.changedByOthers(CONN, ['new.txt'], was, is, heard)
   assert.equal(await known(), undefined, 'the agent has come to it since')
+})
+
+test('changes that others took away follow a renamed folder, and are the agent’s again when they come back', async () => {
+  const p = project('aside', { 'src/a.txt': 'one' })
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  p.begin()
+  p.edit('src/a.txt')
+  p.write('src/a.txt', 'agent')
+  const [one, agent] = [Buffer.from('one'), Buffer.from('agent')]
+  const become = (path: string, was: Buffer, is: Buffer) =>
+    p.changes.changedByOthers(CONN, [path], new Map([[path, was]]), new Map([[path, is]]))
+  await become('src/a.txt', agent, one)
+  renameSync(join(p.folder, 'src'), join(p.folder, 'lib'))
+  p.changes.renamed(p.folder, 'src', 'lib')
+  await become('lib/a.txt', one, agent)
+  assert.deepEqual(p.changes.touched(CONN), ['lib/a.txt'])
+  assert.equal(await p.before('lib/a.txt'), 'one')
 })
 
 /**
@@ -464,11 +483,11 @@ test('the private repositories do not grow without end', async () => {
   }
   const old = Date.now() / 1000 - 15 * 24 * 60 * 60
   utimesSync(join(shadowRoot, name('1'), 'index'), old, old)
-  AgentChanges.prune(shadowRoot)
+  pruneShadowRepos(shadowRoot)
   for (const left of [name('2'), 'other']) assert.ok(existsSync(join(shadowRoot, left)), left)
   for (let tries = 0; readdirSync(shadowRoot).length > 2 && tries < 1500; tries++) await wait(20)
   assert.deepEqual(readdirSync(shadowRoot).sort(), ['other', name('2')])
-  AgentChanges.prune(join(temp, 'none'))
+  pruneShadowRepos(join(temp, 'none'))
 })
 
 test('what was there before the agent is either known or not told', async () => {

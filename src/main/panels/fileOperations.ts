@@ -1,7 +1,7 @@
 import { PanelError, PERSONAL_INSTRUCTIONS } from '../../shared/panels/contract.ts'
 import { globOfFolder } from '../../shared/panels/search.ts'
 import type { TextEncoding } from '../../shared/panels/text.ts'
-import { agentBaseline, gitBaseline } from './baseline.ts'
+import { agentBaseline, gitBaseline } from './earlierVersion.ts'
 import { gitLetters } from './gitOperations.ts'
 import type { PanelConn } from './host.ts'
 import type { OperationCall, OperationTable } from './operations.ts'

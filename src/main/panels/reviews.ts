@@ -7,7 +7,8 @@ import { fingerprint, type TextEncoding } from '../../shared/panels/text.ts'
 import { findGit } from '../core/git.ts'
 import { log } from '../core/log.ts'
 import { lstat, stat } from '../core/personFiles.ts'
-import { AgentChanges, type Baseline, type Earlier, type Versions } from './agentChanges.ts'
+import { AgentChanges } from './agentChanges.ts'
+import type { Baseline, Earlier, Versions } from './baselines.ts'
 import type { FolderChange } from './diskChanges.ts'
 import { isThere } from './diskProbe.ts'
 import type { PanelConn, PanelHost } from './host.ts'
@@ -20,6 +21,7 @@ import {
   shouldRead,
 } from './reviewCount.ts'
 import { ReviewCounter } from './reviewCounter.ts'
+import { pruneShadowRepos } from './shadowRepo.ts'
 import { isUnder } from './snapshot.ts'
 
 const LIST_DELAY_MS = 1000
@@ -65,7 +67,7 @@ export class Reviews {
 
   constructor(host: PanelHost) {
     const shadowRoot = join(host.deps.dataFolder, 'code-snapshots')
-    AgentChanges.prune(shadowRoot)
+    pruneShadowRepos(shadowRoot)
     this.#host = host
     this.#counter = new ReviewCounter(() => host.deps.startReview())
     this.changes = new AgentChanges({
@@ -102,10 +104,10 @@ export class Reviews {
     const others = this.changes.fsChanged(connId, change, isOwn, (path) => ws.rules.ignored(path, false))
     if (others.length > 0) {
       const last = this.#outside.get(conn) ?? Promise.resolve()
-      const heard = this.changes.news
+      const readAt = this.changes.revision(connId)
       // Read at once: the agent may come to them next.
       const next = Promise.all([this.#contents(ws, others), last]).then(([after]) =>
-        this.#changedOutside(conn, others, after, heard),
+        this.#changedOutside(conn, others, after, readAt),
       )
       this.#outside.set(
         conn,
@@ -166,11 +168,11 @@ export class Reviews {
   }
 
   /** The person, or a program of theirs, changed files that the agent had changed. */
-  async #changedOutside(conn: PanelConn, paths: readonly string[], after: Versions, heard: number): Promise<void> {
+  async #changedOutside(conn: PanelConn, paths: readonly string[], after: Versions, readAt: number): Promise<void> {
     const before = await this.changes.lastKnown(conn.connId, paths)
     // Of what the agent itself deleted one may hear late.
     const known = paths.filter((path) => before.get(path) !== undefined || after.get(path) !== null)
-    await this.changes.changedByOthers(conn.connId, known, before, after, heard)
+    await this.changes.changedByOthers(conn.connId, known, before, after, readAt)
   }
 
   /** What is at these paths now: null for nothing, and none for what is too big or no file. */
@@ -308,7 +310,7 @@ export class Reviews {
     const bases = await this.changes.baselines(connId, fits, (size) => shouldRead(size, budget)).catch(() => none)
 
     const lost = files.filter(({ path, size }) => size === undefined && bases.get(path) === undefined)
-    const passing = await this.changes.passing(
+    const temporary = await this.changes.temporary(
       connId,
       lost.map(({ path }) => path),
     )
@@ -320,7 +322,7 @@ export class Reviews {
         const isGone = size === undefined
         const file = { path, added: 0, removed: 0 }
         const unknown = { ...file, ...(isGone && { deleted: true as const }), unknown: true as const }
-        if (base === undefined) return { file: passing.has(path) ? null : unknown }
+        if (base === undefined) return { file: temporary.has(path) ? null : unknown }
         const current = isGone ? null : ((await ws.bytesUpTo(path, Math.min(MAX_REVIEW_BYTES, size))) ?? null)
         if (current === 'too_big') return { file: unknown }
         const created = base === null && current !== null && { created: true as const }

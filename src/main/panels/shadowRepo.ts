@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync, renameSync, statSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -7,6 +7,7 @@ import { messageOf } from '../../shared/core/messageOf.ts'
 import { pathRuns } from '../../shared/panels/git.ts'
 import { log } from '../core/log.ts'
 import { lstatSync } from '../core/personFiles.ts'
+import { isThere } from './diskProbe.ts'
 import { type GitRunOptions, type GitRunResult, gitEnv, runGit } from './git.ts'
 import { folderKey } from './host.ts'
 import {
@@ -64,7 +65,14 @@ interface TreeEntry {
 }
 
 /** Marks a repository that takes no more snapshots; the next start removes it. */
-export const FULL_MARK = 'kivo-full'
+const FULL_MARK = 'kivo-full'
+
+const SHADOW_NAME = /^s2-[0-9a-f]{20}\.git$/
+const OLD_SHADOW_NAME = /^[0-9a-f]{20}\.git$/
+/** Is added to the name of a repository that is being removed. */
+const REMOVED = '.gone'
+const REMOVED_NAME = /^(?:s2-)?[0-9a-f]{20}\.git\.gone$/
+const UNUSED_MS = 14 * 24 * 60 * 60_000
 
 const LIST = { timeoutMs: 120_000, maxBuffer: 256 * 1024 * 1024 }
 const ADD_TIMEOUT_MS = 120_000
@@ -81,7 +89,7 @@ const asInput = (paths: readonly string[]) => paths.map((path) => `${path}\0`).j
 const asList = (output: Buffer) => output.toString().split('\0').filter(Boolean)
 
 /** The environment in which no setting of the system's or the person's applies. */
-export function shadowEnv(): NodeJS.ProcessEnv {
+function shadowEnv(): NodeJS.ProcessEnv {
   return {
     ...gitEnv(),
     GIT_CONFIG_NOSYSTEM: '1',
@@ -90,6 +98,30 @@ export function shadowEnv(): NodeJS.ProcessEnv {
     // By default git gives its memory back to the system after each file, which takes longer than all the rest.
     MALLOC_TRIM_THRESHOLD_: '268435456',
   }
+}
+
+/**
+ * Removes the repositories that are full, unused for `UNUSED_MS` or in an old format. Renames them at once, so that they are not
+ * used again, and deletes their files in the background.
+ */
+export function pruneShadowRepos(shadowRoot: string, now = Date.now()): void {
+  try {
+    for (const name of readdirSync(shadowRoot)) {
+      const dir = join(shadowRoot, name)
+      const isOurs = SHADOW_NAME.test(name)
+      const isRemoved = REMOVED_NAME.test(name)
+      if (!isOurs && !isRemoved && !OLD_SHADOW_NAME.test(name)) continue
+      if (isOurs && !isThere(join(dir, FULL_MARK)) && now - lastUse(dir) <= UNUSED_MS) continue
+      const leaving = isRemoved ? dir : `${dir}${REMOVED}`
+      if (!isRemoved) renameSync(dir, leaving)
+      rm(leaving, { recursive: true, force: true }).catch(() => {})
+    }
+  } catch {}
+}
+
+function lastUse(dir: string): number {
+  const index = statSync(join(dir, 'index'), { throwIfNoEntry: false })
+  return (index ?? statSync(dir)).mtimeMs
 }
 
 /**
