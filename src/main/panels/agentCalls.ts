@@ -11,60 +11,63 @@ import type { RpcId } from '../../shared/agent/codeBridge.ts'
 import { readRemoteAnswer } from '../../shared/agent/codeRemote.ts'
 import type { JsonRecord } from '../../shared/core/json.ts'
 
-/** What a message tells of the agent's work. */
+/** What a message between the page and the agent means for the agent's work. */
 export type AgentNews = 'turn begins' | 'turn ends' | CallNews | undefined
 
 export interface CallNews {
   readonly toolCallId: string
-  /** An announced call may run already, or ask for permission yet. */
+  /** An announced call may already run, or may still ask for permission. */
   readonly state: 'announced' | 'asks' | 'begun'
-  /** The files that it changes by the agent's own word. */
+  /** The files that the call changes, according to the agent. */
   readonly writes: readonly string[]
 }
 
 interface ToolCall {
   readonly paths: readonly string[]
-  /** Null as long as no report tells. */
+  /** Null until a report of the agent says whether the call changes files. */
   readonly writes: boolean | null
-  /** The person was asked for permission and has not given it. */
+  /** True if the agent asked the person for permission and they have not given it. */
   readonly isHeld: boolean
 }
 
 const MAX_OPEN = 500
 const MAX_CALLS = 2000
-/** For so long after a tool's last report a change on the disk is its work. */
+/** How long after a tool's last report a change on the disk still counts as the tool's. */
 const TOOL_GRACE_MS = 3000
-/** So far the time that a disk notes may be behind. */
+/** How far a file's time may be behind the system's clock. */
 const DISK_CLOCK_MS = 10
 
-/** When the agent of a connection works, and when it only waits for the person. */
+/**
+ * Knows when the agent of a connection works and when it only waits for the person. It follows the messages between the
+ * page and the agent, and reads no files.
+ */
 export class AgentCalls {
-  /** The requests that the agent works on. */
+  /** The page's requests that the agent has not answered. */
   readonly #turns = new Set<RpcId>()
   #endedAt = Number.NEGATIVE_INFINITY
   readonly #calls = new Map<string, ToolCall>()
-  /** Calls that are not over. True for those that surely run: the others may run, too, or only be announced. */
+  /** The calls that have not ended. False means that a call was announced and may already run. */
   readonly #open = new Map<string, boolean>()
   readonly #questions = new Map<RpcId, ToolQuestion>()
   #lastToolAt = Number.NEGATIVE_INFINITY
-  /** The last time in which the agent did nothing but wait for the person. */
+  /** The last period in which the agent only waited for the person. `until` is infinite while it waits. */
   #waited = { from: Number.NEGATIVE_INFINITY, until: Number.NEGATIVE_INFINITY }
 
   get isInTurn(): boolean {
     return this.#turns.size > 0
   }
 
-  /** Whether the agent does nothing but wait for the person. */
+  /** True while a question of the agent is open and none of its tools runs. */
   get isWaiting(): boolean {
     return this.#waited.until === Number.POSITIVE_INFINITY
   }
 
-  /** When the last turn ended. */
+  /** When the last turn ended, in the time of `steadyNow`. */
   get endedAt(): number {
     return this.#endedAt
   }
 
-  /** When the agent last went on after it had waited, by the disk's clock; infinite while it waits. */
+  /** When the agent last stopped waiting for the person, adjusted to file times. Infinite while it waits. */
   get waitedUntil(): number {
     return this.#waited.until - DISK_CLOCK_MS
   }
@@ -94,20 +97,20 @@ export class AgentCalls {
     return report ? this.#report(report, now) : undefined
   }
 
-  /** The agent is gone: it answers nothing any more. */
+  /** Ends the agent's turns after its process has ended. */
   stop(now: number): AgentNews {
     if (!this.isInTurn) return undefined
     this.#turns.clear()
     return this.#end(now)
   }
 
-  /** Whether what changed at that time did while the agent's tools worked. */
+  /** Returns true if the agent's tools worked at that time. */
   workedAt(at: number): boolean {
     if (at > this.#waited.from && at < this.waitedUntil) return false
     return (this.isInTurn || at <= this.#endedAt) && (this.#open.size > 0 || at - this.#lastToolAt <= TOOL_GRACE_MS)
   }
 
-  /** False while the agent has only announced what it will do: it may ask for permission yet. */
+  /** Returns false if the agent has only announced its calls, because it may still ask for permission. */
   hasBegun(now: number): boolean {
     return this.#runs || now - this.#lastToolAt <= TOOL_GRACE_MS
   }
@@ -151,7 +154,7 @@ export class AgentCalls {
     const known = this.#calls.get(toolCallId)
     const isOver = status === 'completed' || status === 'failed'
     const runs = status === 'in_progress'
-    // The question can be settled without a word of it: on another device, or by the agent itself.
+    // No message says so when the person answers on another device or the agent withdraws its question.
     const wasAsked = (isOver || runs) && this.#dropQuestion(toolCallId)
     const isHeld = known?.isHeld === true && !runs && !(wasAsked && status === 'completed')
     const { paths, writes } = this.#note(report, isHeld)
@@ -164,7 +167,7 @@ export class AgentCalls {
     this.#noteWaiting(now)
     if (isHeld) return undefined
     const state = isOver || this.#open.get(toolCallId) ? 'begun' : 'announced'
-    // A report that does not say whether the call writes may come before the one that does.
+    // The report that says whether the call changes files may follow later.
     const isUnclear = writes === null && !known?.paths.length
     return { toolCallId, state, writes: status === 'failed' || writes === false || isUnclear ? [] : paths }
   }
@@ -175,7 +178,7 @@ export class AgentCalls {
     return asked.length > 0
   }
 
-  /** Later reports of a call often leave out what earlier ones said. */
+  /** Merges a report into what is known about its call, because later reports often omit paths and kinds. */
   #note({ toolCallId, paths, writes }: ToolTouch, isHeld: boolean): ToolCall {
     const known = this.#calls.get(toolCallId)
     const call = {

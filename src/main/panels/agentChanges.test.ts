@@ -33,7 +33,7 @@ function git(dir: string, ...args: string[]): string {
   return execFileSync('git', ['-C', dir, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { encoding: 'utf8' })
 }
 
-/** A project whose agent can be made to do things. */
+/** Creates a project folder, and functions that play the agent's messages. */
 function project(name: string, files: Readonly<Record<string, string | Buffer>>, deps: Partial<AgentChangesDeps> = {}) {
   const folder = join(temp, name)
   const shadowRoot = join(temp, `${name}-snapshots`)
@@ -148,7 +148,7 @@ test('a file that was there is never told to be new', async () => {
   const blobs = p.trees().match(/(?<=blob )\w+/g) ?? []
   for (const blob of blobs) assert.doesNotMatch(git(p.shadow(), 'cat-file', 'blob', blob), /SECRET=1/)
 
-  // A folder where a file was, a file that grew, and the other way round.
+  // Folders replace files and files replace folders. Small files grow and big ones shrink.
   rmSync(join(p.folder, 'becomes'), { recursive: true })
   p.write('becomes', 'a file')
   rmSync(join(p.folder, 'kept.txt'))
@@ -227,7 +227,7 @@ test('what the agent changed is told from what others did', async () => {
   onDisk('b.txt')
   assert.deepEqual(touched(), ['a.txt', 'b.txt'])
 
-  // What a command did last is heard of when the agent has answered already.
+  // The watcher may report a command's last change after the agent has answered.
   p.end(7)
   onDisk('last.txt')
   now += 501
@@ -258,7 +258,7 @@ test('what the person writes while the agent waits for them is theirs', async ()
   const p = project('asked', files, { now: () => now })
   const never = () => false
   const touched = () => p.changes.touched(CONN)
-  /** A moment after the last thing that happened, who wrote it must be told from the disk. */
+  /** Writes a file one second later. This is so soon after the last event that the file's time decides who wrote it. */
   const write = (path: string, text: string) => {
     now += 1000
     p.write(path, text)
@@ -292,7 +292,7 @@ test('what the person writes while the agent waits for them is theirs', async ()
 
   ask(2)
   write('asked.txt', 'the person’s')
-  // It takes a moment until that counts.
+  // A new snapshot counts only after a delay.
   await wait(600)
   await p.settled()
   p.write('mine.txt', 'saved just before the answer')
@@ -353,7 +353,7 @@ test('the agent’s next change counts from what the person kept', async () => {
   p.changes.renamed(p.folder, 'a.txt', 'c.txt')
   assert.equal(await p.before('c.txt'), 'half')
 
-  // A change that came before its snapshot was complete counts from the one before.
+  // If the agent changes a file before the new snapshot is complete, the last snapshot has the baseline.
   p.end()
   p.begin(2)
   p.edit('b.txt')
@@ -377,7 +377,7 @@ test('the person’s work is not taken for the agent’s where the disk tells of
   onDisk('new.txt')
   p.end()
   const known = async () => (await p.changes.lastKnown(CONN, ['new.txt'])).get('new.txt')
-  /** Once the snapshot counts that is on its way. */
+  /** Waits until the pending snapshot counts and the file's last known content is `text`. */
   const becomes = async (text: string) => {
     for (const end = Date.now() + 20_000; `${await known()}` !== text; await wait(20)) {
       assert.ok(Date.now() < end, `known is ${await known()}, not ${text}`)
@@ -387,7 +387,7 @@ test('the person’s work is not taken for the agent’s where the disk tells of
   now += 10_000
   p.write('new.txt', 'agent and person')
   p.begin(2)
-  // The snapshot holds their work already.
+  // The snapshot already contains the person's text.
   await becomes('undefined')
   assert.deepEqual(onDisk('new.txt'), ['new.txt'])
   assert.equal(await known(), undefined)
@@ -421,8 +421,8 @@ test('changes that others took away follow a renamed folder, and are the agent�
 })
 
 /**
- * Git as on a Mac, where it composes accented letters unless told otherwise. This disk has such a file under both names, as that
- * system finds it under both; only the decomposed one is listed.
+ * Behaves as git does on a Mac, where it composes accented letters by default. A Mac finds a file under both forms of
+ * its name, so the test links both. Only the decomposed name is listed.
  */
 const MAC_GIT = `#!${process.execPath}
 const { spawnSync } = require('node:child_process')
@@ -500,7 +500,7 @@ test('what was there before the agent is either known or not told', async () => 
   const never = () => false
   const others = (...paths: string[]) => p.changes.fsChanged(CONN, { paths, all: false }, never, never)
 
-  // Saved as most editors do: as a new file.
+  // Most editors save a new file and rename it.
   p.write('a.txt~', 'the person’s work since')
   renameSync(join(p.folder, 'a.txt~'), join(p.folder, 'a.txt'))
   others('a.txt')
@@ -512,7 +512,8 @@ test('what was there before the agent is either known or not told', async () => 
   const known = { 'a.txt': undefined, 'b.txt': 'b', 'moved/c.txt': 'c', 'dir/c.txt': null, 'd.txt': 'saved' }
   for (const [path, text] of Object.entries(known)) assert.equal(await p.before(path), text, path)
 
-  // What the agent moves from where nobody knows is not its own, also when git has brought back another file there.
+  // The content of `a.txt` is unknown, so a file that the agent moved from there may be the person's. This stays true
+  // after git restores another file at that path.
   renameSync(join(p.folder, 'a.txt'), join(p.folder, 'there.txt'))
   p.edit('a.txt', 'there.txt')
   assert.equal(await p.before('there.txt'), undefined)
@@ -525,7 +526,7 @@ test('what was there before the agent is either known or not told', async () => 
   )
   assert.equal(await p.before('there.txt'), undefined)
 
-  // With more changes than anybody told of, nothing is certain.
+  // The watcher missed changes, so any baseline may be stale.
   p.end()
   await wait(600)
   p.changes.fsChanged(CONN, { paths: [], all: true }, never, never)

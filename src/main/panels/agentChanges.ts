@@ -26,7 +26,7 @@ export interface AgentChangesDeps extends ShadowDeps {
   now?(): number
 }
 
-/** A file that counts as the agent's, although its tool call may still wait for the person's permission. */
+/** A file in `touched` whose change is uncertain: the agent has only announced it and may ask for permission first. */
 interface Guess {
   readonly earlier: Earlier
   /** The call that announced the change, and the revision that the change got. Undefined if the watcher reported it. */
@@ -48,12 +48,14 @@ interface ConnChanges {
 }
 
 const windows = process.platform === 'win32'
-/** Linux reports every file of a changed folder. Other systems may report only the folder. */
+/** Linux reports every file of a new folder. Other systems may report only the folder. */
 const reportsFiles = process.platform === 'linux'
 
 /** How many files can count as the agent's. */
 const MAX_TOUCHED = 2000
-/** How late the watcher may report a change on a busy machine. Until then, the file's own time decides who changed it. */
+/**
+ * How late the watcher may report a change on a busy machine. Until then, the file's own time decides who changed it.
+ */
 const LATE_REPORT_MS = 5000
 /** How many files are read at once while the agent waits for the person. With more, the next snapshot covers them. */
 const MAX_READ_AT_ONCE = 20
@@ -62,8 +64,12 @@ const CLOCK_STEP_MS = 1
 const MAX_BASELINE_BYTES = 64 * 1024 * 1024
 
 /**
- * Decides which files the agent of each connection changed, and keeps them with their baselines until the person has reviewed
- * them. It combines the agent's messages, the watcher's reports and the person's actions. `Baselines` knows what files held.
+ * Decides whose change it is: which files the agent of each connection changed, and which the person or another program
+ * changed. Keeps the agent's files with their baselines until the person has reviewed them. It follows the agent's
+ * messages, the watcher's reports and the person's actions, and never writes to the project folder.
+ *
+ * `AgentCalls` knows when the agent works, and `Baselines` knows what a file held before. `othersEdits.ts` has the rules
+ * for edits by the person in a file that the agent changed.
  */
 export class AgentChanges {
   readonly #deps: AgentChangesDeps
@@ -176,15 +182,15 @@ export class AgentChanges {
     }
     if (typeof news !== 'object') return
     if (news.state !== 'announced') this.#settleGuesses(conn, news)
-    // With this snapshot, the person's changes during the question can be told from the agent's earlier ones.
+    // This snapshot separates the agent's changes so far from the person's changes during the question.
     if (news.state === 'asks' && baselines.isStale) baselines.renewSoon()
     const paths = news.writes.map((path) => placeInFolder(folder, path))
     this.#touch(conn, paths, news)
   }
 
   /**
-   * Confirms the guesses of a tool call that has begun. If the call asks for permission first, the agent has not changed these
-   * files: any change since the announcement is the person's.
+   * Confirms the guesses of a tool call that has begun. If the call asks for permission first, the agent has not
+   * changed these files: any change since the announcement is the person's.
    */
   #settleGuesses(conn: ConnChanges, { toolCallId, state }: CallNews): void {
     const { baselines, guessed, touched } = conn
@@ -198,9 +204,9 @@ export class AgentChanges {
   }
 
   /**
-   * Handles a report of the watcher. A change while the agent's tools work is the agent's, unless the application made it
-   * (`isOwn`). Returns the files that the caller must read at once and pass to `changedByOthers`: files of the agent that
-   * another program changed, and any changed file while the agent waits for the person.
+   * Handles a report of the watcher. A change while the agent's tools work is the agent's, unless the application made
+   * it (`isOwn`). Returns the files that the caller must read at once and pass to `changedByOthers`: files of the agent
+   * that another program changed, and any changed file while the agent waits for the person.
    */
   fsChanged(
     connId: string,
@@ -253,7 +259,7 @@ export class AgentChanges {
     return toRead
   }
 
-  /** Adds files to the agent's: it changed them, or `call` says that it will. */
+  /** Adds files to `touched`, because the agent changed them or `call` announces that it will. */
   #touch(conn: ConnChanges, paths: readonly string[], call?: CallNews): void {
     const { baselines, deleted, folder, guessed, touched } = conn
     const isGuess = call ? call.state === 'announced' : !conn.calls.hasBegun(this.#now())
@@ -332,7 +338,9 @@ export class AgentChanges {
     return (await this.baselines(connId, [path], (size) => size <= MAX_BASELINE_BYTES)).get(path)
   }
 
-  /** Reads several baselines together. Calls `mayRead` with the size of each, in bytes, and skips those that it refuses. */
+  /**
+   * Reads several baselines together. Calls `mayRead` with the size of each, in bytes, and skips those that it refuses.
+   */
   async baselines(connId: string, paths: readonly string[], mayRead: (size: number) => boolean): Promise<Versions> {
     const conn = this.#conns.get(connId)
     if (!conn) return new Map()
@@ -362,7 +370,9 @@ export class AgentChanges {
 
   // What the person and other programs do
 
-  /** Removes a file from the agent's, after the person kept or abandoned its changes. `now` is its content, if known. */
+  /**
+   * Removes a file from the agent's changes, after the person kept or abandoned them. `now` is its content, if known.
+   */
   settle(connId: string, path: string, now?: Uint8Array | null): void {
     const conn = this.#conns.get(connId)
     if (!conn) return
@@ -380,9 +390,10 @@ export class AgentChanges {
   }
 
   /**
-   * Handles changes by the person or another program, which turned `before` into `after`. `after` becomes the baseline of the
-   * agent's next change. In files that the agent changed before, the same edit is made in the baseline, so the agent's changes
-   * stay listed and the others don't appear. For a change that the watcher reported, `readAt` is the `revision` at that time.
+   * Handles changes by the person or another program, which turned `before` into `after`. `after` becomes the baseline
+   * of the agent's next change. In files that the agent changed before, the same edit is made in the baseline, so the
+   * agent's changes stay listed and the others don't appear. For a change that the watcher reported, `readAt` is the
+   * `revision` at that time.
    */
   async changedByOthers(
     connId: string,
@@ -473,8 +484,8 @@ export class AgentChanges {
 }
 
 /**
- * Marks the files that the agent may have moved from a path whose content is unknown. Without the mark, such a file would
- * count as made by the agent, and abandoning its changes would delete the person's work.
+ * Marks the files that the agent may have moved from a path whose content is unknown. Without the mark, such a file
+ * would count as made by the agent, and abandoning its changes would delete the person's work.
  */
 function markMoved({ folder, touched }: ConnChanges): void {
   let seenAt = 0

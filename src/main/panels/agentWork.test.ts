@@ -9,15 +9,16 @@ import { newFolder } from '../core/testFolder.ts'
 import { connId, replacer, snapshotsCount, type TestPage, testPanels } from './fixture.ts'
 
 /**
- * The agent and the person work in one folder, at random, and then the person abandons everything that the agent changed. Each
- * line says who wrote it: "P7 …" is the person's, "A7 …" the agent's. `SEED=123 RUNS=1` plays one game again.
+ * A randomised test. The agent and the person change files in one folder, and then the person abandons all changes of
+ * the agent. Each line of a file says who wrote it: "P7 …" is the person's, "A7 …" the agent's. `SEED=123 RUNS=1`
+ * repeats one game.
  */
 const FIRST = Number(process.env.SEED ?? 1)
 const RUNS = Number(process.env.RUNS ?? 8)
 const STEPS = 14
 
 const CONN = connId('a')
-/** What is told of the disk is told in a row, with shorter pauses. */
+/** The watcher's reports about one action follow each other in less time than this. */
 const QUIET_MS = 250
 
 function git(dir: string, ...args: string[]): string {
@@ -33,9 +34,9 @@ class Game {
   readonly #panels: ReturnType<typeof testPanels>
   readonly #pages: Record<Kind, TestPage>
   readonly #colleague: string
-  /** The person's lines that must stand, by their names, each with the texts that it may have. */
+  /** The person's lines that must be in the folder at the end, by name. Each has the texts that it may have. */
   readonly #lines = new Map<string, string[]>()
-  /** Lines of the agent's that the person took out of a commit. */
+  /** The agent's lines that the person restored from a commit. They may stay. */
   readonly #adopted = new Set<string>()
   #count = 0
   #word = 0
@@ -81,7 +82,7 @@ class Game {
     this.#panels.panels.shutdown()
   }
 
-  /** What the agent's changes started from, by the files that it changed. */
+  /** Returns the baselines of the files that the agent changed, as lines. Undefined means an unknown baseline. */
   async #earlier(): Promise<Map<string, string[] | undefined>> {
     const reply = await this.#ask('explorer', 'decorations', {})
     const earlier = new Map<string, string[] | undefined>()
@@ -93,7 +94,7 @@ class Game {
     return earlier
   }
 
-  /** The names of the lines that are in the folder, or come back when the agent's changes are abandoned. */
+  /** Returns the names of the lines that are in the folder or in a baseline. */
   #alive(earlier: ReadonlyMap<string, string[] | undefined>): Set<string> {
     const lines = [...earlier.values()].flatMap((version) => version ?? [])
     return new Set([...this.#standing().keys(), ...lines.map((line) => line.split(' ')[0] ?? '')])
@@ -142,7 +143,10 @@ class Game {
     writeFileSync(join(this.#panels.folder, path), lines.map((line) => `${line}\n`).join(''))
   }
 
-  /** The person's lines that are in the folder, with the last file that holds each, and its texts in all of them. */
+  /**
+   * Returns the person's lines in the folder, by name. `path` is the last file with the line, `copies` its texts in all
+   * files.
+   */
   #standing(): Map<string, { line: string; path: string; copies: string[] }> {
     const found = new Map<string, { line: string; path: string; copies: string[] }>()
     for (const path of this.#files()) {
@@ -154,7 +158,7 @@ class Game {
     return found
   }
 
-  /** The names of the agent's lines in a file. */
+  /** Returns the names of the agent's lines in a file. */
   #agents(path: string): string[] {
     const lines = this.#read(path).filter((line) => line.startsWith('A'))
     return lines.map((line) => line.split(' ')[0] ?? '')
@@ -164,7 +168,7 @@ class Game {
     for (const [name, { line }] of this.#standing()) this.#lines.set(name, [line])
   }
 
-  /** Until everybody heard of the latest changes. */
+  /** Waits until the watcher has reported all changes so far. */
   async #heard(): Promise<void> {
     const { events } = this.#pages.explorer
     const mark = join(this.#panels.folder, `mark-${++this.#count}`)
@@ -181,7 +185,9 @@ class Game {
     return this.#panels.ask(this.#pages[kind], op, args)
   }
 
-  /** What the person does makes lines of theirs, changes them or ends them. */
+  /**
+   * Runs a random action of the person in the panels, and notes which of their lines it created, changed or deleted.
+   */
   async #person(): Promise<void> {
     const known = await this.#earlier()
     const [before, alive] = [this.#standing(), this.#alive(known)]
@@ -194,20 +200,23 @@ class Game {
     }
     const earlier = await this.#earlier()
     const left = this.#alive(earlier)
-    // Where the person ends a file of which nobody knows what it held, that can have been any line that stands nowhere.
+    // If the person deletes a file with an unknown baseline, any line that is in no file may have been in that
+    // baseline.
     const endsUnknown = [...known].some(([path, version]) => !version && !earlier.has(path))
     for (const key of endsUnknown ? [...this.#lines.keys()] : alive) if (!left.has(key)) this.#lines.delete(key)
-    // Git brings back a file that the agent moved. Of such a line the person takes away their own, and the agent's copy stays.
+    // Git can restore a file that the agent moved, so its lines exist twice. The person may then delete their own copy
+    // while the agent's stays.
     const hadCopies = ([key, { copies }]: [string, { copies: string[] }]) =>
       copies.length > 1 && copies.length > (after.get(key)?.copies.length ?? 0)
     const ended = new Set([...before].filter(hadCopies).map(([key]) => key))
     for (const key of ended) this.#lines.delete(key)
     for (const [key, { line, path }] of after) {
       if (ended.has(key) || before.get(key)?.line === line) continue
-      // A line whose other copy they took away is still known from where the agent's changes started.
+      // If the person deleted the other copy of a line, its texts are still in the baselines.
       const started = [...known.values()].flatMap((version) => version ?? [])
       const old = this.#lines.get(key) ?? started.filter((text) => text.startsWith(`${key} `))
-      // What they change in lines that the agent wrote, or moved here, goes with those.
+      // If the person edited a line that the agent had written or moved, abandoning may undo the edit. Both texts are
+      // allowed.
       this.#lines.set(
         key,
         old.length === 0 || !earlier.get(path) || earlier.get(path)?.includes(line) ? [line] : [...old, line],
@@ -283,7 +292,7 @@ class Game {
     },
   }
 
-  /** With another program, while the agent has nothing to do or waits for an answer. */
+  /** Changes a file as the person does in another program, while the agent is idle or waits for an answer. */
   async #outside(): Promise<void> {
     const path = this.#one(this.#files())
     if (path === undefined) return
@@ -336,7 +345,7 @@ class Game {
     if (process.env.DEBUG) this.log.push(`    ${JSON.stringify([...(await this.#earlier())])}`)
   }
 
-  /** The agent wants to do something. The person goes on with their own work before they answer. */
+  /** The agent asks for permission. The person changes files before they answer. */
   async #question(): Promise<void> {
     const { folder, panels } = this.#panels
     const id = `question-${++this.#count}`
@@ -347,7 +356,7 @@ class Game {
     this.#tell({ ...toolCall, status: 'pending' })
     panels.agentMessage(CONN, { method: 'session/request_permission', id, params: { toolCall, options } })
     this.log.push(`agent asks for ${locations[0]?.path}`)
-    // No hand is faster than the clock of the disk.
+    // Even the shorter pause is longer than the resolution of file times, as with a real person.
     await wait(this.#below(2) ? 20 : 2000)
     for (let acts = 1 + this.#below(3); acts > 0; acts--) await (this.#below(3) ? this.#outside() : this.#person())
     const optionId = this.#one(['allow_once', 'allow_once', 'reject_once'])
@@ -394,7 +403,7 @@ class Game {
     const after = this.#standing()
     for (const [name, texts] of this.#lines) {
       const { line, copies = [] } = after.get(name) ?? {}
-      // Where the agent had ended the line, an older copy of it can come back beside the file that stays as it is.
+      // A file that can't be abandoned stays as it is. An older copy of its lines can then come back in another file.
       const isLeft = refused.length > 0 && [undefined, line].includes(before.get(name)?.line)
       const stands = copies.some((copy) => texts.includes(copy))
       assert.ok(isLeft || stands, `${name} is ${line}, not ${texts.join(' or ')}`)
@@ -411,7 +420,7 @@ class Game {
   abandoned = 0
 }
 
-/** Plays one game to its end. Answers what went wrong, with all that led to it. */
+/** Plays one game. Returns the error with a log of all steps, or undefined if all went well. */
 async function play(seed: number): Promise<string | undefined> {
   const game = new Game(seed)
   try {

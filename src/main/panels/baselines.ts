@@ -5,7 +5,9 @@ import { MAX_REVIEW_TOTAL, shouldRead } from './reviewCount.ts'
 import type { ShadowRepo, Snapshot } from './shadowRepo.ts'
 import { isUnder, snapshotExcluded } from './snapshot.ts'
 
-/** The content of a file before the agent changed it: null if there was no file, undefined if the content is unknown. */
+/**
+ * The content of a file before the agent changed it: null if there was no file, undefined if the content is unknown.
+ */
 export type Baseline = Uint8Array | null | undefined
 
 /** The contents of files at one moment, by path. */
@@ -60,16 +62,20 @@ export interface AgentFiles {
   add(files: ReadonlyMap<string, Earlier>): void
 }
 
-/** How late the watcher usually reports a change. A snapshot counts only after this delay, as it may contain the change. */
+/**
+ * How late the watcher usually reports a change. A snapshot counts only after this delay, as it may contain the change.
+ */
 export const REPORT_DELAY_MS = 500
-/** How many changed paths are remembered. With more, the last snapshot is treated as stale for the whole project. */
+/** How many changed paths are remembered. With more, every file counts as unknown until the next snapshot. */
 const MAX_NEWER = 5000
 /** How many files one comparison of two snapshots can add to the agent's. */
 const MAX_MISSED = 2000
 
 /**
- * Knows what the files of one project folder held last, which is the baseline of the agent's next change. It takes snapshots
- * of the folder and remembers what changed after the last one. It doesn't know who changed a file: see `AgentChanges`.
+ * Knows what was there before: the last known content of every file in one project folder, which is the baseline of the
+ * agent's next change. It takes snapshots of the folder and remembers which paths changed after the last one. It
+ * doesn't decide who changed a file (see `AgentChanges`), and it writes only to the snapshots' private repository
+ * (`ShadowRepo`).
  */
 export class Baselines {
   readonly #folder: string
@@ -104,7 +110,7 @@ export class Baselines {
     this.#isStopped = true
   }
 
-  /** Takes a snapshot. Changes that are made meanwhile may be in it or not, so they stay in `#newer`. */
+  /** Takes a snapshot. It may or may not contain changes made at the same time, so they stay in `#newer`. */
   async takeSnapshot(): Promise<void> {
     const begun = this.#revision
     const misses = this.#misses
@@ -189,7 +195,9 @@ export class Baselines {
     return this.#learn(path, UNKNOWN)
   }
 
-  /** Notes the content of a file. Ignores it if the file changed again after `readAt`, the revision when it was read. */
+  /**
+   * Notes the content of a file. Ignores it if the file changed again after `readAt`, the revision when it was read.
+   */
   learn(path: string, bytes: Baseline, readAt = this.#revision): void {
     const last = this.#newer.get(path)
     const isOutdated = last?.version.kind === 'unknown' && last.revision > readAt
@@ -197,8 +205,8 @@ export class Baselines {
   }
 
   /**
-   * Undoes `changed` when the announced change was not made: the file still has its earlier version. If the path changed after
-   * `revision`, or if there is none, the content stays unknown.
+   * Undoes `changed` when the announced change was not made: the file still has its earlier version. If the path
+   * changed after `revision`, or if `revision` is missing, the content stays unknown.
    */
   takeBack(path: string, earlier: Earlier, revision: number | undefined): void {
     const isLast = revision !== undefined && this.#newer.get(path)?.revision === revision
@@ -249,8 +257,9 @@ export class Baselines {
   }
 
   /**
-   * Returns the files that deleted folders held, each with its folder and its last version. The watcher may report only the
-   * folder, and a deleted path doesn't show whether it was one, so the snapshots are searched for files below each path.
+   * Returns the files that deleted folders held, each with its folder and its last version. The watcher may report only
+   * the folder, and a deleted path doesn't show whether it was one, so the snapshots are searched for files below each
+   * path.
    */
   async filesIn(
     deleted: ReadonlyMap<string, Deleted>,
@@ -286,7 +295,9 @@ export class Baselines {
     return this.read(versions, (size) => shouldRead(size, budget))
   }
 
-  /** Reads several versions together. Calls `mayRead` with the size of each, in bytes, and skips those that it refuses. */
+  /**
+   * Reads several versions together. Calls `mayRead` with the size of each, in bytes, and skips those that it refuses.
+   */
   async read(
     versions: readonly (readonly [path: string, Earlier])[],
     mayRead: (size: number) => boolean,
@@ -342,8 +353,8 @@ export class Baselines {
   }
 
   /**
-   * Returns those of the deleted files that were only a tool's temporary files. This can be told only in a git repository inside
-   * the project folder: that repository doesn't have them.
+   * Returns those of the deleted files that were only a tool's temporary files. This can be told only in a git
+   * repository inside the project folder: that repository doesn't have them.
    */
   async temporary(paths: readonly string[]): Promise<ReadonlySet<string>> {
     const inside = new Map<string, string[]>()
@@ -360,7 +371,9 @@ export class Baselines {
   }
 }
 
-/** Returns the last version of a path that was known at a revision. What is known about a folder counts for its files. */
+/**
+ * Returns the last version of a path that was known at a revision. What is known about a folder counts for its files.
+ */
 function latestOf(
   path: string,
   snapshot: Snapshot | null,

@@ -11,7 +11,7 @@ import { project, put, until } from './workspaceFixture.ts'
 
 const temp = realpathSync(newFolder('changes'))
 
-/** Git keeps nothing of these folders elsewhere. */
+/** Says that git keeps nothing outside the folder. */
 const whole = { gitOutside: () => [] }
 
 test('a batch tells what the change means', async (t) => {
@@ -29,7 +29,10 @@ test('a batch tells what the change means', async (t) => {
     disk.onChange((change) => changes.push(change))
     return { root, rules, changes }
   }
-  /** A watcher that took long to begin tells once that anything may have changed: only what comes after that counts. */
+  /**
+   * Waits until the watcher works. After a slow start, it reports once that any path may have changed, which is dropped
+   * here.
+   */
   const settled = async ({ root, changes }: ReturnType<typeof follow>) => {
     await until('a first change', () => {
       put(root, 'first.txt', String(Date.now()))
@@ -146,7 +149,7 @@ test('commits and branches are noticed where git keeps them elsewhere', async (t
         await pause(400)
         changes.length = 0
         git(folder, ...args)
-        // The edit may be told a second time, late. What git does is told without any path.
+        // The edit may be reported again, late. Changes in git's folder are reported without a path.
         await until(`${args[0]} in ${folder}`, () => changes.some((change) => change.git && change.paths.size === 0))
       }
     }),

@@ -9,19 +9,19 @@ import { type FolderWatcher, watchFolder } from './folderWatch.ts'
 import type { IgnoreRules } from './ignoreRules.ts'
 
 export interface GitPlaces {
-  /** The folders in which git keeps the repository of a folder, where they lie outside it. */
+  /** Returns the folders outside `folder` in which git keeps its repository. */
   gitOutside(folder: string): readonly string[]
 }
 
-/** What changed on the disk since the last batch. */
+/** The changes on the disk since the last batch. */
 export interface FolderChange {
-  /** Relative paths outside `.git`. */
+  /** The changed paths, relative to the folder and outside `.git`. */
   readonly paths: Set<string>
-  /** Too many changed, or nobody knows which. */
+  /** True if any path may have changed, because the watcher missed some or there were too many. */
   all: boolean
-  /** Git may see the folder differently. */
+  /** True if git's status of the folder may have changed. */
   git: boolean
-  /** The folder may have to be trusted anew. */
+  /** True if the folder may have become another repository, which the person must trust again. */
   trust: boolean
 }
 
@@ -31,7 +31,7 @@ const OWN_WRITE_MS = 3000
 const MAX_OWN_WRITES = 500
 const FORGET_OWN_WRITE_MS = 5000
 
-/** Tells one state of a file from another. */
+/** Returns a text that changes with every write to the file. Empty when there is no file. */
 function stateOf(abs: string): string {
   try {
     const { ino, size, mtimeMs } = statSync(abs)
@@ -41,7 +41,7 @@ function stateOf(abs: string): string {
   }
 }
 
-/** How long ago the disk took the file's last change; for ever when it is gone. */
+/** Returns how many milliseconds ago the file changed. Infinite when there is no file. */
 function ageOf(abs: string): number {
   try {
     return Date.now() - statSync(abs).ctimeMs
@@ -50,10 +50,10 @@ function ageOf(abs: string): number {
   }
 }
 
-/** What of git's own folder changes the picture that git gives. */
+/** The files in `.git` that change git's status, branches or commits. */
 const GIT_STATE =
   /^\.git(?:$|\/(?:config|commondir)$|(?:\/modules\/.+)?\/(?:HEAD|index|packed-refs|MERGE_HEAD|FETCH_HEAD|refs(?:\/|$)))/i
-/** What makes a folder a repository, or another one than before. */
+/** The files in `.git` that make a folder a repository, or turn it into another one. */
 const GIT_TRUST = /^\.git(?:\/(?:HEAD|objects|refs|commondir))?$/i
 
 function classifyRaw(change: FolderChange, name: string | null, ignoreRules: IgnoreRules): void {
@@ -74,30 +74,36 @@ function classifyRaw(change: FolderChange, name: string | null, ignoreRules: Ign
   else change.all = true
 }
 
-/** What changes on the disk in one project folder, and which of it the application did itself. */
+/** Reports the changes on the disk in one project folder, and knows which of them the application made. */
 export class DiskChanges {
   readonly #root: string
   readonly #rules: IgnoreRules
   readonly #git: GitPlaces
   #watcher: FolderWatcher | undefined
-  /** Of git's folders outside this one: in a worktree, a submodule or a subfolder, commits and branches show only there. */
+  /**
+   * The watchers of git's folders outside this one. A worktree, submodule or subfolder has its commits and branches
+   * there.
+   */
   readonly #gitWatchers = new Map<string, FolderWatcher>()
   readonly #listeners = new Set<(change: FolderChange) => void>()
   #pending: FolderChange | undefined
   #flushTimer: NodeJS.Timeout | undefined
   readonly #ownWrites = new Map<string, { readonly at: number; readonly left: string | undefined }>()
 
-  /** A change of a `.gitignore` makes the rules be read again. */
+  /** Invalidates `rules` when a `.gitignore` changes. Watches nothing until `onChange` is called. */
   constructor(root: string, rules: IgnoreRules, git: GitPlaces) {
     this.#root = root
     this.#rules = rules
     this.#git = git
   }
 
-  /** What changes at this path now is the application's doing. `left` is the state in which it leaves the file. */
+  /**
+   * Marks a path that the application is about to change. `left` is the file's state after the change, if it is known:
+   * later changes are then not the application's.
+   */
   markOwnWrite(rel: string, left?: string): void {
     const now = steadyNow()
-    // The latest stands last: a replacement in thousands of files must not look through all of them for each.
+    // The newest entry is the last one, so this loop stops early even when thousands of files are replaced.
     this.#ownWrites.delete(rel)
     this.#ownWrites.set(rel, { at: now, left })
     for (const [path, { at }] of this.#ownWrites) {
@@ -106,12 +112,12 @@ export class DiskChanges {
     }
   }
 
-  /** The same when it is done: whatever the file is from now on, another program made of it. */
+  /** Marks a path that the application has changed. Any later change comes from another program. */
   markWritten(rel: string): void {
     this.markOwnWrite(rel, stateOf(join(this.#root, rel)))
   }
 
-  /** Whether the application itself just changed this path, or a folder around it as a whole. */
+  /** Returns true if the application made the last change of this path, or moved or deleted a folder around it. */
   wroteRecently(rel: string): boolean {
     const now = steadyNow()
     for (let end = rel.length; end > 0; end = rel.lastIndexOf('/', end - 1)) {
@@ -120,30 +126,30 @@ export class DiskChanges {
       if (mark.left === undefined) return true
       const abs = join(this.#root, rel)
       const age = ageOf(abs)
-      // What lies in a folder that moved as a whole is as old as it was. What is gone went with the folder, or by other hands.
+      // The files of a moved folder keep their old times. A missing file counts only if the whole folder is missing.
       const wentAlong = age === Number.POSITIVE_INFINITY ? mark.left === '' : age >= now - mark.at
       if (end < rel.length ? wentAlong : mark.left === stateOf(abs)) return true
     }
     return false
   }
 
-  /** Tells every change on the disk from now on, in batches. The answer ends it. */
+  /** Calls the listener with each batch of changes. Returns a function that removes the listener. */
   onChange(listener: (change: FolderChange) => void): () => void {
-    // One of its own for each caller, even when two bring the same function.
+    // Two callers may pass the same function, so each one gets its own entry in the set.
     const own = (change: FolderChange) => listener(change)
     this.#listeners.add(own)
     this.resume()
     return () => this.#listeners.delete(own)
   }
 
-  /** Tells now what it would tell a moment later. */
+  /** Sends the pending batch to the listeners without its delay. */
   async tellNow(): Promise<void> {
-    // Only after a whole turn of the event loop everything is read that the system has told.
+    // After a full turn of the event loop, Node has read all events that the system had queued.
     for (let turn = 0; turn < 2; turn++) await setImmediate()
     this.#flush()
   }
 
-  /** Follows a folder again that was moved away, or whose disk was taken out, once it is back. */
+  /** Watches the folder again if the watcher failed, for example because its disk was removed. */
   resume(): void {
     if (!this.#watcher && this.#listeners.size > 0) this.#startWatching()
   }
@@ -177,7 +183,7 @@ export class DiskChanges {
     }
   }
 
-  /** Watches these folders of git, and no others from now on. */
+  /** Watches exactly these folders of git, and closes the watchers of all others. */
   #watchGit(folders: readonly string[]): void {
     for (const [folder, watcher] of this.#gitWatchers) {
       if (folders.includes(folder)) continue
@@ -189,7 +195,7 @@ export class DiskChanges {
       try {
         const watcher = watchFolder(
           folder,
-          // What a linked worktree has of its own lies in a folder of its name.
+          // The repository keeps the state of a linked worktree in `worktrees/NAME`.
           (name) => this.#onRaw(name === null ? '.git' : `.git/${name.replace(/^worktrees[\\/][^\\/]+[\\/]/, '')}`),
           (error) => {
             watcher.close()
@@ -217,7 +223,7 @@ export class DiskChanges {
     clearTimeout(this.#flushTimer)
     this.#flushTimer = undefined
     if (!change || (change.paths.size === 0 && !change.all && !change.git && !change.trust)) return
-    // The repository may be another one now.
+    // A new repository can have its folders in other places.
     if (change.trust && this.#watcher) this.#watchGit(this.#git.gitOutside(this.#root))
     for (const listener of [...this.#listeners]) {
       try {

@@ -44,7 +44,9 @@ export function canRun(folder: string, path: string): boolean {
   }
 }
 
-/** Returns how many milliseconds ago a path changed. For a deleted path, the nearest folder that exists has the time. */
+/**
+ * Returns how many milliseconds ago a path changed. For a deleted path, the nearest folder that exists has the time.
+ */
 export function changedAgo(folder: string, path: string): number {
   for (const place of placesAround(path)) {
     const file = join(folder, place)
@@ -61,7 +63,10 @@ export function isInYounger(folder: string, path: string, ago: number): boolean 
   return placesAround(path).some((place) => place !== path && place !== '' && changedAgo(folder, place) < ago)
 }
 
-/** Returns the relative path of a file that the agent names. A link is resolved, because writing to it changes its target. */
+/**
+ * Returns the relative path of a file that the agent names. A link is resolved, because writing to it changes its
+ * target.
+ */
 export function placeInFolder(folder: string, path: string): string {
   const rel = toRelative(folder, path, windows) ?? ''
   const file = join(folder, rel)
@@ -73,7 +78,9 @@ export function placeInFolder(folder: string, path: string): string {
   }
 }
 
-/** Returns the git repository inside the project folder that contains the file. Snapshots leave such repositories out. */
+/**
+ * Returns the git repository inside the project folder that contains the file. Snapshots leave such repositories out.
+ */
 export function otherRepository(folder: string, path: string): string | undefined {
   return placesAround(path).find((place) => place !== path && place !== '' && isThere(join(folder, place, '.git')))
 }

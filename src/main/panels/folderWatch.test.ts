@@ -22,7 +22,7 @@ import { put, until } from './workspaceFixture.ts'
 const temp = realpathSync(mkdtempSync(join(tmpdir(), 'kivo-watch-')))
 after(() => rmSync(temp, { recursive: true, force: true }))
 
-/** As careful programs save: into a file beside it, which then takes its place. */
+/** Saves a file with an atomic rename, as many editors do. */
 function saveAtomically(folder: string, path: string): void {
   put(folder, `${path}.tmp`, String(Math.random()))
   renameSync(join(folder, `${path}.tmp`), join(folder, path))
@@ -76,7 +76,7 @@ test('a folder in which something changed says nothing of its other files, and a
 test('40,000 files hold up nothing', {
   skip: process.platform !== 'linux' && 'the system watches by itself',
 }, async (t) => {
-  // In memory where there is such a place: the folder is made and removed in a fifth of the time.
+  // A folder in memory is created and removed five times faster.
   const root = mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : temp, 'kivo-large-'))
   t.after(() => rmSync(root, { recursive: true }))
   put(root, 'seed')
@@ -86,7 +86,8 @@ test('40,000 files hold up nothing', {
       fs.mkdirSync(folder, { recursive: true })
       for (let j = 0; j < 19; j++) fs.linkSync('seed', folder + '/f' + j)
     }`
-  // The platform's own recursive watcher stops the process for more than a second here; a busy machine, for far less.
+  // Node's recursive watcher would block the process for more than a second here. A busy machine blocks it for far
+  // less.
   const longestMs = 400
   const delay = monitorEventLoopDelay({ resolution: 5 })
   delay.enable()
@@ -101,7 +102,10 @@ test('40,000 files hold up nothing', {
   watcher = watchLarge()
   writeFileSync(join(root, 'early'), '')
   await until('a file at the top, at once', () => paths.has('early'))
-  /** Makes changes there until one is told: none is before the watcher has come that far. */
+  /**
+   * Changes a file and returns true when a change was reported. The watcher reports none before it has reached the
+   * folder.
+   */
   const changed = (path: string) => () => {
     put(root, path, String(Math.random()))
     return paths.has(path)
@@ -110,7 +114,7 @@ test('40,000 files hold up nothing', {
   delay.disable()
   assert.ok(delay.max / 1e6 < longestMs, `held up for ${delay.max / 1e6} ms`)
 
-  // More at once than the system keeps: what was lost is found again.
+  // The system drops events when too many are pending. The watcher must then explore the folder again.
   for (let i = 0; i < 20_000; i++) appendFileSync(join(root, `d20/e2099/${i % 2}`), '.')
   mkdirSync(join(root, 'd20/e2099/lost'))
   paths.clear()

@@ -8,14 +8,14 @@ export interface FolderWatcher {
   close(): void
 }
 
-/** Takes the path of what changed, relative to the folder, or null when anything may have changed. */
+/** Receives a changed path, relative to the folder, or null when any path may have changed. */
 type Report = (path: string | null) => void
 type Fail = (error: unknown) => void
 
 /**
- * Watches a folder with all it holds, without keeping the process alive. Throws when it cannot start; what ends it
- * later goes to `fail`, and the caller closes it. Of a repository (`ofGit`) only what git's picture depends on is sure
- * to be told.
+ * Watches a folder and everything in it, without keeping the process alive. Throws if it can't start. A later error
+ * goes to `fail`, and the caller must then close the watcher. `ofGit` is for a git folder: some of its subfolders, such
+ * as the objects, may go unreported.
  */
 export function watchFolder(root: string, report: Report, fail: Fail, ofGit = false): FolderWatcher {
   if (process.platform === 'linux') {
@@ -31,7 +31,7 @@ export function watchFolder(root: string, report: Report, fail: Fail, ofGit = fa
   return watcher
 }
 
-/** Windows reports a change in a folder twice: as that of the file, and as one of the folder itself. */
+/** Returns true if an event repeats another one: Windows reports a changed file and then also its folder as changed. */
 export function isFolderEcho(root: string, type: string, path: string | null): boolean {
   return type === 'change' && path !== null && isFolder(`${root}/${path}`)
 }
@@ -44,43 +44,52 @@ function isFolder(abs: string): boolean {
   }
 }
 
+/** One watched folder of a `FolderTree`. */
 interface Folder {
   readonly path: string
   readonly info: Stats
   readonly watcher: FSWatcher
+  /** The watched folders in this one, by name. */
   readonly folders: Map<string, Folder>
+  /** True after the watcher was closed. */
   gone: boolean
 }
 
-/** Linux forgets changes once 16,384 wait. So many at once, and some may be missing. */
+/** How many events at once count as a flood. Linux drops events when 16,384 are pending, so some may be missing. */
 const FLOOD = 8192
-/** A first look at the tree that takes longer counts as slow. */
+/** How long the first exploration of the tree may take, in milliseconds. A slower one may have missed changes. */
 const QUICK_LOOK_MS = 150
-/** A folder this young may stand in for another one: the disk gives numbers out again, and its clock is coarse. */
+/**
+ * A folder younger than this may have replaced another one, because disks reuse inode numbers and have coarse clocks.
+ */
 const YOUNG_MS = 1000
 
+/** How long one slice of work may block the process. */
 const SLICE_MS = 8
 
+/** The error codes for a folder that was deleted or can't be read. */
 const NOT_A_FOLDER = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'ELOOP', 'ENAMETOOLONG']
 
-/** What git keeps for each submodule, under names that may be several folders deep. */
+/** The folders in which git keeps its submodules. A submodule's name can be several folders deep. */
 const OF_MODULES = /(?:^|\/)\.git\/modules(?:\/|$)/i
+/** The folders of a submodule's repository that don't affect its status. */
 const TELLS_NOTHING = /^(?:objects|logs|hooks|info|lfs)$/
 
 /**
- * Of git's own folder, only the references deep inside it tell something, and those of submodules; its objects are thousands
- * of folders.
+ * Returns true for a folder in `.git` that needs no watcher. Only the folders of references and submodules affect git's
+ * status, and the objects alone are thousands of folders.
  */
 function isPassedOver(folder: string, name: string): boolean {
   if (OF_MODULES.test(folder)) return TELLS_NOTHING.test(name)
   return isGitName(basename(folder)) && name !== 'refs' && name !== 'modules'
 }
 
-/** The same for a repository that is watched by itself, which also holds the state of its linked worktrees. */
+/** Returns true for a folder that needs no watcher if the watched folder is itself a git folder. */
 function isPassedOverInGit(folder: string, name: string): boolean {
   return folder === '' ? name !== 'refs' && name !== 'worktrees' : folder.startsWith('worktrees/')
 }
 
+/** Returns true if a path surely has the same folder as before. */
 function isSameFolder(known: Stats, now: Stats): boolean {
   const { ino, birthtimeMs } = now
   return (
@@ -89,8 +98,8 @@ function isSameFolder(known: Stats, now: Stats): boolean {
 }
 
 /**
- * Linux watches single folders. The platform's own way to watch a whole tree holds up the process while it starts and
- * goes silent after the first file that is replaced; so here each folder has its watcher.
+ * Watches a folder tree on Linux, with one watcher for each folder. Node's recursive watcher isn't used there, because
+ * it blocks the process while it starts and reports nothing more after the first file is replaced.
  */
 class FolderTree implements FolderWatcher {
   readonly #root: string
@@ -98,7 +107,9 @@ class FolderTree implements FolderWatcher {
   readonly #fail: Fail
   readonly #isPassedOver: typeof isPassedOver
   #top: Folder | undefined
+  /** The number of events in this turn of the event loop. */
   #events = 0
+  /** New or removed names that may be folders and have not been checked. */
   readonly #unsettled = new Map<string, { folder: Folder; name: string }>()
 
   constructor(root: string, report: Report, fail: Fail, ofGit: boolean) {
@@ -108,7 +119,10 @@ class FolderTree implements FolderWatcher {
     this.#isPassedOver = ofGit ? isPassedOverInGit : isPassedOver
   }
 
-  /** Starting anew, or slowly, may have missed something on the way: then the end of it tells so. */
+  /**
+   * Starts all watchers. A restart or a slow start may miss changes, so it ends with a report that any path may have
+   * changed.
+   */
   start(again = false): void {
     const top = this.#enter('')
     this.#top = top
@@ -134,7 +148,7 @@ class FolderTree implements FolderWatcher {
 
   #look(path: string): Stats | undefined {
     try {
-      // The folder itself may be opened through a link; none is followed below it.
+      // The path of the project folder may be a link. With `/.`, its target is examined. Links inside are not followed.
       const info = lstatSync(`${this.#root}/${path || '.'}`, { throwIfNoEntry: false })
       return info?.isDirectory() ? info : undefined
     } catch {
@@ -144,7 +158,7 @@ class FolderTree implements FolderWatcher {
 
   #enter(path: string): Folder {
     const info = lstatSync(`${this.#root}/${path || '.'}`)
-    // With this ending, what happens to the folder itself is told under the name ".", which no file in it can have.
+    // With this ending, events of the folder itself have the name ".", which no file in it can have.
     const watcher = watch(`${this.#root}/${path}/.`, { persistent: false }, (type, name) =>
       this.#changed(folder, type, name),
     )
@@ -153,7 +167,10 @@ class FolderTree implements FolderWatcher {
     return folder
   }
 
-  /** Watches what a folder holds; tells it, too, when the folder is new: it may have been filled before anyone watched. */
+  /**
+   * Watches the folders in a folder. `tell` also reports every entry, because a new folder may be filled before it is
+   * watched.
+   */
   async #explore(folder: Folder, tell: boolean): Promise<void> {
     const entries = await readdir(`${this.#root}/${folder.path}`, { withFileTypes: true }).catch(() => [])
     for (const entry of entries) {
@@ -171,7 +188,8 @@ class FolderTree implements FolderWatcher {
       await this.#explore(folder, tell)
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
-      // Gone again, or closed to us. Anything else, such as no watcher left in the system, ends the watching.
+      // A deleted or unreadable folder is skipped. Any other error, such as the system's limit of watchers, is a
+      // failure.
       if (!NOT_A_FOLDER.includes(code ?? '')) this.#fail(error)
     }
   }
@@ -190,7 +208,7 @@ class FolderTree implements FolderWatcher {
     if (type === 'rename') this.#unsettled.set(path, { folder, name })
   }
 
-  /** A new name may be a new folder. Thousands can come at once, so they are looked at a few at a time. */
+  /** Checks new names for folders, in slices, because thousands can appear at once. */
   #settle(): void {
     const began = performance.now()
     for (const [path, { folder, name }] of this.#unsettled) {
@@ -226,6 +244,7 @@ function below(folder: Folder, name: string): string {
   return folder.path === '' ? name : `${folder.path}/${name}`
 }
 
+/** Closes the watchers of a folder and of all folders in it. */
 function leave(folder: Folder): void {
   folder.gone = true
   folder.watcher.close()

@@ -7,9 +7,9 @@ import { isSame, MAX_REVIEW_TOTAL, reviewText } from './reviewCount.ts'
 /** What edits by the person or by git mean for a file that the agent changed. */
 
 /**
- * Returns the baseline after an edit that turned `before` into `after`: the old baseline with the same edit. The agent's
- * changes are then still the difference between the baseline and the file. Returns undefined if a content that it needs is
- * unknown, too long or not text.
+ * Returns the baseline after an edit that turned `before` into `after`: the old baseline with the same edit. The
+ * agent's changes are then still the difference between the baseline and the file. Returns undefined if a content that
+ * it needs is unknown, too long or not text.
  */
 export function carriedBaseline(base: Baseline, before: Baseline, after: Baseline): Baseline {
   if (base === undefined || after === undefined) return undefined
@@ -35,8 +35,8 @@ const MAX_FILES = 2000
 const MAX_BYTES = 2 * MAX_REVIEW_TOTAL
 
 /**
- * Keeps the agent's changes that the person or git took away as a whole, for example with `git stash`. If `git stash pop`
- * brings them back, they are recognised as the agent's. Drops the oldest files when there are too many.
+ * Keeps the agent's changes that the person or git took away as a whole, for example with `git stash`. If `git stash
+ * pop` brings them back, they are recognised as the agent's. Drops the oldest files when there are too many.
  */
 export class AsideChanges {
   readonly #maxFiles: number
@@ -80,7 +80,9 @@ export class AsideChanges {
     }
   }
 
-  /** Returns true if an edit that turned `before` into `after` brought the agent's changes back, also into a newer text. */
+  /**
+   * Returns true if an edit that turned `before` into `after` brought the agent's changes back, also into a newer text.
+   */
   isBack(path: string, before: Baseline, after: Baseline): boolean {
     const aside = this.#files.get(path)
     if (!aside || before === undefined || after === undefined) return false

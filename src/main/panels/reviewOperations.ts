@@ -7,7 +7,7 @@ import { isLink } from './reviews.ts'
 
 const MAX_SETTLED = 8 * 1024 * 1024
 
-/** What the file holds, for the agent's next change to start from; null when it is gone. */
+/** Reads a file, whose content becomes the baseline of the agent's next change. Null means that it was deleted. */
 async function nowOf({ conn }: OperationCall, path: string): Promise<Uint8Array | null | undefined> {
   const bytes = await conn.ws.bytesUpTo(path, MAX_SETTLED)
   return bytes === 'too_big' ? undefined : (bytes ?? null)
@@ -17,7 +17,7 @@ function isFolder(abs: string): boolean {
   return lstatSync(abs, { throwIfNoEntry: false })?.isDirectory() === true
 }
 
-/** Keeping and abandoning what the agent changed. */
+/** The operations with which the person keeps or abandons the agent's changes. */
 export const reviewOperations = {
   keep: {
     kinds: ['editor'],
@@ -39,7 +39,7 @@ export const reviewOperations = {
       const path = ws.rel(args.path)
       const before = await reviews.baseline(conn, path)
       if (before === undefined) throw new PanelError('La version d’avant n’est pas connue : utilisez Git ou /undo.')
-      // The agent changes files. Where one of them was, a folder can stand by now, with whatever lies in it.
+      // A folder may have replaced the agent's file. It can contain the person's files, so it is never deleted.
       if (isFolder(ws.resolve(path, { follow: false }).abs)) {
         if (before !== null) throw new PanelError('C’est un dossier.')
         reviews.changes.settle(connId, path)
@@ -47,7 +47,7 @@ export const reviewOperations = {
       }
       const canRun = await reviews.changes.couldRun(connId, path)
       const trashed = await reviews.byPerson(conn, [path], async () => {
-        // What a link leads to is another file: the link goes, and nothing is written through it.
+        // Writing to a link would change its target, which is another file. So the link itself is removed first.
         const goes = before === null || (await isLink(ws.resolve(path, { follow: false }).abs))
         if (goes) await ws.trash(path)
         if (before === null) return true
@@ -97,7 +97,7 @@ export const reviewOperations = {
         host.toKinds(connId, ['editor'], { type: 'deleted', path })
         return { remaining: 0, deleted: true }
       }
-      // The agent may have changed the encoding too. That goes with its last hunk.
+      // The agent may also have changed the encoding. Abandoning its last hunk restores it.
       const bytes = encodeText(text, text === review.base ? review.baseEncoding : review.writeEncoding)
       const canRun = await reviews.changes.couldRun(connId, path)
       const replace = () => ws.versions.replaceKeepingCopy(path, bytes, review.stamp, canRun)

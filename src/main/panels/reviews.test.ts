@@ -31,7 +31,7 @@ function git(folder: string, ...args: string[]): void {
   execFileSync('git', ['-C', folder, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { stdio: 'pipe' })
 }
 
-/** Counts in this very process, unless it is told to die of it. */
+/** Plays the worker process that counts lines. It exits instead while `dies` returns true. */
 function counter(dies: () => boolean): WorkerProcess {
   let hear = (_message: unknown) => {}
   let exit = () => {}
@@ -53,7 +53,7 @@ function counter(dies: () => boolean): WorkerProcess {
   }
 }
 
-/** A folder whose agent says which files it changes and does so, with an editor over it. */
+/** Creates a project in which the agent announces and makes changes, and opens an editor panel. */
 async function reviewed(
   before: Record<string, string>,
   changed: readonly string[],
@@ -98,7 +98,7 @@ async function reviewed(
   panels.panels.pageMessage(CONN, { method: 'session/prompt', id: 0 })
   edits(...changed)
   work(panels.folder)
-  // What changes something is asked again as long as the panel is new.
+  // For a short time after it appears, a panel asks the person to confirm some operations.
   await wait(500)
   await panels.panels.call(page.id, { op: 'ready' })
   async function ask(op: string, args: object, by = page) {
@@ -153,7 +153,7 @@ test('the list tells the counts of each file, and only news', async () => {
   ]
   assert.deepEqual(await p.list(), { type: 'review', connId: CONN, files, more: 0 })
 
-  // The process that counts may end at any time.
+  // The worker that counts may exit at any time.
   p.state.dies = true
   writeFileSync(join(p.folder, 'new.txt'), 'one\n')
   assert.deepEqual((await p.list())?.files[5], { path: 'new.txt', created: true, ...uncounted })
@@ -188,7 +188,7 @@ test('a hunk is abandoned in the file as it is now, or not at all', async () => 
   const { stamp, hunks } = await p.hunks('a.txt')
   const [first, second] = hunks
   const mine = p.text('a.txt').replace('5\r', 'five\r')
-  // The person saves meanwhile, beside the agent's lines.
+  // The person saves another line after the panel has shown the hunks.
   assert.equal((await p.ask('write', { path: 'a.txt', text: mine, encoding: 'utf8', expected: stamp })) !== null, true)
   assert.match(String(await p.ask('revertHunk', { path: 'a.txt', id: first?.id, stamp })), /relisez les changements/)
   assert.equal(p.text('a.txt'), mine)
@@ -233,7 +233,7 @@ test('a whole file gets its earlier bytes back, whatever the agent made of it', 
   assert.equal(await p.ask('keep', { path: '.env' }), null)
   if (process.platform === 'win32') return
 
-  // A command puts a link in a file's place: nothing may be written through it.
+  // A command of the agent replaces a file with a link. Abandoning that must not write to the link's target.
   p.panels.pageMessage(CONN, { method: 'session/prompt', id: 1 })
   rmSync(join(p.folder, 'linked.txt'))
   symlinkSync('other.txt', join(p.folder, 'linked.txt'))
@@ -264,7 +264,7 @@ test('a folder that the agent moved away comes back whole, with the rights of it
   )
   const { files = [] } = (await p.list()) ?? {}
   const deleted = files.filter((file) => file.deleted).map(({ path }) => path)
-  // What has a name that the panels refuse could never be settled.
+  // The panels refuse the name of `odd:name.txt`, so the person could neither keep nor abandon it.
   assert.deepEqual(deleted.sort(), ['old.txt', 'src/deep/run.sh', 'src/x.ts'])
   for (const { path } of files) await p.ask('revert', { path })
   assert.deepEqual([p.text('src/x.ts'), p.text('src/deep/run.sh')], ['x\n', '#!/bin/sh\n'])
@@ -349,7 +349,7 @@ test('what the person puts aside with git and takes back is the agent’s again'
   }
   await lists(files)
   p.panels.agentMessage(CONN, { id: 0, result: {} })
-  // Longer than a change may be heard late.
+  // After this time, the watcher's reports no longer count as late ones of the agent's changes.
   await wait(5500)
   git(p.folder, 'stash', '-u')
   await lists([])
@@ -392,7 +392,7 @@ test('what the person does with the panels while the agent works is none of its 
   await p.ask('write', { path: 'link.txt', text: 'mine\n', encoding: 'utf8', force: true })
   assert.equal(await p.ask('gitSwitch', { name: 'other' }, gitView), null)
   assert.equal(p.text('branch.txt'), 'other\n')
-  // What the switch replaced is recorded anew.
+  // A new snapshot records the files that the switch replaced.
   await wait(3000)
   const expected = {
     'new name.txt': TEN,
@@ -429,7 +429,7 @@ test('what an agent changed before it crashed is told from what the person write
   await wait(2000)
   writeFileSync(join(p.folder, 'a.txt'), TEN.replace('2', 'two').replace('5', 'five'))
   await wait(1000)
-  // The disk has not told of this yet.
+  // The watcher has not reported this change yet.
   writeFileSync(join(p.folder, 'a.txt'), TEN.replace('2', 'two').replace('5', 'five').replace('8', 'eight'))
   p.panels.sessionStarted(connId('b'))
   const { page } = p.mount('editor', AREA, connId('b'))

@@ -28,41 +28,54 @@ const LIST_DELAY_MS = 1000
 const MAX_REVIEWED = 64 * 1024 * 1024
 const NOT_BY_HUNK = 'Ce fichier ne se relit pas morceau par morceau : gardez-le ou abandonnez-le en entier.'
 
-/** One file before and after the agent's changes. */
+/** The text of one file before and after the agent's changes. */
 interface FileReview {
   readonly base: string
   readonly current: string
   readonly baseExists: boolean
   readonly baseEncoding: TextEncoding
+  /** The encoding for writing the file while some of the agent's hunks remain. */
   readonly writeEncoding: TextEncoding
   readonly hunks: readonly ReviewHunk[]
-  /** What the disk holds; null when there is no such file. */
+  /** The fingerprint of the file on the disk; null when there is no file. */
   readonly stamp: string | null
 }
 
-/** What the list says of a file, true as long as neither version is another one. */
+/** The cached entry of a file in the list. It is valid while the baseline and the file on the disk stay the same. */
 interface Counted {
   readonly earlier: Earlier
   readonly onDisk: string
-  /** Null when nothing is left of the change. */
+  /** Null when the file equals its baseline. */
   readonly file: ReviewedFile | null
 }
 
+/** The state of one connection's list of changed files. */
 interface ReviewList {
+  /** Counts and sends the list after `LIST_DELAY_MS`. */
   timer?: NodeJS.Timeout | undefined
+  /** The last list that the page received, so that it gets only changes. */
   sent?: string | undefined
   running?: boolean
+  /** True if the list must be counted again after the current run. */
   again?: boolean
   counted: Map<string, Counted>
 }
 
-/** The agent's changes as the person goes through them: file by file, hunk by hunk, and as a list beside the conversation. */
+/**
+ * Lets the person review the agent's changes: as a list in the site's page, file by file and hunk by hunk. It reads the
+ * project's files but never writes them. `AgentChanges` decides which files the agent changed, and
+ * `reviewOperations.ts` keeps or abandons changes.
+ *
+ * Every action of the panels that changes files must run inside `byPerson` or `gitByPerson`, or call `changes.renamed`
+ * after a rename. Otherwise the person's work counts as the agent's.
+ */
 export class Reviews {
   readonly changes: AgentChanges
   readonly #host: PanelHost
   readonly #counter: ReviewCounter
+  /** By `connId`. */
   readonly #lists = new Map<string, ReviewList>()
-  /** What is still to be looked at of the changes from outside, one after the other. */
+  /** Resolves when all reported changes by other programs are handled. They are handled one after the other. */
   readonly #outside = new WeakMap<PanelConn, Promise<void>>()
 
   constructor(host: PanelHost) {
@@ -82,7 +95,7 @@ export class Reviews {
     })
   }
 
-  /** Follows the connection's agent, once the person trusts the folder. */
+  /** Begins to follow the connection's agent if the person trusts the folder. */
   begin({ connId, folder, trusted }: PanelConn): void {
     if (trusted) this.changes.enable(connId, folder)
   }
@@ -98,6 +111,7 @@ export class Reviews {
     this.#counter.stop()
   }
 
+  /** Handles a batch of changes in the connection's folder. */
   onFolderChange(conn: PanelConn, change: FolderChange): void {
     const { connId, ws } = conn
     const isOwn = (path: string) => ws.changes.wroteRecently(path)
@@ -105,7 +119,7 @@ export class Reviews {
     if (others.length > 0) {
       const last = this.#outside.get(conn) ?? Promise.resolve()
       const readAt = this.changes.revision(connId)
-      // Read at once: the agent may come to them next.
+      // The files are read at once, before the agent can change them too.
       const next = Promise.all([this.#contents(ws, others), last]).then(([after]) =>
         this.#changedOutside(conn, others, after, readAt),
       )
@@ -117,11 +131,11 @@ export class Reviews {
     if (change.all || [...change.paths].some((path) => this.changes.isTouched(connId, path))) this.schedule(connId)
   }
 
-  // What others than the agent do
+  // What the person and other programs do
 
   /**
-   * Runs what the person does to these files and folders. Every way in which the panels change a file goes through here: none
-   * of it is the agent's work, and what the agent changed before is still told from it.
+   * Runs an action of the person that changes these files and folders. The result doesn't count as the agent's work,
+   * and the agent's earlier changes to the same files stay listed.
    */
   async byPerson<Result>({ ws }: PanelConn, paths: readonly string[], run: () => Promise<Result>): Promise<Result> {
     const conns = [...this.#host.conns.values()].filter((conn) => conn.ws === ws)
@@ -129,7 +143,7 @@ export class Reviews {
     const places = new Set(paths)
     const touched = conns.flatMap(({ connId }) => this.changes.touched(connId).filter((path) => isUnder(path, places)))
     const changed = [...new Set([...paths, ...touched])]
-    // Also of the others: the agent may come to them meanwhile.
+    // This includes files that the agent has not changed, because it may change them during the action.
     const before = await this.#contents(ws, changed)
     try {
       return await run()
@@ -139,7 +153,7 @@ export class Reviews {
     }
   }
 
-  /** The same for a git command, which may change any file. */
+  /** Runs a git command of the person, which may change any file. The result doesn't count as the agent's work. */
   async gitByPerson<Result>(conn: PanelConn, run: () => Promise<Result>): Promise<Result> {
     const { ws, git } = conn
     const conns = [...this.#host.conns.values()].filter((one) => one.ws === ws)
@@ -161,21 +175,24 @@ export class Reviews {
     }
   }
 
-  /** Resolves when everything counts that others did until now. */
+  /** Waits until all changes that the person and other programs have made so far are handled. */
   async caughtUp(conn: PanelConn): Promise<void> {
     await conn.ws.changes.tellNow()
     await this.#outside.get(conn)
   }
 
-  /** The person, or a program of theirs, changed files that the agent had changed. */
+  /** Handles changes by another program to files that `fsChanged` returned. `after` is what they hold. */
   async #changedOutside(conn: PanelConn, paths: readonly string[], after: Versions, readAt: number): Promise<void> {
     const before = await this.changes.lastKnown(conn.connId, paths)
-    // Of what the agent itself deleted one may hear late.
+    // A deleted file with an unknown earlier content may be a late report of the agent's own deletion.
     const known = paths.filter((path) => before.get(path) !== undefined || after.get(path) !== null)
     await this.changes.changedByOthers(conn.connId, known, before, after, readAt)
   }
 
-  /** What is at these paths now: null for nothing, and none for what is too big or no file. */
+  /**
+   * Reads files from the disk. The result has null for a missing file, and no entry for a folder or a file that is too
+   * big.
+   */
   async #contents(ws: PanelConn['ws'], paths: readonly string[]): Promise<Versions> {
     const found = new Map<string, Baseline>()
     const budget = { left: MAX_REVIEW_TOTAL }
@@ -193,12 +210,13 @@ export class Reviews {
 
   // One file
 
-  /** What the file held before the agent changed it, with what the person made of it since. */
+  /** Returns the baseline of a file, including the edits that the person made after the agent's change. */
   async baseline(conn: PanelConn, path: string): Promise<Baseline> {
     await this.caughtUp(conn)
     return this.changes.baseline(conn.connId, path)
   }
 
+  /** Returns the hunks of a file that the agent changed, or null if it can't be reviewed by hunk. */
   async review(conn: PanelConn, path: string): Promise<FileReview | null> {
     const { connId, ws } = conn
     if (path === '' || !this.changes.isTouched(connId, path)) return null
@@ -221,7 +239,7 @@ export class Reviews {
     }
   }
 
-  /** The hunk that a view named, in the file as it is now. */
+  /** Returns the hunk that a panel named. Throws if the file has changed since the panel showed it. */
   async hunkFor(
     conn: PanelConn,
     path: string,
@@ -237,7 +255,10 @@ export class Reviews {
 
   // The list
 
-  /** Has the page told of the changed files, a while after the last one who asks for it. */
+  /**
+   * Sends the list of changed files to the page, `LIST_DELAY_MS` after the last call. `force` sends it even if the page
+   * already has the same one.
+   */
   schedule(connId: string, force = false): void {
     const conn = this.#host.conns.get(connId)
     if (!conn || conn.isLeft || !this.#host.accepts.get(conn.owner)?.has('review')) return
@@ -272,6 +293,7 @@ export class Reviews {
     this.schedule(connId)
   }
 
+  /** Returns the files that the agent changed, with their counts of lines. `more` is how many files are left out. */
   async list(connId: string): Promise<{ files: readonly ReviewedFile[]; more: number }> {
     const conn = this.#host.conns.get(connId)
     if (!conn || !this.#host.deps.trust.isTrusted(conn.folder)) return { files: [], more: 0 }
@@ -294,12 +316,12 @@ export class Reviews {
       counted.set(path, { earlier, onDisk, file: files[at] ?? null })
     }
     const list = this.#lists.get(connId)
-    // What could not be counted now may be the next time.
+    // Files that could not be counted are not cached, so the next list tries them again.
     if (list) list.counted = new Map([...counted].filter(([, { file }]) => !file?.unknown))
     return { files: paths.flatMap((path) => counted.get(path)?.file ?? []), more: touched.length - paths.length }
   }
 
-  /** What the list says of these files, in their order; null for one that holds its earlier content again. */
+  /** Counts the changed lines of these files, in their order. Null means that the file equals its baseline. */
   async #count(
     { connId, ws }: PanelConn,
     files: readonly { readonly path: string; readonly size: number | undefined }[],
@@ -341,7 +363,7 @@ export class Reviews {
     })
   }
 
-  /** A file's size, and what tells one state of it from another; nothing when there is no such file. */
+  /** Returns a file's size, and a stamp that changes with every write. Undefined when there is no file. */
   async #onDisk(ws: PanelConn['ws'], path: string): Promise<{ size: number; stamp: string } | undefined> {
     try {
       const info = await stat(ws.resolve(path).abs)

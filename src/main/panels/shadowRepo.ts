@@ -21,50 +21,53 @@ import {
 } from './snapshot.ts'
 
 export interface ShadowDeps {
-  /** The git program, if there is one. */
+  /** Returns the path of the git program, if it is installed. */
   git(): string | undefined
   isTrusted?(folder: string): boolean
-  /** Holds a repository for each project folder. */
+  /** The folder that contains one repository for each project folder. */
   readonly shadowRoot: string
   readonly maxFileBytes?: number
   readonly maxRepoBytes?: number
 }
 
-/** A project folder as it was at a moment. */
+/** The recorded state of a project folder at one moment. */
 export interface Snapshot {
+  /** The id of git's tree. */
   readonly tree: string
-  /** When it was begun. */
+  /** When the snapshot was begun. */
   readonly at: number
-  /** What was there and is not in the tree: big and unreadable files, and repositories inside the folder. */
+  /** Paths that existed but are not in the tree: big and unreadable files, and repositories inside the folder. */
   readonly leftOut: ReadonlySet<string>
 }
 
-/** What differs from the last snapshot. */
+/** The differences between the project folder and the last snapshot. */
 interface Changed {
-  /** A path each, after a letter and a blank: `?` is new, anything else the last snapshot has. */
+  /** Lines of a letter, a space and a path. `?` marks a new path; all others are in the last snapshot. */
   readonly lines: readonly string[]
-  /** Folders that can't be looked into. */
+  /** Folders that git can't read. */
   readonly closed: readonly string[]
 }
 
+/** The differences, sorted into what to record and what to leave out. */
 interface Sifted {
   readonly added: readonly string[]
-  /** What the last snapshot has and the next one must not. */
+  /** Paths that are in the last snapshot and must not be in the next one. */
   readonly removed: readonly string[]
+  /** The outermost places to leave out. */
   readonly roots: readonly string[]
   readonly leftOut: Set<string>
 }
 
-/** A file in a tree. */
+/** A file in a snapshot's tree. */
 interface TreeEntry {
   readonly isLink: boolean
-  /** It may be run as a program. */
+  /** True if the file is executable. */
   readonly runs: boolean
   readonly blob: string
   readonly size: number
 }
 
-/** Marks a repository that takes no more snapshots; the next start removes it. */
+/** The file that marks a repository as full. It accepts no more snapshots, and the next start removes it. */
 const FULL_MARK = 'kivo-full'
 
 const SHADOW_NAME = /^s2-[0-9a-f]{20}\.git$/
@@ -78,31 +81,31 @@ const LIST = { timeoutMs: 120_000, maxBuffer: 256 * 1024 * 1024 }
 const ADD_TIMEOUT_MS = 120_000
 const TREE_TIMEOUT_MS = 60_000
 const READ_TIMEOUT_MS = 15_000
-/** What git says when it added everything but some files. */
+/** Git's messages when it could not add some files but added all others. */
 const ADDED_OTHERS = /unable to index|failed to insert|warning:/i
 const CLOSED_FOLDER = /could not open directory '(.+?)\/?': /g
 const TREE = /^[0-9a-f]{40,64}$/
-/** For so long the look at the listed files keeps the process from its other work. */
+/** How long one slice of work may block the process. */
 const SLICE_MS = 8
 
 const asInput = (paths: readonly string[]) => paths.map((path) => `${path}\0`).join('')
 const asList = (output: Buffer) => output.toString().split('\0').filter(Boolean)
 
-/** The environment in which no setting of the system's or the person's applies. */
+/** Returns an environment in which git ignores the settings of the system and the person. */
 function shadowEnv(): NodeJS.ProcessEnv {
   return {
     ...gitEnv(),
     GIT_CONFIG_NOSYSTEM: '1',
-    // Git knows this name on Windows too.
+    // Git accepts this name on Windows too.
     GIT_CONFIG_GLOBAL: '/dev/null',
-    // By default git gives its memory back to the system after each file, which takes longer than all the rest.
+    // By default, git returns its memory to the system after each file, which takes longer than all its other work.
     MALLOC_TRIM_THRESHOLD_: '268435456',
   }
 }
 
 /**
- * Removes the repositories that are full, unused for `UNUSED_MS` or in an old format. Renames them at once, so that they are not
- * used again, and deletes their files in the background.
+ * Removes the repositories that are full, unused for `UNUSED_MS` or in an old format. Renames them at once, so that
+ * they are not used again, and deletes their files in the background.
  */
 export function pruneShadowRepos(shadowRoot: string, now = Date.now()): void {
   try {
@@ -125,19 +128,22 @@ function lastUse(dir: string): number {
 }
 
 /**
- * Keeps how a project folder was at certain moments, as trees in a repository of our own. The project's repository only lends
- * the contents that it has already.
+ * Takes snapshots of a project folder and reads files from them. Each snapshot is a git tree in a private repository in
+ * the application's data folder. The project's own repository is never changed, but contents that it already has are
+ * read from there.
  */
 export class ShadowRepo {
   readonly dir: string
   readonly #folder: string
   readonly #deps: ShadowDeps
   readonly #base: readonly string[]
-  /** One snapshot at a time: they share the index. */
+  /** Resolves when the last snapshot is done. Snapshots run one after the other, because they share git's index. */
   #queue: Promise<unknown> = Promise.resolve()
   #ready: Promise<boolean> | undefined
+  /** True if contents are read from the project's repository. */
   #lent = false
   #full = false
+  /** True if a snapshot added contents after the size was last checked. */
   #grew = false
 
   constructor(folder: string, deps: ShadowDeps) {
@@ -148,7 +154,7 @@ export class ShadowRepo {
     this.#base = ['--git-dir', this.dir, '--work-tree', folder, ...SHADOW_CONFIG]
   }
 
-  /** The folder as it is when its turn comes; null when it can't be recorded. */
+  /** Takes a snapshot after those that are pending. Resolves to null if that is impossible. */
   take(): Promise<Snapshot | null> {
     const taken = this.#queue.then(() => this.#take())
     this.#queue = taken.catch(() => null).then(() => this.#checkSize())
@@ -174,7 +180,7 @@ export class ShadowRepo {
     if (!(await this.#ready) || this.#full) return null
     await this.#writeRules()
     const at = Date.now()
-    // Nobody else works in this repository: a git that was ended has left it.
+    // No other process uses this repository, so a lock can only come from a git that was killed.
     await rm(join(this.dir, 'index.lock'), { force: true })
 
     const listed = await this.#listChanged()
@@ -190,7 +196,8 @@ export class ShadowRepo {
     if (code === 0 && TREE.test(tree)) return { tree, at, leftOut }
     log.warn('changements de l’agent : arbre en échec', code, stderr.slice(0, 200))
     if (isSecondTry) return null
-    // Contents that the project's repository lent may be gone with it. Without an index, all are recorded again.
+    // The project's repository may have been deleted with contents that the index refers to. Without an index, git
+    // records all files again.
     await rm(join(this.dir, 'index'), { force: true })
     return this.#take(true)
   }
@@ -202,7 +209,7 @@ export class ShadowRepo {
       const init = ['-c', 'init.defaultBranch=main', 'init', '--bare', '-q', '--template=', this.dir]
       if ((await this.#git(init, { timeoutMs: 20_000 })).code !== 0) return false
     }
-    // What was recorded under other rules would never be read again.
+    // Git doesn't read unchanged files again, so files recorded without our attributes would keep wrong contents.
     if (isKnown && !existsSync(join(this.dir, 'info', 'attributes'))) await rm(join(this.dir, 'index'), { force: true })
     await mkdir(join(this.dir, 'info'), { recursive: true })
     await this.#writeRules()
@@ -218,7 +225,7 @@ export class ShadowRepo {
     await writeFile(join(this.dir, 'info', 'attributes'), SNAPSHOT_ATTRIBUTES)
   }
 
-  /** Takes out what an earlier version of the rules let in. */
+  /** Removes files that an earlier version of the application recorded and that the rules exclude. */
   async #purge(): Promise<void> {
     const { code, stdout } = await this.#git([...this.#base, 'ls-files', '-z', '--cached'], LIST)
     if (code !== 0) return
@@ -235,7 +242,7 @@ export class ShadowRepo {
     await this.#git(args, { input: asInput(paths), timeoutMs: TREE_TIMEOUT_MS })
   }
 
-  /** Uses the contents that the project's own repository has. */
+  /** Makes git read contents from the project's own repository if it has them, which saves space. */
   async #borrow(): Promise<void> {
     const args = ['rev-parse', '--path-format=absolute', '--git-common-dir']
     const { code, stdout } = await this.#git(args, { timeoutMs: 10_000 })
@@ -261,7 +268,9 @@ export class ShadowRepo {
     return { lines: asList(stdout), closed }
   }
 
-  /** Tells what to record from what to leave out; nothing when there is too much of either. */
+  /**
+   * Sorts the differences into what to record and what to leave out. Returns undefined if there is too much of either.
+   */
   async #sift({ lines, closed }: Changed): Promise<Sifted | undefined> {
     const { maxFileBytes = SNAPSHOT_MAX_FILE, maxRepoBytes = SNAPSHOT_MAX_REPO } = this.#deps
     const known: string[] = []
@@ -273,7 +282,7 @@ export class ShadowRepo {
     await inSlices(lines, (line) => {
       const path = line.slice(2)
       const isKnown = !line.startsWith('?')
-      // Of a repository inside the folder git would record no file.
+      // For a repository inside the folder, git would record only its last commit and none of its files.
       const isRepository = path.endsWith('/')
       const isSecret = !isRepository && snapshotExcluded(path)
       const size = isRepository || isSecret ? 0 : sizeAt(join(this.#folder, path))
@@ -293,7 +302,7 @@ export class ShadowRepo {
       await this.#setFull(bytes)
       return undefined
     }
-    // Where a folder takes the place of a file, the file goes first.
+    // If a folder has replaced a file, git must remove the file before it adds the folder's files.
     return { added: known.concat(fresh), removed, roots, leftOut }
   }
 
@@ -302,7 +311,7 @@ export class ShadowRepo {
     const update = [...this.#base, 'update-index', '--add', '--remove', '--replace', '-z', '--stdin']
     const { code } = await this.#git(update, { input: asInput(added), timeoutMs: ADD_TIMEOUT_MS })
     if (code === 0) return true
-    // It gives up at the first file that it can't read. The slower command goes on with the others.
+    // `update-index` stops at the first file that it can't read. `git add` is slower but continues with the others.
     const add = [...this.#base, 'add', '-A', '--ignore-errors', '--pathspec-from-file=-', '--pathspec-file-nul']
     const specs = ['.', ...roots.map((root) => `:(exclude,literal)${root}`)]
     const result = await this.#git(add, { input: asInput(specs), timeoutMs: ADD_TIMEOUT_MS })
@@ -336,7 +345,7 @@ export class ShadowRepo {
 
   // Reading
 
-  /** The files at these paths of a tree; nothing when the tree itself can't be read any more. */
+  /** Returns the files at these paths of a tree, or undefined if the tree can't be read. */
   async entries(tree: string, paths: readonly string[]): Promise<ReadonlyMap<string, TreeEntry> | undefined> {
     const entries = new Map<string, TreeEntry>()
     for (const run of pathRuns(paths)) {
@@ -354,7 +363,7 @@ export class ShadowRepo {
     return entries
   }
 
-  /** The files at these paths of a tree, and all those that it has in the folders among them. */
+  /** Returns the files at these paths of a tree, and all files in those of the paths that are folders. */
   async filesAt(tree: string, paths: readonly string[]): Promise<string[]> {
     const files: string[] = []
     for (const run of pathRuns(paths)) {
@@ -366,13 +375,15 @@ export class ShadowRepo {
     return files
   }
 
-  /** The files that differ between two trees. */
+  /** Returns the files that differ between two trees. */
   async changedBetween(older: string, newer: string): Promise<string[]> {
     const args = ['--git-dir', this.dir, ...SHADOW_CONFIG, 'diff-tree', '-r', '-z', '--name-only', '--no-renames']
     return asList((await this.#git([...args, older, newer], LIST)).stdout)
   }
 
-  /** Those of the files that a repository inside the folder has, or had at its last commit; all when it can't tell. */
+  /**
+   * Returns those of the files that a repository inside the folder has in its index or last commit. If git fails, all.
+   */
   async heldInside(repository: string, files: readonly string[]): Promise<string[]> {
     const held: string[] = []
     for (const run of pathRuns(files)) {
@@ -384,7 +395,7 @@ export class ShadowRepo {
     return held
   }
 
-  /** The contents of blobs, as many as are still there. */
+  /** Returns the contents of blobs, by id. Missing blobs are left out. */
   async contents(blobs: readonly { readonly blob: string; readonly size: number }[]): Promise<Map<string, Uint8Array>> {
     const found = new Map<string, Uint8Array>()
     if (blobs.length === 0) return found
@@ -406,7 +417,7 @@ export class ShadowRepo {
     return found
   }
 
-  /** Those of the paths that git ignores, or all when it can't tell. */
+  /** Returns those of the paths that git ignores. If git fails, all. */
   async ignored(paths: readonly string[]): Promise<ReadonlySet<string>> {
     if (paths.length === 0) return new Set()
     const args = [...this.#base, 'check-ignore', '--no-index', '-z', '--stdin']
@@ -424,7 +435,7 @@ function sizeAt(file: string): number {
   }
 }
 
-/** Does it for each item, and lets the process do its other work in between. */
+/** Calls `run` for each item, and pauses every `SLICE_MS` so that the process can do other work. */
 async function inSlices<Item>(items: readonly Item[], run: (item: Item) => void): Promise<void> {
   let began = performance.now()
   for (const item of items) {

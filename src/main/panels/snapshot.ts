@@ -1,15 +1,15 @@
 import { isSecretName, SECRET_EXCEPTIONS, SECRET_GLOBS } from '../../shared/core/secretNames.ts'
 
-/** What a snapshot of a project folder takes in, and what it leaves out. */
+/** The rules for what a snapshot of a project folder contains. */
 
-/** A changed file larger than this is left out. */
+/** The largest file that a snapshot contains, in bytes. */
 export const SNAPSHOT_MAX_FILE = 50 * 1024 * 1024
-/** A repository of snapshots that grew beyond this takes no more. */
+/** The size at which a repository accepts no more snapshots, in bytes. */
 export const SNAPSHOT_MAX_REPO = 1024 * 1024 * 1024
-/** More places than these are never left out of one snapshot: then there is none. */
+/** How many places one snapshot can leave out. With more, no snapshot is taken. */
 const MAX_SNAPSHOT_EXCLUDES = 5000
 
-/** Folders full of what others made, wherever they lie. */
+/** Folders that tools fill with packages or caches, at any depth. */
 const HEAVY_DIRS = [
   'node_modules',
   'bower_components',
@@ -20,10 +20,10 @@ const HEAVY_DIRS = [
   '.gradle',
   '.terraform',
 ]
-/** The same at the folder's root alone. */
+/** Folders with packages or caches, relative to the project folder. */
 const HEAVY_ROOT = ['.yarn/cache']
 
-/** Git as it works on snapshots: it takes every byte as it is, and starts nothing by itself. */
+/** Git's settings for snapshots. Git must record every byte unchanged and must start no other program. */
 export const SHADOW_CONFIG = [
   'core.autocrlf=false',
   'core.safecrlf=false',
@@ -31,18 +31,18 @@ export const SHADOW_CONFIG = [
   'core.untrackedCache=false',
   'core.bigFileThreshold=32m',
   'core.quotepath=false',
-  // On a Mac git would otherwise list accented names in another form than the disk has.
+  // On a Mac, git would otherwise list accented names in another Unicode form than the disk has.
   'core.precomposeunicode=false',
   'core.longpaths=true',
-  // Git reads the person's own ignore file even without any configuration.
+  // By default, git would also apply the person's own ignore file.
   'core.excludesFile=',
   'gc.auto=0',
 ].flatMap((setting) => ['-c', setting])
 
-/** Against a project's own attributes, by which git would record other line ends or another encoding than the file has. */
+/** Overrides the project's attributes, which would make git change line ends or encodings. */
 export const SNAPSHOT_ATTRIBUTES = '* -text -ident -filter -working-tree-encoding\n'
 
-/** The outermost place around a path that no snapshot takes in; null when one may take the path in. */
+/** Returns the outermost excluded file or folder that contains the path, or null if a snapshot may contain the path. */
 export function excludedRoot(path: string): string | null {
   const segments = path.split('/').filter((segment) => segment !== '')
   const start = segments.slice(0, 2)
@@ -53,17 +53,21 @@ export function excludedRoot(path: string): string | null {
   return at < 0 ? null : segments.slice(0, at + 1).join('/')
 }
 
-/** Whether the path lies in a folder full of what others made. */
+/** Returns true if the path is in a folder that tools fill with packages or caches. */
 export function isHeavy(path: string): boolean {
   const folders = path.toLowerCase().split('/').slice(0, -1)
   return folders.some((name) => HEAVY_DIRS.includes(name)) || HEAVY_ROOT.includes(folders.slice(0, 2).join('/'))
 }
 
+/** Returns true if no snapshot may contain the path, because it may hold a secret or is in a heavy folder. */
 export function snapshotExcluded(path: string): boolean {
   return excludedRoot(path) !== null
 }
 
-/** The outermost places to leave out: those around the listed paths, and the big files. Null when there are too many. */
+/**
+ * Returns what a snapshot must leave out: the outermost excluded places around the listed paths, and the big files.
+ * Returns null if there are more than `limit`.
+ */
 export function snapshotKeepOut(
   listed: Iterable<string>,
   bigFiles: Iterable<string>,
@@ -86,7 +90,7 @@ export function snapshotKeepOut(
   return roots
 }
 
-/** Whether a path is one of these places, or lies in one. */
+/** Returns true if a path is one of these places or is inside one. */
 export function isUnder(path: string, places: ReadonlySet<string>): boolean {
   if (places.size === 0) return false
   for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) {
@@ -95,12 +99,12 @@ export function isUnder(path: string, places: ReadonlySet<string>): boolean {
   return false
 }
 
-/** Each letter in both cases: git's own patterns tell them apart. */
+/** Makes a pattern match both cases of each letter, because git's patterns are case-sensitive. */
 function caseless(pattern: string): string {
   return pattern.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)
 }
 
-/** The ignore file of a repository of snapshots. */
+/** Returns the ignore file of a repository of snapshots. */
 export function snapshotExcludeFile(): string {
   return [
     '# Kivo Desktop : jamais dans un instantané.',
