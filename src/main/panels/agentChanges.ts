@@ -68,8 +68,8 @@ const MAX_BASELINE_BYTES = 64 * 1024 * 1024
  * changed. Keeps the agent's files with their baselines until the person has reviewed them. It follows the agent's
  * messages, the watcher's reports and the person's actions, and never writes to the project folder.
  *
- * `AgentCalls` knows when the agent works, and `Baselines` knows what a file held before. `othersEdits.ts` has the rules
- * for edits by the person in a file that the agent changed.
+ * `AgentCalls` knows when the agent works, and `Baselines` knows what a file held before. `othersEdits.ts` has the
+ * rules for edits by the person in a file that the agent changed.
  */
 export class AgentChanges {
   readonly #deps: AgentChangesDeps

@@ -4,7 +4,7 @@ import { diskNetworkLink } from '../core/networkLinks.ts'
 import { lstatSync, realpathSync } from '../core/personFiles.ts'
 import { isThere } from './diskProbe.ts'
 
-/** Facts about one path of a project folder, read from the disk. No function here follows a link to the network. */
+/** Facts about one path of a project folder, read from the disk. */
 
 const windows = process.platform === 'win32'
 
