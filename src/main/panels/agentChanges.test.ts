@@ -21,7 +21,6 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { findGit } from '../core/git.ts'
 import { AgentChanges, type AgentChangesDeps } from './agentChanges.ts'
 import { snapshotsCount } from './fixture.ts'
-import { pruneShadowRepos } from './shadowRepo.ts'
 
 const temp = mkdtempSync(join(tmpdir(), 'kivo-changes-'))
 after(() => rmSync(temp, { recursive: true, force: true }))
@@ -156,7 +155,7 @@ test('a file that was there is never told to be new', async () => {
   truncateSync(join(p.folder, 'big.txt'), 10)
   truncateSync(join(p.folder, 'dist/out.js'), 0)
   truncateSync(join(p.folder, '.env.example'), 5000)
-  for (const path of ['big.txt', 'kept.txt', '.env.example']) p.changes.settle(CONN, path)
+  for (const path of ['big.txt', 'kept.txt', '.env.example']) p.changes.forget(CONN, path)
   await wait(2)
   p.begin()
   await p.settled()
@@ -345,7 +344,7 @@ test('the agent’s next change counts from what the person kept', async () => {
   await p.settled()
   p.edit('a.txt')
   p.write('a.txt', 'two')
-  p.changes.settle(CONN, 'a.txt', Buffer.from('two'))
+  p.changes.keep(CONN, 'a.txt', Buffer.from('two'))
   assert.deepEqual(p.changes.touched(CONN), [])
   p.edit('a.txt')
   assert.equal(await p.before('a.txt'), 'two')
@@ -483,11 +482,11 @@ test('the private repositories do not grow without end', async () => {
   }
   const old = Date.now() / 1000 - 15 * 24 * 60 * 60
   utimesSync(join(shadowRoot, name('1'), 'index'), old, old)
-  pruneShadowRepos(shadowRoot)
+  AgentChanges.prune(shadowRoot)
   for (const left of [name('2'), 'other']) assert.ok(existsSync(join(shadowRoot, left)), left)
   for (let tries = 0; readdirSync(shadowRoot).length > 2 && tries < 1500; tries++) await wait(20)
   assert.deepEqual(readdirSync(shadowRoot).sort(), ['other', name('2')])
-  pruneShadowRepos(join(temp, 'none'))
+  AgentChanges.prune(join(temp, 'none'))
 })
 
 test('what was there before the agent is either known or not told', async () => {

@@ -17,7 +17,7 @@ import { changedAgo, isInYounger, isOlder, kindAt, placeInFolder } from './diskF
 import { folderKey } from './host.ts'
 import { AsideChanges, carriedBaseline } from './othersEdits.ts'
 import { isSame, MAX_REVIEW_TOTAL, shouldRead } from './reviewCount.ts'
-import { type ShadowDeps, ShadowRepo } from './shadowRepo.ts'
+import { pruneShadowRepos, type ShadowDeps, ShadowRepo, shadowEnv } from './shadowRepo.ts'
 import { isHeavy } from './snapshot.ts'
 
 export interface AgentChangesDeps extends ShadowDeps {
@@ -79,6 +79,16 @@ export class AgentChanges {
 
   constructor(deps: AgentChangesDeps) {
     this.#deps = deps
+  }
+
+  /** The environment of every git command that works on snapshots. */
+  static get env(): NodeJS.ProcessEnv {
+    return shadowEnv()
+  }
+
+  /** Removes repositories of snapshots that are full, old or unused. Runs at the start, before the first snapshot. */
+  static prune(shadowRoot: string): void {
+    pruneShadowRepos(shadowRoot)
   }
 
   #now(): number {
@@ -370,15 +380,18 @@ export class AgentChanges {
 
   // What the person and other programs do
 
-  /**
-   * Removes a file from the agent's changes, after the person kept or abandoned them. `now` is its content, if known.
-   */
-  settle(connId: string, path: string, now?: Uint8Array | null): void {
+  /** Removes a file from the agent's changes, after the person kept them. `now` is its content, if known. */
+  keep(connId: string, path: string, now?: Uint8Array | null): void {
     const conn = this.#conns.get(connId)
     if (!conn) return
     conn.baselines.learn(path, now)
     conn.aside.delete(path)
     if (conn.touched.delete(path)) this.#deps.onChanged(connId)
+  }
+
+  /** Removes a file from the agent's changes, after the person abandoned them. `now` is its content, if known. */
+  forget(connId: string, path: string, now?: Uint8Array | null): void {
+    this.keep(connId, path, now)
   }
 
   /** Replaces the baseline of a file, after the person kept some of the agent's changes to it. */

@@ -26,7 +26,7 @@ export const reviewOperations = {
       const { reviews, conn, args } = call
       const path = conn.ws.rel(args.path)
       await reviews.caughtUp(conn)
-      reviews.changes.settle(conn.connId, path, await nowOf(call, path))
+      reviews.changes.keep(conn.connId, path, await nowOf(call, path))
       return null
     },
   },
@@ -42,7 +42,7 @@ export const reviewOperations = {
       // A folder may have replaced the agent's file. It can contain the person's files, so it is never deleted.
       if (isFolder(ws.resolve(path, { follow: false }).abs)) {
         if (before !== null) throw new PanelError('C’est un dossier.')
-        reviews.changes.settle(connId, path)
+        reviews.changes.forget(connId, path)
         return { deleted: false, trashed: false }
       }
       const canRun = await reviews.changes.couldRun(connId, path)
@@ -53,7 +53,7 @@ export const reviewOperations = {
         if (before === null) return true
         return (await ws.versions.replaceKeepingCopy(path, before, undefined, canRun)).trashed || goes
       })
-      reviews.changes.settle(connId, path, before)
+      reviews.changes.forget(connId, path, before)
       return { deleted: before === null, trashed }
     },
   },
@@ -77,7 +77,7 @@ export const reviewOperations = {
       const base = keepHunk(review.base, review.current, hunk)
       const remaining = reviewHunks(base, review.current)?.length ?? 0
       if (remaining > 0) reviews.changes.setBase(conn.connId, path, encodeText(base, review.baseEncoding))
-      else reviews.changes.settle(conn.connId, path, await nowOf(call, path))
+      else reviews.changes.keep(conn.connId, path, await nowOf(call, path))
       return { remaining }
     },
   },
@@ -93,7 +93,7 @@ export const reviewOperations = {
       if (!review.baseExists && text === '') {
         if ((await ws.stamp(path)) !== review.stamp) throw new PanelError(HUNK_CHANGED)
         await reviews.byPerson(conn, [path], () => ws.trash(path))
-        reviews.changes.settle(connId, path, null)
+        reviews.changes.forget(connId, path, null)
         host.toKinds(connId, ['editor'], { type: 'deleted', path })
         return { remaining: 0, deleted: true }
       }
@@ -103,7 +103,7 @@ export const reviewOperations = {
       const replace = () => ws.versions.replaceKeepingCopy(path, bytes, review.stamp, canRun)
       const { trashed } = await reviews.byPerson(conn, [path], replace)
       const remaining = reviewHunks(review.base, text)?.length ?? 0
-      if (remaining === 0) reviews.changes.settle(connId, path, bytes)
+      if (remaining === 0) reviews.changes.forget(connId, path, bytes)
       return { remaining, deleted: false, trashed }
     },
   },

@@ -21,7 +21,6 @@ import {
   shouldRead,
 } from './reviewCount.ts'
 import { ReviewCounter } from './reviewCounter.ts'
-import { pruneShadowRepos } from './shadowRepo.ts'
 import { isUnder } from './snapshot.ts'
 
 const LIST_DELAY_MS = 1000
@@ -80,7 +79,7 @@ export class Reviews {
 
   constructor(host: PanelHost) {
     const shadowRoot = join(host.deps.dataFolder, 'code-snapshots')
-    pruneShadowRepos(shadowRoot)
+    AgentChanges.prune(shadowRoot)
     this.#host = host
     this.#counter = new ReviewCounter(() => host.deps.startReview())
     this.changes = new AgentChanges({

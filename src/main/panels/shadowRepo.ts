@@ -92,7 +92,7 @@ const asInput = (paths: readonly string[]) => paths.map((path) => `${path}\0`).j
 const asList = (output: Buffer) => output.toString().split('\0').filter(Boolean)
 
 /** Returns an environment in which git ignores the settings of the system and the person. */
-function shadowEnv(): NodeJS.ProcessEnv {
+export function shadowEnv(): NodeJS.ProcessEnv {
   return {
     ...gitEnv(),
     GIT_CONFIG_NOSYSTEM: '1',
