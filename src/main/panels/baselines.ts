@@ -6,7 +6,8 @@ import type { ShadowRepo, Snapshot } from './shadowRepo.ts'
 import { isUnder, snapshotExcluded } from './snapshot.ts'
 
 /**
- * The content of a file before the agent changed it: null if there was no file, undefined if the content is unknown.
+ * The content of one version of a file, usually of the version before the agent changed it. Null means that there was
+ * no file, and undefined that the content is unknown.
  */
 export type Baseline = Uint8Array | null | undefined
 
@@ -15,13 +16,17 @@ export type Versions = ReadonlyMap<string, Baseline>
 
 /** Where to find an earlier version of a file. A record never changes, so the same record means the same version. */
 export type Earlier =
-  /** The version is unknown. `seenAt` is when the watcher last reported a file that was then deleted. */
+  /**
+   * The version is unknown. `seenAt` is set if the agent deleted or moved the file: the time of the last known change
+   * before that, or 0. With it, `AgentChanges` recognises files that the agent may have moved.
+   */
   | { readonly kind: 'unknown'; readonly seenAt?: number }
-  /** The content is in memory; `bytes` is null when there was no file. */
+  /** The content is in memory; `bytes` is null when there was no file. `runs` is true if the file was executable. */
   | { readonly kind: 'known'; readonly bytes: Uint8Array | null; readonly runs?: boolean }
   /**
-   * The content is in a snapshot, under the `path` that the file had then. `moved` marks a file that is older than the
-   * agent's change. If the snapshot has no file at `path`, the agent moved this one there from an unknown place.
+   * The content is in a snapshot, under the `path` that the file had then. `moved` is set if the file that is now on
+   * the disk was created before the agent's change. If the snapshot has no file at `path`, the agent has then moved the
+   * file from an unknown place, so its earlier content is unknown.
    */
   | { readonly kind: 'recorded'; readonly snapshot: Snapshot; readonly path: string; readonly moved?: true }
 
@@ -33,7 +38,10 @@ const NO_FILE: Earlier = { kind: 'known', bytes: null }
 /** What is known about a path that changed after the last snapshot began. */
 interface Newer {
   readonly version: Earlier
-  /** The revision at which this became known. Between a file and the folders around it, the highest revision counts. */
+  /**
+   * The value of `Baselines.revision` when this became known. If a file and folders around it have entries, the entry
+   * with the highest revision counts for the file.
+   */
   readonly revision: number
   /** When this became known, by the system's clock, because it is compared with the times of files. */
   readonly at: number
@@ -42,28 +50,31 @@ interface Newer {
 /** What was known at one revision. */
 export interface Moment {
   readonly revision: number
+  /** What was known, by path. Entries with a higher revision than this moment's don't count. */
   readonly newer: ReadonlyMap<string, Newer>
 }
 
 /** A deleted path that may have been a folder. */
 export interface Deleted {
+  /** The version in the last snapshot before the deletion. Later snapshots don't contain the path. */
   readonly version: Recorded
-  /** The moment before the deletion. Later snapshots don't contain the path. */
+  /** What was known before the deletion. */
   readonly moment: Moment
 }
 
-/** What `Baselines` must know about the agent when a new snapshot replaces the last one. */
+/** The agent's files. `Baselines` uses them to find the agent's changes that the watcher didn't report. */
 export interface AgentFiles {
   /** Returns the files that the agent changed. */
   paths(): Iterable<string>
-  /** Returns true if the agent changed the file, although the watcher didn't report it. */
+  /** Returns true if the file is not in `paths` but changed while the agent's tools worked. */
   hasChanged(path: string): boolean
   /** Adds files for which `hasChanged` was true, with their baselines. */
   add(files: ReadonlyMap<string, Earlier>): void
 }
 
 /**
- * How late the watcher usually reports a change. A snapshot counts only after this delay, as it may contain the change.
+ * How late the watcher usually reports a change. A new snapshot is used only after this delay, when the watcher has
+ * reported the changes that the snapshot contains.
  */
 export const REPORT_DELAY_MS = 500
 /** How many changed paths are remembered. With more, every file counts as unknown until the next snapshot. */
@@ -72,10 +83,10 @@ const MAX_NEWER = 5000
 const MAX_MISSED = 2000
 
 /**
- * Knows what was there before: the last known content of every file in one project folder, which is the baseline of the
- * agent's next change. It takes snapshots of the folder and remembers which paths changed after the last one. It
- * doesn't decide who changed a file (see `AgentChanges`), and it writes only to the snapshots' private repository
- * (`ShadowRepo`).
+ * Has the last known content of every file in one project folder, which is the baseline of the agent's next change. It
+ * takes snapshots of the folder and remembers which paths changed after the last one. It doesn't decide who changed a
+ * file (see `AgentChanges`), and it writes only to the snapshots' private repository (`ShadowRepo`). The rules for what
+ * a snapshot leaves out are in `snapshot.ts`.
  */
 export class Baselines {
   readonly #folder: string
@@ -87,8 +98,9 @@ export class Baselines {
   #revision = 0
   #isRenewing = false
   #hasNews = false
-  /** How often the watcher missed changes that may be the agent's, and how many of these times a snapshot covers. */
+  /** How often the watcher missed changes that may be the agent's. */
   #misses = 0
+  /** The value of `#misses` when the last snapshot began. If it has grown, the next one is searched for changes. */
   #missesCovered = 0
   #isStopped = false
 
@@ -110,7 +122,10 @@ export class Baselines {
     this.#isStopped = true
   }
 
-  /** Takes a snapshot. It may or may not contain changes made at the same time, so they stay in `#newer`. */
+  /**
+   * Takes a snapshot, and adds changes that the watcher missed to the agent's. Files that change while the snapshot is
+   * taken may be in it with the old or the new content, so they stay in `#newer`.
+   */
   async takeSnapshot(): Promise<void> {
     const begun = this.#revision
     const misses = this.#misses
@@ -123,12 +138,12 @@ export class Baselines {
     this.#missesCovered = Math.max(this.#missesCovered, misses)
     this.#snapshot = snapshot
     for (const [path, { revision }] of this.#newer) if (revision <= begun) this.#newer.delete(path)
-    // The snapshot may contain these changes, and either the agent or the person may have made them.
+    // The snapshot may contain these changes, and the person may have made them, so the last content is unknown.
     for (const path of unreported) this.#learn(path, UNKNOWN)
     if (missed.size > 0) this.#agent.add(missed)
   }
 
-  /** Schedules a snapshot for when no more changes arrive, because a program may change files for minutes. */
+  /** Schedules a snapshot. Further calls postpone it, because a program may change files for minutes. */
   renewSoon(): void {
     this.#hasNews = true
     if (!this.#isRenewing) void this.#renew()
@@ -180,7 +195,10 @@ export class Baselines {
 
   // What changes
 
-  /** Grows with everything that becomes known. */
+  /**
+   * A number that grows with everything that becomes known. A caller notes it before it reads a file, so that `learn`
+   * can tell whether the file changed again.
+   */
   get revision(): number {
     return this.#revision
   }
@@ -205,8 +223,9 @@ export class Baselines {
   }
 
   /**
-   * Undoes `changed` when the announced change was not made: the file still has its earlier version. If the path
-   * changed after `revision`, or if `revision` is missing, the content stays unknown.
+   * Undoes `changed` for a change that the agent announced but didn't make, so the file still has its `earlier`
+   * version. `revision` is what `changed` returned. If the path has changed again since then, or if `revision` is
+   * undefined, the content stays unknown.
    */
   takeBack(path: string, earlier: Earlier, revision: number | undefined): void {
     const isLast = revision !== undefined && this.#newer.get(path)?.revision === revision
@@ -239,7 +258,7 @@ export class Baselines {
     return latestOf(path, this.#snapshot, this.#newer)
   }
 
-  /** Returns the record of a deleted file whose content is unknown. */
+  /** Returns the record of a file that the agent deleted or moved and whose earlier content is unknown. */
   lost(path: string): Earlier {
     return { kind: 'unknown', seenAt: this.#newer.get(path)?.at ?? 0 }
   }
@@ -251,15 +270,15 @@ export class Baselines {
     return { kind: 'known', bytes, runs: canRun(this.#folder, path) }
   }
 
-  /** Returns what is known now, for `filesIn`. `revision` limits it to what was known earlier. */
+  /** Returns what was known at an earlier revision, for `filesIn`. */
   moment(revision: number): Moment {
     return { revision, newer: new Map(this.#newer) }
   }
 
   /**
-   * Returns the files that deleted folders held, each with its folder and its last version. The watcher may report only
-   * the folder, and a deleted path doesn't show whether it was one, so the snapshots are searched for files below each
-   * path.
+   * Returns the files that were in deleted folders, each with the deleted folder and the file's last version. The
+   * watcher may report only the deletion of the folder, and doesn't say whether a deleted path was a file or a folder.
+   * So this method searches the snapshots for files below each path.
    */
   async filesIn(
     deleted: ReadonlyMap<string, Deleted>,
@@ -275,10 +294,12 @@ export class Baselines {
     }
     for (const [snapshot, folders] of Map.groupBy(deleted, ([, { version }]) => version.snapshot)) {
       const places = new Map(folders.map(([path, { version }]) => [version.path, path]))
+      // The person may have renamed a folder after the snapshot, so its files are listed there under the old name.
       for (const file of await this.#repo.filesAt(snapshot.tree, [...places.keys()])) {
         const place = placesAround(file).find((one) => places.has(one)) ?? ''
         add(`${places.get(place)}${file.slice(place.length)}`, snapshot)
       }
+      // Files that were created after the snapshot are only in `newer`.
       for (const newer of new Set(folders.map(([, { moment }]) => moment.newer))) {
         for (const path of newer.keys()) if (!found.has(path)) add(path, snapshot)
       }
@@ -316,6 +337,7 @@ export class Baselines {
       trees.set(snapshot.tree, [...(trees.get(snapshot.tree) ?? []), { path, old }])
     }
     for (const [tree, files] of trees) await this.#readFrom(tree, files, mayRead, found)
+    // A `moved` file that its snapshot doesn't have came from an unknown place, so its earlier content is unknown.
     for (const [path, version] of versions) {
       if (found.get(path) === null && version.kind === 'recorded' && version.moved) found.delete(path)
     }
@@ -333,6 +355,7 @@ export class Baselines {
       files.map(({ old }) => old),
     )
     if (!entries) return
+    // Snapshots leave out ignored files and other repositories, so these may have existed without an entry.
     const absent = files.filter(({ old }) => !entries.has(old) && !otherRepository(this.#folder, old))
     const ignored = await this.#repo.ignored(absent.map(({ old }) => old))
     for (const { path, old } of absent) if (!ignored.has(old)) found.set(path, null)
@@ -353,8 +376,8 @@ export class Baselines {
   }
 
   /**
-   * Returns those of the deleted files that were only a tool's temporary files. This can be told only in a git
-   * repository inside the project folder: that repository doesn't have them.
+   * Returns those of the deleted files that were only a tool's temporary files. Only files in another git repository
+   * inside the project folder can count as temporary, if they are neither in its index nor in its last commit.
    */
   async temporary(paths: readonly string[]): Promise<ReadonlySet<string>> {
     const inside = new Map<string, string[]>()
@@ -388,5 +411,6 @@ function latestOf(
   if (!last) return snapshot ? { kind: 'recorded', snapshot, path } : UNKNOWN
   const { version, place } = last
   if (place === path || version.kind === 'unknown') return version
+  // Folders are never `known`. So a file or nothing was in the place of the folder, and there was no file inside it.
   return version.kind === 'known' ? NO_FILE : { ...version, path: version.path + path.slice(place.length) }
 }

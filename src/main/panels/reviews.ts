@@ -24,6 +24,7 @@ import { ReviewCounter } from './reviewCounter.ts'
 import { isUnder } from './snapshot.ts'
 
 const LIST_DELAY_MS = 1000
+/** The largest file that the person can review by hunk, in bytes. */
 const MAX_REVIEWED = 64 * 1024 * 1024
 const NOT_BY_HUNK = 'Ce fichier ne se relit pas morceau par morceau : gardez-le ou abandonnez-le en entier.'
 
@@ -33,7 +34,7 @@ interface FileReview {
   readonly current: string
   readonly baseExists: boolean
   readonly baseEncoding: TextEncoding
-  /** The encoding for writing the file while some of the agent's hunks remain. */
+  /** The encoding in which the file is saved when the person abandons one of the agent's hunks, but not the last. */
   readonly writeEncoding: TextEncoding
   readonly hunks: readonly ReviewHunk[]
   /** The fingerprint of the file on the disk; null when there is no file. */
@@ -43,8 +44,9 @@ interface FileReview {
 /** The cached entry of a file in the list. It is valid while the baseline and the file on the disk stay the same. */
 interface Counted {
   readonly earlier: Earlier
+  /** The `stamp` that `#onDisk` returned; empty when there was no file. */
   readonly onDisk: string
-  /** Null when the file equals its baseline. */
+  /** Null when the file isn't listed, because it equals its baseline or was only a tool's temporary file. */
   readonly file: ReviewedFile | null
 }
 
@@ -61,9 +63,9 @@ interface ReviewList {
 }
 
 /**
- * Lets the person review the agent's changes: as a list in the site's page, file by file and hunk by hunk. It reads the
- * project's files but never writes them. `AgentChanges` decides which files the agent changed, and
- * `reviewOperations.ts` keeps or abandons changes.
+ * Lets the person review the agent's changes: as a list in the site's page, file by file and hunk by hunk. This class
+ * reads the project's files and git's state but changes neither. `AgentChanges` decides which files the agent changed,
+ * and `reviewOperations.ts` keeps or abandons changes.
  *
  * Every action of the panels that changes files must run inside `byPerson` or `gitByPerson`, or call `changes.renamed`
  * after a rename. Otherwise the person's work counts as the agent's.
@@ -74,7 +76,10 @@ export class Reviews {
   readonly #counter: ReviewCounter
   /** By `connId`. */
   readonly #lists = new Map<string, ReviewList>()
-  /** Resolves when all reported changes by other programs are handled. They are handled one after the other. */
+  /**
+   * For each connection, a promise that resolves when all reported changes by other programs are handled. They are
+   * handled one after the other.
+   */
   readonly #outside = new WeakMap<PanelConn, Promise<void>>()
 
   constructor(host: PanelHost) {
@@ -110,7 +115,10 @@ export class Reviews {
     this.#counter.stop()
   }
 
-  /** Handles a batch of changes in the connection's folder. */
+  /**
+   * Handles a batch of the watcher's reports. `AgentChanges` recognises the agent's changes and returns the files that
+   * must be read because another program changed them. Changes by the application itself are skipped.
+   */
   onFolderChange(conn: PanelConn, change: FolderChange): void {
     const { connId, ws } = conn
     const isOwn = (path: string) => ws.changes.wroteRecently(path)
@@ -137,6 +145,7 @@ export class Reviews {
    * and the agent's earlier changes to the same files stay listed.
    */
   async byPerson<Result>({ ws }: PanelConn, paths: readonly string[], run: () => Promise<Result>): Promise<Result> {
+    // Connections in the same folder share `ws`, and the action changes the files of all of them.
     const conns = [...this.#host.conns.values()].filter((conn) => conn.ws === ws)
     for (const conn of conns) await this.caughtUp(conn)
     const places = new Set(paths)
@@ -163,6 +172,7 @@ export class Reviews {
     } finally {
       const args = ['diff', '--name-only', '--no-renames', '-z', '--relative', head, 'HEAD', '--']
       const { code, stdout } = await git.run(args)
+      // If git fails, any file may have changed. The empty path is the whole project folder.
       const paths = code === 0 ? stdout.toString().split('\0').filter(Boolean) : ['']
       for (const path of paths) ws.changes.markWritten(path)
       for (const [connId, known] of touched) {
@@ -180,10 +190,13 @@ export class Reviews {
     await this.#outside.get(conn)
   }
 
-  /** Handles changes by another program to files that `fsChanged` returned. `after` is what they hold. */
+  /**
+   * Handles changes by another program to files that `fsChanged` returned. `after` has their new contents, and `readAt`
+   * is the revision at which they were read.
+   */
   async #changedOutside(conn: PanelConn, paths: readonly string[], after: Versions, readAt: number): Promise<void> {
     const before = await this.changes.lastKnown(conn.connId, paths)
-    // A deleted file with an unknown earlier content may be a late report of the agent's own deletion.
+    // A missing file without a known last content may be the agent's own deletion, which the watcher reported late.
     const known = paths.filter((path) => before.get(path) !== undefined || after.get(path) !== null)
     await this.changes.changedByOthers(conn.connId, known, before, after, readAt)
   }
@@ -209,7 +222,10 @@ export class Reviews {
 
   // One file
 
-  /** Returns the baseline of a file, including the edits that the person made after the agent's change. */
+  /**
+   * Returns the baseline of a file. Later edits by the person are also made in the baseline, so that only the agent's
+   * changes differ from it.
+   */
   async baseline(conn: PanelConn, path: string): Promise<Baseline> {
     await this.caughtUp(conn)
     return this.changes.baseline(conn.connId, path)
@@ -222,6 +238,7 @@ export class Reviews {
     const before = await this.baseline(conn, path)
     if (before === undefined || (await isLink(ws.resolve(path, { follow: false }).abs))) return null
     const now = await ws.bytesUpTo(path, MAX_REVIEWED)
+    // `now` is undefined for a missing file, which can be reviewed, and for an unreadable one, which can't.
     if (now === 'too_big' || (!now && (await this.#onDisk(ws, path)))) return null
     const [old, young] = [reviewText(before), reviewText(now)]
     const hunks = old && young && reviewHunks(old.text, young.text)
@@ -292,7 +309,10 @@ export class Reviews {
     this.schedule(connId)
   }
 
-  /** Returns the files that the agent changed, with their counts of lines. `more` is how many files are left out. */
+  /**
+   * Returns the files that the agent changed, with the numbers of added and removed lines. `more` is how many files are
+   * left out because the list is full.
+   */
   async list(connId: string): Promise<{ files: readonly ReviewedFile[]; more: number }> {
     const conn = this.#host.conns.get(connId)
     if (!conn || !this.#host.deps.trust.isTrusted(conn.folder)) return { files: [], more: 0 }
@@ -320,7 +340,10 @@ export class Reviews {
     return { files: paths.flatMap((path) => counted.get(path)?.file ?? []), more: touched.length - paths.length }
   }
 
-  /** Counts the changed lines of these files, in their order. Null means that the file equals its baseline. */
+  /**
+   * Returns the list's entries for these files, in the same order. An entry is null if the file equals its baseline or
+   * was only a tool's temporary file.
+   */
   async #count(
     { connId, ws }: PanelConn,
     files: readonly { readonly path: string; readonly size: number | undefined }[],
@@ -362,7 +385,10 @@ export class Reviews {
     })
   }
 
-  /** Returns a file's size, and a stamp that changes with every write. Undefined when there is no file. */
+  /**
+   * Returns a file's size, and a stamp that changes with every write. This stamp is only for the cache of the list; the
+   * `stamp` of a `FileReview` is another one. Returns undefined when there is no file.
+   */
   async #onDisk(ws: PanelConn['ws'], path: string): Promise<{ size: number; stamp: string } | undefined> {
     try {
       const info = await stat(ws.resolve(path).abs)

@@ -19,20 +19,25 @@ const OWN_KEYS: Readonly<Partial<Record<PanelKind, readonly string[]>>> = {
 }
 
 /**
- * The shortcuts after which the person types in the Code page. The host focuses the page, which can't do that itself.
+ * The shortcuts after which the person types in the Code page. The host moves the focus there, because the page can't
+ * take it from a panel.
  */
 const TYPED_IN_PAGE: readonly PanelShortcut[] = ['palette', 'quick-open', 'agent']
 
 /** How long a closed editor can still send the text that the person typed last. */
 const LAST_WORDS_MS = 500
 
-/** Creates the views, places them where the site's page has room for them, and closes them. */
+/**
+ * Creates, places and closes the views of the panels. The site's page requests a place for each view. The host clips it
+ * to the visible part of that page, and hides views that are too small or covered by another view.
+ */
 export class PanelViews {
   readonly #host: PanelHost
   readonly #input: PanelInput
   readonly #connections: PanelConnections
   readonly #watchedWindows = new WeakSet<object>()
   readonly #watchedPages = new Set<number>()
+  /** The number of placements so far, from which `placedAt` is taken. */
   #placements = 0
 
   constructor(host: PanelHost, input: PanelInput, connections: PanelConnections) {
@@ -41,6 +46,10 @@ export class PanelViews {
     this.#connections = connections
   }
 
+  /**
+   * Opens a panel above the site's page. `accepts` lists the optional features that the page supports. Throws a
+   * `PanelError` if the page may not open the panel.
+   */
   mount(owner: number, { connId, kind, bounds, radius, accepts }: MountRequest): PanelView {
     const { deps, views } = this.#host
     const window = deps.windowOfSite(owner)
@@ -99,6 +108,10 @@ export class PanelViews {
     return view
   }
 
+  /**
+   * Stores which optional features the site's page supports. After a change, the git panels reload, because they offer
+   * pull requests only if the page supports them.
+   */
   #declare(owner: number, accepts: ReadonlySet<'command' | 'review'>): void {
     const before = this.#host.accepts.get(owner) ?? new Set()
     this.#host.accepts.set(owner, accepts)
@@ -174,6 +187,7 @@ export class PanelViews {
     this.place(view, rect)
   }
 
+  /** Places a view at `rect`, in pixels of the site's page. Hides views that it covers. */
   place(view: PanelView, rect: Rect): void {
     if (view.closed) return
     view.rect = rect
@@ -182,11 +196,13 @@ export class PanelViews {
     this.#layOut(view.window.win)
   }
 
+  /** Computes all places in a window again, after the window's size or the zoom of the site's page changed. */
   #relayOut(win: object): void {
     for (const view of this.#host.viewsIn(win)) view.want = wantOf(view)
     this.#layOut(win)
   }
 
+  /** Shows each view of a window at its `want`. Hides it if that is null or if another view covers it. */
   #layOut(win: object): void {
     const views = this.#host.viewsIn(win)
     const visible = visibleViews(views)
@@ -201,6 +217,7 @@ export class PanelViews {
     if (wasVisible) view.page.place(null)
     view.bounds = null
     this.#input.claim(view, false)
+    // A click that the person meant for the panel must have no effect in a preview below it.
     if (wasVisible) this.#host.deps.previews.rearmHost(view.window.win)
   }
 
@@ -222,8 +239,8 @@ export class PanelViews {
   }
 
   /**
-   * Makes the panels of a window ignore clicks for a moment, because something that covered them has disappeared. The
-   * second click of a double click must have no effect in them.
+   * Makes the panels of a window ignore input for a moment, because a question that covered them has disappeared.
+   * Otherwise, the second click of a double click on the question would have an effect in a panel.
    */
   rearm(win: object): void {
     for (const view of this.#host.viewsIn(win)) if (view.bounds) this.#input.arm(view)
@@ -237,6 +254,7 @@ export class PanelViews {
     }
   }
 
+  /** Closes a panel and notifies the site's page, unless the page requested this or is closed itself (`page`). */
   close(view: PanelView, reason: 'page' | 'crashed' | 'conn_ended'): void {
     if (view.closed) return
     view.closed = true
@@ -273,6 +291,10 @@ export class PanelViews {
   }
 }
 
+/**
+ * Returns the place in the window that the view would have if no other view covered it. Returns null if it must stay
+ * hidden, for example because the visible part would be too small.
+ */
 function wantOf({ rect, parked, window, kind }: PanelView): Rect | null {
   const site = window.closed ? undefined : window.site()
   if (!rect || parked || !site) return null
@@ -280,6 +302,7 @@ function wantOf({ rect, parked, window, kind }: PanelView): Rect | null {
   return want && bigEnough(kind, want, site.zoom) ? want : null
 }
 
+/** Removes a closed view from its connection. Another view of the same kind then handles the requests for this kind. */
 function leave(conn: PanelConn, view: PanelView): void {
   conn.views.splice(conn.views.indexOf(view), 1)
   if (conn.current[view.kind] !== view) return
