@@ -20,6 +20,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { PANEL_ARM_MS } from '../../shared/panels/arming.ts'
 import type { ReviewedFile } from '../../shared/panels/events.ts'
 import type { ShownReview } from '../../shared/panels/operations.ts'
+import { newFolder } from '../core/testFolder.ts'
 import { AREA, connId, OWNER, replacer, snapshotsCount, testPanels } from './fixture.ts'
 import type { WorkerProcess } from './host.ts'
 import { countReview, type ReviewItem } from './reviewCount.ts'
@@ -406,6 +407,38 @@ test('what the person does with the panels while the agent works is none of its 
     assert.deepEqual(await p.ask('revert', { path }), { deleted: false, trashed: true }, path)
     assert.equal(p.text(path), text)
   }
+})
+
+test('files that the person pulls into a branch without commits are not the agent’s', async () => {
+  const server = newFolder('server')
+  writeFileSync(join(server, 'pulled.txt'), 'pulled\n')
+  git(server, 'init', '-q', '-b', 'main')
+  git(server, 'add', '.')
+  git(server, 'commit', '-qm', 'a')
+  const p = await reviewed(
+    { 'a.txt': 'a\n' },
+    ['a.txt'],
+    (folder) => appendFileSync(join(folder, 'a.txt'), 'agent\n'),
+    (folder) => {
+      git(folder, 'init', '-q', '-b', 'main')
+      git(folder, 'remote', 'add', 'origin', server)
+      git(folder, 'config', 'branch.main.remote', 'origin')
+      git(folder, 'config', 'branch.main.merge', 'refs/heads/main')
+      git(folder, 'fetch', '-q')
+    },
+  )
+  const { page } = p.mount('git')
+  await p.panels.call(page.id, { op: 'ready' })
+  await wait(2 * PANEL_ARM_MS)
+  p.edits('a.txt')
+  assert.equal(await p.ask('gitPull', {}, page), null)
+  assert.equal(p.text('pulled.txt'), 'pulled\n')
+  await wait(1500)
+  const listed = p
+    .lists()
+    .at(-1)
+    ?.files.map(({ path }) => path)
+  assert.deepEqual(listed, ['a.txt'])
 })
 
 test('the list comes with the first panel, also when that is a terminal', async () => {

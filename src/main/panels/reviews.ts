@@ -166,11 +166,11 @@ export class Reviews {
     const { ws, git } = conn
     const conns = [...this.#host.conns.values()].filter((one) => one.ws === ws)
     const touched = new Map(conns.map(({ connId }) => [connId, new Set(this.changes.touched(connId))]))
-    const head = (await git.run(['rev-parse', 'HEAD'])).stdout.toString().trim()
+    const before = await this.#commitOrNothing(git)
     try {
       return await this.byPerson(conn, [...new Set([...touched.values()].flatMap((paths) => [...paths]))], run)
     } finally {
-      const args = ['diff', '--name-only', '--no-renames', '-z', '--relative', head, 'HEAD', '--']
+      const args = ['diff', '--name-only', '--no-renames', '-z', '--relative', before, 'HEAD', '--']
       const { code, stdout } = await git.run(args)
       // If git fails, any file may have changed. The empty path is the whole project folder.
       const paths = code === 0 ? stdout.toString().split('\0').filter(Boolean) : ['']
@@ -182,6 +182,13 @@ export class Reviews {
         )
       }
     }
+  }
+
+  /** Returns the current commit, or git's empty tree while the branch has no commit. */
+  async #commitOrNothing(git: PanelConn['git']): Promise<string> {
+    const head = await git.run(['rev-parse', '--quiet', '--verify', 'HEAD'])
+    const found = head.code === 0 ? head : await git.run(['hash-object', '-t', 'tree', '--stdin'], { input: '' })
+    return found.stdout.toString().trim()
   }
 
   /** Waits until all changes that the person and other programs have made so far are handled. */
