@@ -93,6 +93,11 @@ export class Baselines {
   readonly #repo: ShadowRepo
   readonly #agent: AgentFiles
   #snapshot: Snapshot | null = null
+  /**
+   * Resolves when the last snapshot that was taken is in `#snapshot`. Each waits for the one before it. Otherwise an
+   * older snapshot could replace a newer one, whose changes are no longer in `#newer`.
+   */
+  #lastUsed: Promise<void> = Promise.resolve()
   /** The paths that changed after the last snapshot began. An entry for a folder also counts for its files. */
   readonly #newer = new Map<string, Newer>()
   #revision = 0
@@ -132,7 +137,14 @@ export class Baselines {
     const snapshot = await this.#repo.take()
     if (!snapshot) return
     const takenAt = Date.now()
-    await setTimeout(REPORT_DELAY_MS, undefined, { ref: false })
+    const reported = setTimeout(REPORT_DELAY_MS, undefined, { ref: false })
+    const used = Promise.all([this.#lastUsed, reported]).then(() => this.#use(snapshot, takenAt, begun, misses))
+    this.#lastUsed = used.catch(() => {})
+    await used
+  }
+
+  /** Replaces the last snapshot. `begun` and `misses` are the values of `#revision` and `#misses` when it began. */
+  async #use(snapshot: Snapshot, takenAt: number, begun: number, misses: number): Promise<void> {
     const missed = this.#misses > this.#missesCovered ? await this.#missedChanges(snapshot) : new Map<string, Earlier>()
     const unreported = await this.#unreportedFiles(takenAt)
     this.#missesCovered = Math.max(this.#missesCovered, misses)
