@@ -401,7 +401,7 @@ test('the person’s work is not taken for the agent’s where the disk tells of
   assert.equal(await known(), undefined, 'the agent has come to it since')
 })
 
-test('changes that others took away follow a renamed folder, and are the agent’s again when they come back', async () => {
+test('changes that others took away follow a renamed folder and a new connection, and come back as the agent’s', async () => {
   const p = project('aside', { 'src/a.txt': 'one' })
   p.changes.enable(CONN, p.folder)
   await p.settled()
@@ -409,14 +409,16 @@ test('changes that others took away follow a renamed folder, and are the agent�
   p.edit('src/a.txt')
   p.write('src/a.txt', 'agent')
   const [one, agent] = [Buffer.from('one'), Buffer.from('agent')]
-  const become = (path: string, was: Buffer, is: Buffer) =>
-    p.changes.changedByOthers(CONN, [path], new Map([[path, was]]), new Map([[path, is]]))
-  await become('src/a.txt', agent, one)
+  const become = (connId: string, path: string, was: Buffer, is: Buffer) =>
+    p.changes.changedByOthers(connId, [path], new Map([[path, was]]), new Map([[path, is]]))
+  await become(CONN, 'src/a.txt', agent, one)
   renameSync(join(p.folder, 'src'), join(p.folder, 'lib'))
   p.changes.renamed(p.folder, 'src', 'lib')
-  await become('lib/a.txt', one, agent)
-  assert.deepEqual(p.changes.touched(CONN), ['lib/a.txt'])
-  assert.equal(await p.before('lib/a.txt'), 'one')
+  p.changes.enable('c_2', p.folder)
+  p.changes.move(CONN, 'c_2')
+  await become('c_2', 'lib/a.txt', one, agent)
+  assert.deepEqual(p.changes.touched('c_2'), ['lib/a.txt'])
+  assert.deepEqual(await p.changes.baseline('c_2', 'lib/a.txt'), one)
 })
 
 /**

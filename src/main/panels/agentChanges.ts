@@ -161,6 +161,7 @@ export class AgentChanges {
     if (conn) {
       left.baselines.stop()
       for (const [path, earlier] of left.touched) if (!conn.touched.has(path)) conn.touched.set(path, earlier)
+      conn.aside.takeOver(left.aside)
     } else {
       left.connId = to
       this.#conns.set(to, left)

@@ -70,6 +70,11 @@ export class AsideChanges {
     this.#bytes -= sizeOf(aside)
   }
 
+  /** Adds the changes that another connection leaves behind, except in files that this one already has. */
+  takeOver(left: AsideChanges): void {
+    for (const [path, aside] of left.#files) if (!this.has(path)) this.add(path, aside)
+  }
+
   /** Moves the changes to the new names after the person renamed a file or folder. */
   renamed(from: string, to: string): void {
     for (const [path, aside] of [...this.#files]) {
