@@ -35,11 +35,24 @@ test('reloading, closing and quitting ask while the agent works, and a quit ends
   assert.deepEqual(steps, [
     'fermeture demandée',
     'agents: ending within 2500',
+    'agents: saved',
     'fermeture demandée',
     'fermeture : fenêtres fermées',
     'fermeture : fin 0',
     'agents: killed',
   ])
+})
+
+test('a second quit lets the agents finish saving', async (t) => {
+  const { kivo } = await startKivo(t, { main, args: ['twice'], env: { KIVOAI_DESKTOP_TRAY: '1' } })
+  await kivo.find(FIELD)
+  await kivo.key('Ctrl+Q')
+  await kivo.answer('Quitter quand même')
+  await soon('the end begins', () => kivo.log.includes('agents: ending'))
+  await kivo.tray('menu')
+  await kivo.choose('Quitter Kivo Desktop')
+  assert.equal(await kivo.ended, 0)
+  assert.match(kivo.log, /agents: saved\n.*fermeture : fenêtres fermées/s)
 })
 
 test('what is opened while the application ends is opened by its next start', async (t) => {

@@ -26,19 +26,29 @@ export function registerQuit(application: Application, handOver: HandOver): void
     context.settings.flush()
     folderTrust.flush()
   })
+  let isWaiting = false
   let hasWaited = false
   app.on('will-quit', (event) => {
     kivoLogin.cancel()
+    // The person or the system may quit again meanwhile. That must not kill the agents before they have saved.
+    if (isWaiting) {
+      event.preventDefault()
+      return
+    }
     if (!hasWaited && codeBridge.busy) {
-      hasWaited = true
+      isWaiting = true
       event.preventDefault()
       codeBridge
         .shutdown(AGENTS_END_MS)
         .catch((error) => log.warn('arrêt des sessions en échec', error))
         // The agents' terminals were closed with them.
         .then(() => application.codePanels.terminalsEnded())
-        // While this quit is being cancelled, a new one would be lost.
-        .finally(() => setImmediate(() => app.quit()))
+        .finally(() => {
+          isWaiting = false
+          hasWaited = true
+          // While this quit is being cancelled, a new one would be lost.
+          setImmediate(() => app.quit())
+        })
       return
     }
     log.info('fermeture : fenêtres fermées')

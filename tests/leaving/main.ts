@@ -16,7 +16,9 @@ launch((launched) => {
       console.log('agents: ending within', waitMs)
       // The further launch must come while this one ends, however long it takes.
       if (process.argv.includes('late')) await once(app, 'second-instance')
+      if (process.argv.includes('twice')) await once(app, 'before-quit')
       await wait(100)
+      console.log('agents: saved')
     },
     killNow: () => console.log('agents: killed'),
   })
