@@ -181,6 +181,25 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
     for (const response of waiting) response.writeHead(302, { Location: '/' }).end()
     await kivo.gone(SILENT)
   })
+
+  await t.test('a link that the person follows before the last attempt has its answer', async () => {
+    await loseSite()
+    const waiting: ServerResponse[] = []
+    answerAll(site, (_, response) => waiting.push(response))
+    await kivo.press(RETRY)
+    await soon('the site is asked', () => waiting.length > 0)
+    await kivo.call('pass', PATIENCE_MS)
+    await kivo.find(RETRY)
+    const pages: string[] = []
+    site.intercept = ({ url = '' }) => {
+      if (!/^\/(static|api)\//.test(url)) pages.push(url)
+      return false
+    }
+    await kivo.system.openUrl('kivoai://c/newest')
+    for (const response of waiting) response.writeHead(302, { Location: '/' }).end()
+    await soon('the page of the link', () => pages.at(-1) === '/c/newest')
+    await kivo.gone(SILENT)
+  })
 })
 
 test('the button of the start screen loads anew a page that began to come and never ends', async (t) => {

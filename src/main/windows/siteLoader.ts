@@ -147,7 +147,9 @@ export class SiteLoader {
   open(url: string): void {
     this.#asked = true
     if (this.#window.mode !== 'none') this.#wanted = url
-    if (!this.#hasProblem || this.#window.retrying) this.load(url)
+    // A load that took too long may still bring its page, which would then replace this one.
+    const isLoading = pageOf(this.#window.site)?.isLoading() === true
+    if (!this.#hasProblem || this.#window.retrying || isLoading) this.load(url)
   }
 
   retry(): void {
