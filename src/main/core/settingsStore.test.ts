@@ -141,6 +141,18 @@ test('a file that another program held at the start keeps what it says, with the
   assert.deepEqual([readdirSync(dir), warnings().length], [['settings.json'], 1])
 })
 
+test('a folder opened while the file was held joins the recent folders', (t) => {
+  const { dir, file, read } = place(t)
+  mkdirSync(file, { recursive: true })
+  const store = new SettingsStore(dir)
+  const folder = (path: string, lastOpened: number) => ({ path, lastOpened })
+  store.set('codeFolders', [folder('/work/new', 30), folder('/work/shop', 20)])
+  rmSync(file, { recursive: true })
+  writeFileSync(file, JSON.stringify({ codeFolders: [folder('/work/site', 2), folder('/work/shop', 1)] }))
+  store.flush()
+  assert.deepEqual(read().codeFolders, [folder('/work/new', 30), folder('/work/site', 2), folder('/work/shop', 20)])
+})
+
 test('a file that another program holds for a moment is waited for', (t) => {
   const { dir, warnings } = place(t, '{"badge": false}')
   const read = fs.readFileSync

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { rememberFolder, sameFolder } from '../../shared/agent/codeFolders.ts'
 import {
   defaultSettings,
   type SettingKey,
@@ -26,6 +27,8 @@ function frozen<T>(value: T): T {
   if (typeof value === 'object' && value !== null) Object.values(Object.freeze(value)).forEach(frozen)
   return value
 }
+
+const isSameFolder = (a: string, b: string) => sameFolder(a, b, process.platform)
 
 /** The current settings and their file. */
 export class SettingsStore {
@@ -107,7 +110,13 @@ export class SettingsStore {
     // Without the settings, the window opened at a default place that the person did not choose.
     this.#changed.delete('window')
     const changes = Object.fromEntries([...this.#changed].map((key) => [key, before[key]]))
-    this.#settings = frozen({ ...sanitizeSettings(content), ...changes })
+    const stored = sanitizeSettings(content)
+    // A folder that was opened meanwhile is added to the stored list. It must not replace that list.
+    const codeFolders = before.codeFolders.reduceRight<Settings['codeFolders']>(
+      (list, { path, lastOpened }) => rememberFolder(list, path, lastOpened, isSameFolder),
+      stored.codeFolders,
+    )
+    this.#settings = frozen({ ...stored, ...changes, codeFolders })
     log.info('réglages relus')
     const keys = Object.keys(before) as SettingKey[]
     return keys.filter((key) => JSON.stringify(before[key]) !== JSON.stringify(this.#settings[key]))
