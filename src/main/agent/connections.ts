@@ -145,6 +145,8 @@ export interface AgentConnection {
   readonly own: Map<string, (reply: JsonRecord | null) => void>
   /** Open turns, with their session where it is known. `toAgent.ts` adds them, `fromAgent.ts` removes them. */
   readonly prompts: Map<string, string | null>
+  /** The open turns that the person stopped. `permissions.ts` adds them, `fromAgent.ts` removes them. */
+  readonly stoppedPrompts: Set<string>
   /** The key that proves to the agent that the application confirmed a request. It is never sent to a page. */
   readonly appKey: string
   /** True when the agent announced that it supports the code settings; changed by `fromAgent.ts`. */

@@ -50,6 +50,28 @@ test('the agent gets one answer to each permission request, whoever comes first'
   )
 })
 
+test('a stopped turn asks the person for nothing more, and the next turn asks again', async (t) => {
+  const { desk, page, answers } = await start()
+  t.after(() => desk.close())
+  const begin = (id: string, sessionId: string) =>
+    page.send({ id, method: 'session/prompt', params: { sessionId, prompt: [] } })
+  const asked = () => desk.approvals.map(({ requestId }) => requestId)
+  begin('first', 's1')
+  begin('other', 's2')
+  page.send({ method: 'session/cancel', params: { sessionId: 's1' } })
+  // The agent sends these requests before it has read that the person stopped the turn.
+  const form = { id: 'form', method: 'elicitation/create', params: { mode: 'form', sessionId: 's1' } }
+  await page.hear(permission(1, 's1'), form, permission(2, 's2'))
+  assert.deepEqual(asked(), [2])
+  assert.deepEqual(await answers(), [[1, CANCELLED]])
+  assert.deepEqual(desk.calls, ['onFoldersChanged', 'permission'], 'one notice')
+  assert.equal(desk.bridge.activity.questionsFor(1), 0)
+
+  begin('next', 's1')
+  await page.hear(permission(3, 's1'), { id: 'first', result: { stopReason: 'cancelled' } }, permission(4, 's1'))
+  assert.deepEqual(asked(), [2, 3, 4])
+})
+
 test('the page sees a request before an answer that came at once', async (t) => {
   const { desk, page } = await start({
     approvals: { permission: (_, answer) => void answer('', []) },

@@ -33,6 +33,12 @@ function settlesOwn({ own }: AgentConnection, message: JsonRecord): boolean {
   return settle !== undefined
 }
 
+/** Returns true when the person stopped every open turn of the session. */
+function isStopped({ prompts, stoppedPrompts }: AgentConnection, sessionId: unknown): boolean {
+  const turns = [...prompts].filter(([, session]) => session === sessionId).map(([turn]) => turn)
+  return turns.length > 0 && turns.every((turn) => stoppedPrompts.has(turn))
+}
+
 /** Receives the agents' messages. Some are for the application, all others go to the page. */
 export class FromAgent {
   readonly #bridge: CodeBridge
@@ -103,6 +109,7 @@ export class FromAgent {
 
     const sessionId = conn.prompts.get(key)
     if (!conn.prompts.delete(key)) return
+    conn.stoppedPrompts.delete(key)
     const cancelled = result.stopReason === 'cancelled'
     this.#bridge.deps.notices.turnEnded(conn.owner, { connId: conn.id, ...this.#waitEvent(conn, sessionId), cancelled })
   }
@@ -129,13 +136,14 @@ export class FromAgent {
       log.warn('onglet Code : autorisation demandée deux fois sous le même numéro, jetée', conn.id.slice(0, 8))
       return false
     }
-    if (conn.permissions.size >= MAX_PERMISSIONS) {
+    const given = recordOf(params).sessionId
+    // The agent may have asked before it read that the person stopped the turn. It would wait for the answer.
+    if (conn.permissions.size >= MAX_PERMISSIONS || isStopped(conn, given)) {
       answerAgent(conn, requestId)
       return false
     }
     const { deps } = this.#bridge
     const { owner, id: connId, folder } = conn
-    const given = recordOf(params).sessionId
     conn.permissions.set(requestId, { sessionId: typeof given === 'string' ? given : '', params })
     deps.notices.permission(owner, { ...this.#waitEvent(conn, given), params })
     const unrestricted = this.#unrestrictedMark(conn)
@@ -164,8 +172,8 @@ export class FromAgent {
   #noteQuestion(conn: AgentConnection, { id, method, params }: AgentRequest): void {
     const key = rpcIdKey(id)
     if (method !== 'elicitation/create' || !isRecord(params) || params.mode !== 'form') return
-    if (conn.questions.has(key) || conn.questions.size >= MAX_QUESTIONS) return
     const { sessionId } = params
+    if (conn.questions.has(key) || conn.questions.size >= MAX_QUESTIONS || isStopped(conn, sessionId)) return
     conn.questions.set(key, isSessionId(sessionId) ? sessionId : '')
     this.#bridge.deps.notices.question(conn.owner, this.#waitEvent(conn, sessionId))
   }

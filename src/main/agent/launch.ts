@@ -99,6 +99,7 @@ export class Launches {
       deleting: false,
       own: new Map(),
       prompts: new Map(),
+      stoppedPrompts: new Set(),
       appKey,
       codeSettings: false,
       asking: false,

@@ -121,10 +121,11 @@ export class Permissions {
     if (ids.length > 0) this.#bridge.deps.approvals.dropConn(conn.id, ids)
   }
 
-  /** Cancels all permission requests and questions of one session. */
+  /** Cancels all permission requests and questions of one session, and marks its open turns as stopped. */
   cancelSession(conn: AgentConnection, params: unknown): void {
     const sessionId = recordOf(params).sessionId
     if (typeof sessionId !== 'string') return
+    for (const [turn, session] of conn.prompts) if (session === sessionId) conn.stoppedPrompts.add(turn)
     this.cancelPermissions(conn, (_, session) => session === sessionId)
     this.settleQuestions(conn, (_, session) => session === sessionId)
   }
