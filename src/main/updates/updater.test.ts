@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { createHash, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { EventEmitter, once } from 'node:events'
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestOptions, request } from 'node:http'
 import { createRequire } from 'node:module'
 import type { AddressInfo } from 'node:net'
@@ -15,6 +15,7 @@ import { Updater, type UpdaterDeps } from './updater.ts'
 const require = createRequire(import.meta.url)
 const { HttpExecutor } = require('builder-util-runtime')
 const { AppImageUpdater } = require('electron-updater/out/AppImageUpdater.js')
+const { NsisUpdater } = require('electron-updater/out/NsisUpdater.js')
 
 /** The requests of `electron-updater`, sent by Node instead of Electron. */
 class NodeExecutor extends HttpExecutor {
@@ -45,10 +46,16 @@ const KEYS = { 'test-1': encode(publicKey) }
 const sigLine = (text: string, key = privateKey, id = 'test-1') =>
   `kivoai-update-sig v1 ${id} ${sign(null, Buffer.from(text), key).toString('base64')}\n`
 
-const PACKAGE = Buffer.from('#!/bin/sh\n')
+/** As an installer it writes down what it was started with. */
+const PACKAGE = Buffer.from('#!/bin/sh\necho "$@" > "$0.started"\n')
 
 /** Starts a feed on this computer, and version 1.0.0 of the application, which uses it. */
-async function startFeed(t: TestContext, version: string, change: Partial<UpdaterDeps> = {}) {
+async function startFeed(
+  t: TestContext,
+  version: string,
+  change: Partial<UpdaterDeps> = {},
+  Library = AppImageUpdater,
+) {
   const channel = [
     `version: ${version}`,
     'files:',
@@ -89,7 +96,7 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
   process.env.APPIMAGE = image
   writeFileSync(join(folder, 'app-update.yml'), 'updaterCacheDirName: kivo\n')
   const atEnd: ((code: number) => void)[] = []
-  const library = new AppImageUpdater(null, {
+  const library = new Library(null, {
     version: '1.0.0',
     name: 'kivo',
     isPackaged: true,
@@ -123,7 +130,9 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
     onFailed: () => {
       told.failed += 1
     },
+    isWindows: false,
     lifecycle: {
+      nextStart: undefined,
       startAgain: () => {
         told.again += 1
       },
@@ -139,7 +148,7 @@ async function startFeed(t: TestContext, version: string, change: Partial<Update
   const quit = () => {
     for (const handler of atEnd) handler(0)
   }
-  return { updater, files, asked, silent, image, told, downloaded, quit }
+  return { updater, library, files, asked, silent, image, told, downloaded, quit }
 }
 
 test('a newer version is fetched whole, once, and is there after the end', async (t) => {
@@ -244,6 +253,26 @@ test('an update that cannot take its place is told, changes nothing, and can be 
   assert.deepEqual(told, { failed: 2, again: 0 })
   assert.equal(existsSync(image), false)
   assert.equal(readFileSync(moved, 'utf8'), 'l’ancienne version')
+})
+
+test('on Windows an update waits while the application starts again, because its installer would end that start', async (t) => {
+  const quits = async (nextStart: readonly string[] | undefined) => {
+    const lifecycle = { nextStart, startAgain: () => {} }
+    const windows = { image: undefined, isWindows: true, lifecycle }
+    const { updater, library, downloaded, quit } = await startFeed(t, '1.1.0', windows, NsisUpdater)
+    updater.start()
+    await updater.check()
+    await downloaded()
+    await wait(50)
+    chmodSync(library.installerPath, 0o755)
+    quit()
+    return `${library.installerPath}.started`
+  }
+  const waiting = await quits([])
+  const installed = await quits(undefined)
+  for (let look = 0; !existsSync(installed) && look < 600; look++) await wait(50)
+  assert.match(readFileSync(installed, 'utf8'), /--updated/)
+  assert.equal(existsSync(waiting), false)
 })
 
 test('a signature line is one line of exactly one form', () => {

@@ -7,6 +7,7 @@ import { installInPlace } from './appImage.ts'
 import { type FeedParts, makeSignedProvider } from './signedProvider.ts'
 import { limitSilence } from './silence.ts'
 import { UpdateReadiness } from './updateReadiness.ts'
+import { spareNextStart } from './windowsInstaller.ts'
 
 const FIRST_CHECK_MS = 30_000
 
@@ -14,6 +15,7 @@ export interface UpdaterDeps {
   /** True when this installation can replace itself. */
   readonly supported: boolean
   readonly isMac: boolean
+  readonly isWindows: boolean
   readonly keys: UpdateKeys
   readonly feedUrl: string
   readonly intervalMs: number
@@ -26,7 +28,7 @@ export interface UpdaterDeps {
   onReady(version: string): void
   /** Called when a version that the person expects can't be downloaded or installed. */
   onFailed(): void
-  readonly lifecycle: Pick<Lifecycle, 'startAgain'>
+  readonly lifecycle: Pick<Lifecycle, 'nextStart' | 'startAgain'>
 }
 
 type UpdateCheck =
@@ -99,7 +101,7 @@ export class Updater {
   }
 
   #configure(): void {
-    const { feedUrl, image, isMac, keys, lifecycle, load, onFailed, onReady, silentMs } = this.#deps
+    const { feedUrl, image, isMac, isWindows, keys, lifecycle, load, onFailed, onReady, silentMs } = this.#deps
     const { library, parts, system } = load()
     this.#library = library
     const provider = makeSignedProvider(parts, keys, (ok, detail) => {
@@ -108,6 +110,7 @@ export class Updater {
     })
     limitSilence(library, silentMs)
     if (image !== undefined) installInPlace(library, image, lifecycle)
+    if (isWindows) spareNextStart(library, lifecycle)
     library.logger = logger
     library.disableDifferentialDownload = true
     library.allowPrerelease = false

@@ -23,6 +23,7 @@ export function updaterDeps(application: Application): UpdaterDeps {
   return {
     supported: canUpdate(installed),
     isMac: process.platform === 'darwin',
+    isWindows: process.platform === 'win32',
     keys: updateKeys.keys,
     feedUrl: UPDATE_URL,
     intervalMs: UPDATE_INTERVAL_MS,
