@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -263,6 +263,29 @@ test('a capture keeps the keyboard until it ends, and gives it back to the windo
   await soon('both windows', async () => (await ownWindows(kivo)).filter(({ visible }) => visible).length === 2)
   const front = (await ownWindows(kivo)).find(({ focused }) => focused)
   assert.equal(front?.frame, 'none')
+})
+
+test('after a capture, no other window covers a question that came meanwhile', async (t) => {
+  const folder = join(newFolder('work'), 'boutique')
+  mkdirSync(folder)
+  const main = join(import.meta.dirname, 'capture/main.ts')
+  const { kivo } = await startKivo(t, { main, args: [`--open-folder=${folder}`], env: { KIVO_DEV_WITH: 'quick' } })
+  const button = (name: string) => ({ role: 'button', name })
+  await kivo.press(button('Faire confiance à ce dossier'))
+  const message = { role: 'textbox', name: 'Écrire à Kivo' }
+  await soon('the agent', async () => (await kivo.find(message)).enabled)
+  await kivo.press(message)
+  await kivo.type('/essai plus-tard\n')
+  await kivo.press(button('Menu'))
+  await kivo.choose('Aide', 'Assistant de bienvenue…')
+  await kivo.find(button('Continuer'))
+  await kivo.system.shortcut('Ctrl+Shift+Space')
+  await kivo.find('Zone')
+  await soon('the question', async () => Boolean(await kivo.call('asks')))
+  await kivo.key('Escape')
+  await kivo.press(button('Refuser'))
+  // The assistant comes back by itself.
+  await kivo.press(button('Continuer'))
 })
 
 test('what is private is masked by keyboard alone, in the picture and in its text', async (t) => {

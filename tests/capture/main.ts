@@ -2,7 +2,7 @@
  * Runs the application with a text recognition whose result the story sets. The pages of a capture draw nothing while
  * their window is hidden.
  */
-import { app } from 'electron'
+import { app, webContents } from 'electron'
 
 import type { Application } from '../../src/main/application.ts'
 import { launch } from '../../src/main/launch.ts'
@@ -37,3 +37,7 @@ app.on('web-contents-created', (_event, contents) => {
 })
 
 export const read = (result: OcrResult | null) => finish(result)
+
+/** Returns whether the page with the agent's question is ready. */
+export const asks = () =>
+  webContents.getAllWebContents().some((page) => page.getURL().includes('/approval.html') && !page.isLoading())

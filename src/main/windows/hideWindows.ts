@@ -8,6 +8,12 @@ export function isAside(window: BaseWindow): boolean {
   return aside.has(window)
 }
 
+/** Hides a window. If it is hidden for a picture at that moment, it is not shown again afterwards. */
+export function hideForGood(window: BaseWindow): void {
+  aside.delete(window)
+  window.hide()
+}
+
 /** macOS shows a black screen in place of a hidden window that was in full screen. */
 const mustStay = (window: BaseWindow) => process.platform === 'darwin' && window.isFullScreen()
 
@@ -22,13 +28,13 @@ export function hideAppWindows(): () => void {
     window.hide()
   }
   return () => {
-    const left = hidden.filter((window) => !window.isDestroyed())
+    const left = hidden.filter((window) => !window.isDestroyed() && aside.has(window))
     for (const window of left) {
       window.showInactive()
       aside.delete(window)
     }
     // Returns the focus to the window that the person was using.
-    const next = inFront?.isDestroyed() === false ? inFront : left[0]
+    const next = left.find((window) => window === inFront) ?? left[0]
     next?.focus()
   }
 }

@@ -3,6 +3,7 @@ import { type BaseWindow, BrowserWindow, type Rectangle, type Session, screen } 
 import { SHELL } from '../../shared/channels.ts'
 import type { Lang } from '../../shared/texts/language.ts'
 import type { Palette } from '../../shared/windows/palette.ts'
+import { hideForGood } from './hideWindows.ts'
 import { loadLocalPage, localPagePreferences } from './localView.ts'
 
 /** How long the page gets to draw its state before the window is shown. */
@@ -136,7 +137,7 @@ export class LocalWindow {
   /** Hides the window and keeps its page running. `open` shows it again. */
   hide(): void {
     this.#isHidden = true
-    this.#window?.hide()
+    if (this.#window) hideForGood(this.#window)
   }
 
   /** Shows the window again without focusing it. */
