@@ -288,6 +288,21 @@ test('after a capture, no other window covers a question that came meanwhile', a
   await kivo.press(button('Continuer'))
 })
 
+test('a quick window that fades out when a capture begins stays hidden', async (t) => {
+  const { kivo } = await startKivo(t, { main: join(import.meta.dirname, 'capture/main.ts') })
+  await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.call('openFading')
+  await kivo.find('Une question rapide ?')
+  await kivo.call('captureWhileFading')
+  await kivo.find('Zone')
+  await kivo.key('Escape')
+  // An invisible window over the others would take what the person types and clicks.
+  await soon('the main window alone', async () => {
+    const [one, ...others] = (await ownWindows(kivo)).filter(({ visible }) => visible)
+    return one?.id === 1 && one.focused && others.length === 0
+  })
+})
+
 test('what is private is masked by keyboard alone, in the picture and in its text', async (t) => {
   const main = join(import.meta.dirname, 'capture/main.ts')
   const { kivo } = await startKivo(t, { main, env: { XDG_SESSION_TYPE: 'wayland' } })

@@ -41,3 +41,17 @@ export const read = (result: OcrResult | null) => finish(result)
 /** Returns whether the page with the agent's question is ready. */
 export const asks = () =>
   webContents.getAllWebContents().some((page) => page.getURL().includes('/approval.html') && !page.isLoading())
+
+/** Opens the quick window as on Windows, where it fades. */
+export function openFading(): void {
+  const { platform } = process
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  application.quickWindow.show()
+  Object.defineProperty(process, 'platform', { value: platform })
+}
+
+/** Takes a capture while the quick window fades out. */
+export function captureWhileFading(): void {
+  application.quickWindow.hide()
+  void application.quickHandOver.capture()
+}

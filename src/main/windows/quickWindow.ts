@@ -10,6 +10,7 @@ import type { Lang } from '../../shared/texts/language.ts'
 import { t } from '../../shared/texts/messages.ts'
 import { type AppPaths, windowIconPath } from '../core/paths.ts'
 import type { SettingsStore } from '../core/settingsStore.ts'
+import { hideForGood } from './hideWindows.ts'
 import { createLocalView, loadLocalPage, pushState } from './localView.ts'
 import { Fade } from './quickWindowFade.ts'
 import { QuickPage } from './quickWindowPage.ts'
@@ -106,7 +107,7 @@ export class QuickWindow {
     parts.page.tell('hidden')
     parts.fade.to(0, () => {
       this.#leaving = false
-      parts.win.hide()
+      hideForGood(parts.win)
       this.closeUnseen()
     })
   }
