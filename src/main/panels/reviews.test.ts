@@ -441,6 +441,45 @@ test('files that the person pulls into a branch without commits are not the agen
   assert.deepEqual(listed, ['a.txt'])
 })
 
+test('what the agent and the person write while a pull waits for the server stays theirs', async () => {
+  const server = newFolder('server')
+  const start = { 'agents.txt': TEN, 'both.txt': TEN }
+  const p = await reviewed(
+    start,
+    Object.keys(start),
+    (folder) => {
+      for (const path of Object.keys(start)) appendFileSync(join(folder, path), 'agent\n')
+    },
+    (folder) => {
+      git(folder, 'init', '-q', '-b', 'main')
+      git(folder, 'add', '.')
+      git(folder, 'commit', '-qm', 'a')
+      git(server, 'clone', '-q', folder, '.')
+      writeFileSync(join(server, 'pulled.txt'), 'pulled\n')
+      git(server, 'add', '.')
+      git(server, 'commit', '-qm', 'b')
+      git(folder, 'remote', 'add', 'origin', server)
+      git(folder, 'config', 'branch.main.remote', 'origin')
+      git(folder, 'config', 'branch.main.merge', 'refs/heads/main')
+      const answer = 'touch .git/asked; until [ -e .git/answers ]; do sleep 0.1; done; git-upload-pack'
+      git(folder, 'config', 'remote.origin.uploadpack', answer)
+    },
+  )
+  const { page } = p.mount('git')
+  await p.panels.call(page.id, { op: 'ready' })
+  await wait(2 * PANEL_ARM_MS)
+  const pull = p.ask('gitPull', {}, page)
+  while (!existsSync(join(p.folder, '.git/asked'))) await wait(20)
+  p.edits('agents.txt')
+  writeFileSync(join(p.folder, 'agents.txt'), `agent again\n${TEN}agent\n`)
+  await p.ask('write', { path: 'both.txt', text: `mine\n${TEN}agent\n`, encoding: 'utf8' })
+  writeFileSync(join(p.folder, '.git/answers'), '')
+  assert.equal(await pull, null)
+  assert.equal(p.text('pulled.txt'), 'pulled\n')
+  for (const path of Object.keys(start)) await p.ask('revert', { path })
+  assert.deepEqual([p.text('agents.txt'), p.text('both.txt')], [TEN, `mine\n${TEN}`])
+})
+
 test('the list comes with the first panel, also when that is a terminal', async () => {
   const { panels, told } = testPanels()
   const listsOf = (conn: string) => told.filter(({ type, connId }) => type === 'review' && connId === conn).length

@@ -142,9 +142,15 @@ export class Reviews {
 
   /**
    * Runs an action of the person that changes these files and folders. The result doesn't count as the agent's work,
-   * and the agent's earlier changes to the same files stay listed.
+   * and the agent's earlier changes to the same files stay listed. If the action may leave some of the files alone,
+   * `hasChanged` tells afterwards which of them it changed.
    */
-  async byPerson<Result>({ ws }: PanelConn, paths: readonly string[], run: () => Promise<Result>): Promise<Result> {
+  async byPerson<Result>(
+    { ws }: PanelConn,
+    paths: readonly string[],
+    run: () => Promise<Result>,
+    hasChanged = (_path: string) => true,
+  ): Promise<Result> {
     // Connections in the same folder share `ws`, and the action changes the files of all of them.
     const conns = [...this.#host.conns.values()].filter((conn) => conn.ws === ws)
     for (const conn of conns) await this.caughtUp(conn)
@@ -156,8 +162,9 @@ export class Reviews {
     try {
       return await run()
     } finally {
-      const after = await this.#contents(ws, changed)
-      for (const { connId } of conns) await this.changes.changedByOthers(connId, changed, before, after)
+      const its = changed.filter(hasChanged)
+      const after = await this.#contents(ws, its)
+      for (const { connId } of conns) await this.changes.changedByOthers(connId, its, before, after)
     }
   }
 
@@ -167,18 +174,28 @@ export class Reviews {
     const conns = [...this.#host.conns.values()].filter((one) => one.ws === ws)
     const touched = new Map(conns.map(({ connId }) => [connId, new Set(this.changes.touched(connId))]))
     const before = await this.#commitOrNothing(git)
+    // If git can't list what it changed, any file may have changed. The empty path is the whole project folder.
+    let paths = new Set([''])
+    const runAndList = async () => {
+      try {
+        return await run()
+      } finally {
+        const args = ['diff', '--name-only', '--no-renames', '-z', '--relative', before, 'HEAD', '--']
+        const { code, stdout } = await git.run(args)
+        if (code === 0) paths = new Set(stdout.toString().split('\0').filter(Boolean))
+      }
+    }
+    // The agent may change its other files again while git waits for a server.
+    const hasChanged = (path: string) => paths.has('') || isUnder(path, paths)
     try {
-      return await this.byPerson(conn, [...new Set([...touched.values()].flatMap((paths) => [...paths]))], run)
+      const known = new Set([...touched.values()].flatMap((files) => [...files]))
+      return await this.byPerson(conn, [...known], runAndList, hasChanged)
     } finally {
-      const args = ['diff', '--name-only', '--no-renames', '-z', '--relative', before, 'HEAD', '--']
-      const { code, stdout } = await git.run(args)
-      // If git fails, any file may have changed. The empty path is the whole project folder.
-      const paths = code === 0 ? stdout.toString().split('\0').filter(Boolean) : ['']
       for (const path of paths) ws.changes.markWritten(path)
       for (const [connId, known] of touched) {
         this.changes.replacedByOthers(
           connId,
-          paths.filter((path) => !known.has(path)),
+          [...paths].filter((path) => !known.has(path)),
         )
       }
     }
