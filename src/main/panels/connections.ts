@@ -138,6 +138,7 @@ export class PanelConnections {
       this.#host.toKinds(conn.connId, ['explorer', 'editor'], { type: 'fs-change', paths: named, all })
       this.#reviews.onFolderChange(conn, change)
     }
+    if (trust || all) conn.git.forgetRepo()
     // The shells that a crash left end only when the person changes the list of trusted folders. A command in such a
     // shell may have changed the repository.
     if ((trust || all) && !conn.isLeft) this.recheckTrust(conn)

@@ -239,6 +239,11 @@ export class GitService {
     return answer
   }
 
+  /** Clears the cached result of `repo`, because the folder may have become another repository or none. */
+  forgetRepo(): void {
+    this.#repo = undefined
+  }
+
   async #findRepo(): Promise<GitRepo | undefined> {
     const { code, stdout, stderr, late } = await this.run(gitArgs.revParse(), { timeoutMs: PROBE_TIMEOUT_MS })
     if (code === 0) return parseRevParse(stdout.toString())

@@ -54,3 +54,27 @@ test('a file that cannot be given up holds up no other, and the true reason is t
     [true, false],
   )
 })
+
+test('a repository that the agent creates or deletes is noticed at once', async (t) => {
+  const { panels, folder, mount } = testPanels({ 'a.txt': 'a' })
+  t.after(() => panels.shutdown())
+  const { page } = mount('git')
+  await panels.call(page.id, { op: 'ready' })
+  /** Waits until the view is told to read git's state again, and returns whether it then gets a repository. */
+  const shown = async () => {
+    const isTold = () => page.events.splice(0).some(({ type }) => type === 'git-changed')
+    while (!isTold()) await wait(20)
+    // More events may follow, because git creates and the test deletes several files.
+    do await wait(1000)
+    while (isTold())
+    const reply = await panels.call(page.id, { op: 'gitState' })
+    assert.ok(reply.ok, JSON.stringify(reply))
+    return (reply.value as { repo?: object | null }).repo !== null
+  }
+  writeFileSync(join(folder, 'b.txt'), 'b')
+  assert.equal(await shown(), false)
+  execFileSync('git', ['-C', folder, 'init', '-q'])
+  assert.equal(await shown(), true)
+  await rm(join(folder, '.git'), { recursive: true })
+  assert.equal(await shown(), false)
+})
