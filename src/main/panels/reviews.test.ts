@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   appendFileSync,
   chmodSync,
@@ -478,6 +479,25 @@ test('what the agent and the person write while a pull waits for the server stay
   assert.equal(p.text('pulled.txt'), 'pulled\n')
   for (const path of Object.keys(start)) await p.ask('revert', { path })
   assert.deepEqual([p.text('agents.txt'), p.text('both.txt')], [TEN, `mine\n${TEN}`])
+})
+
+test('a file that grows while the panels read it can still be abandoned', async (t) => {
+  const p = await reviewed({ 'build.log': 'word\n' }, ['build.log'], (folder) => {
+    appendFileSync(join(folder, 'build.log'), 'agent\n')
+  })
+  const { page } = p.mount('search')
+  await p.panels.call(page.id, { op: 'ready' })
+  await wait(2 * PANEL_ARM_MS)
+  const write = "const fs = require('fs'); for (;;) fs.appendFileSync('build.log', '.')"
+  const tool = spawn(process.execPath, ['-e', write], { cwd: p.folder, stdio: 'ignore' })
+  t.after(() => tool.kill())
+  while (p.text('build.log').endsWith('agent\n')) await wait(20)
+  const files = [{ path: 'build.log', targets: [{ line: 1, col: 0, text: 'word' }] }]
+  await p.ask('replace', { query: { query: 'word', replace: 'term' }, files }, page)
+  tool.kill()
+  await once(tool, 'exit')
+  assert.deepEqual(await p.ask('revert', { path: 'build.log' }), { deleted: false, trashed: true })
+  assert.doesNotMatch(p.text('build.log'), /agent/)
 })
 
 test('the list comes with the first panel, also when that is a terminal', async () => {

@@ -235,7 +235,8 @@ export class Reviews {
     for (const path of paths) {
       const size = (await this.#onDisk(ws, path))?.size
       if (size !== undefined && shouldRead(size, budget)) {
-        const bytes = await ws.bytesUpTo(path, size)
+        // The limit is not `size`, because the agent may have added text since.
+        const bytes = await ws.bytesUpTo(path, MAX_REVIEW_BYTES)
         if (bytes !== 'too_big') found.set(path, bytes)
       } else if (size === undefined && !isThere(join(ws.root, path))) {
         found.set(path, null)
