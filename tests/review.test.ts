@@ -126,6 +126,31 @@ test('the review holds while the person writes and Kivo goes on', async (t) => {
   await kivo.gone('À relire')
 })
 
+test('a press abandons the part that it began on, though Kivo changes another one meanwhile', async (t) => {
+  const { kivo, dir, text } = await work(t, {})
+  const go = join(dir, '..', 'go')
+  writeFileSync(join(dir, '..', 'first'), lines({ 6: 'six' }))
+  writeFileSync(join(dir, '..', 'second'), lines({ 3: 'trois', 6: 'six' }))
+  await ask(kivo, 'lance cp ../first a.txt')
+  await kivo.press(button('Toujours autoriser'))
+  await kivo.press(button('a.txt+1 −1'))
+  await kivo.find('Morceau 1 sur 1')
+  await ask(kivo, 'lance until [ -e ../go ]; do sleep 0.1; done; cp ../second a.txt')
+  await kivo.press(button('Afficher côte à côte'))
+  await settled()
+
+  await kivo.point(button('Abandonner'))
+  await kivo.hold()
+  writeFileSync(go, '')
+  await kivo.find('trois')
+  await kivo.find(button('a.txt+2 −2'))
+  // The page reads the new parts a moment later, and draws them when the button is released.
+  await settled()
+  await kivo.release()
+  await soon('one part abandoned', () => text('a.txt') !== lines({ 3: 'trois', 6: 'six' }))
+  assert.equal(text('a.txt'), lines({ 3: 'trois' }))
+})
+
 test('what the person saves elsewhere while Kivo waits for an answer, and what Kivo only reads, is not Kivo’s', async (t) => {
   const { kivo, dir, text } = await work(t, { 'b.txt': lines() })
   const question = button('Autoriser une fois')

@@ -119,8 +119,8 @@ export class AgentReview {
         line: lineOf(hunk),
         isCurrent: index === at,
         added: hunk.newCount > 0 ? [hunk.newStart + 1, hunk.newStart + hunk.newCount] : undefined,
-        keep: () => void this.#keepHunk(active, index),
-        revert: () => void this.#revertHunk(active, index),
+        keep: () => void this.#keepHunk(active, hunk.id),
+        revert: () => void this.#revertHunk(active, hunk.id),
       })),
     )
   }
@@ -152,22 +152,25 @@ export class AgentReview {
 
   // One hunk
 
-  /** Makes a hunk the current one and returns the request for it. Returns undefined while the file has unsaved text. */
-  #choose(tab: EditorTab, index: number) {
+  /**
+   * Makes a hunk the current one and returns the request for it. Returns undefined while the file has unsaved text. If
+   * the hunk has disappeared since its row was drawn, the application refuses the request.
+   */
+  #choose(tab: EditorTab, id: string) {
     const review = this.#reviews.get(tab)
-    const hunk = review?.hunks[index]
-    if (!review || !hunk) return undefined
+    if (!review) return undefined
     const document = this.#bench.documents.get(tab.path)
     if (document && isDirty(document)) {
       showToast(t('editor.hunkSaveFirst'), 'error')
       return undefined
     }
-    review.at = index
-    return { path: tab.path, id: hunk.id, stamp: review.stamp }
+    const at = review.hunks.findIndex((hunk) => hunk.id === id)
+    if (at >= 0) review.at = at
+    return { path: tab.path, id, stamp: review.stamp }
   }
 
-  async #keepHunk(tab: EditorTab, index: number): Promise<void> {
-    const choice = this.#choose(tab, index)
+  async #keepHunk(tab: EditorTab, id: string): Promise<void> {
+    const choice = this.#choose(tab, id)
     if (!choice) return
     const reply = await withErrorToast(() => panelBridge.call('keepHunk', choice))
     if (!reply) return this.#reload(tab)
@@ -175,8 +178,8 @@ export class AgentReview {
     await this.#after(tab, reply.remaining, reply.remaining > 0 ? t('editor.hunkKept') : t('editor.kept', { name }))
   }
 
-  async #revertHunk(tab: EditorTab, index: number): Promise<void> {
-    const choice = this.#choose(tab, index)
+  async #revertHunk(tab: EditorTab, id: string): Promise<void> {
+    const choice = this.#choose(tab, id)
     if (!choice) return
     if (!(await this.#mayAbandon(tab))) return
     const texts = armingTexts(t('editor.revertHunkButton'))
