@@ -370,6 +370,44 @@ test('a comparison with the index is written in and saved like the file', async 
   })
 })
 
+/** Provides a git whose commands with these arguments, a shell pattern, wait between `begin` and `finish`. */
+function slowGit(pattern: string) {
+  const bin = newFolder('bin')
+  const busy = join(bin, 'busy')
+  const path = process.env.PATH
+  const waits = `case "$*" in ${pattern}) while [ -e '${busy}' ]; do sleep 0.1; done;; esac`
+  writeFileSync(join(bin, 'git'), `#!/bin/sh\n${waits}\nPATH='${path}' exec git "$@"\n`, { mode: 0o755 })
+  return { env: { PATH: `${bin}:${path}` }, begin: () => writeFileSync(busy, ''), finish: () => rmSync(busy) }
+}
+
+test('a comparison that is read slowly leaves the person in the file that they chose after it', async (t) => {
+  const dir = project({ 'a.txt': TEN, 'b.txt': 'bé\n' })
+  writeFileSync(join(dir, 'a.txt'), TEN.replace('ligne 9', 'neuvième'))
+  const { env, begin, finish } = slowGit('*cat-file*a.txt')
+  const kivo = await openProject(t, dir, { env })
+  await kivo.press(button('Fichiers'))
+  await kivo.find(item('a.txtM'))
+  await settled()
+  await kivo.press(item('b.txt'))
+  await kivo.find(tab('b.txt'))
+  await settled()
+
+  begin()
+  await kivo.press(item('a.txtM'), { button: 'right' })
+  await kivo.press('Voir les changements Git')
+  await kivo.press(item('b.txt'))
+  await kivo.press('bé')
+  await kivo.key('End')
+  await kivo.type(' écrit')
+  finish()
+  await kivo.find(tab('a.txtGit'))
+  await kivo.type(' ici')
+  await kivo.find('bé écrit ici')
+
+  await kivo.press(tab('a.txtGit'))
+  await kivo.find('neuvième')
+})
+
 test('a file follows its name, a reload of the page, and a word of the agent', async (t) => {
   const { kivo, text } = await edit(t, { 'src/prix.ts': 'export {}\n' })
   await kivo.press('ligne 1')

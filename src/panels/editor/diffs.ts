@@ -13,6 +13,7 @@ const SOURCES = { agent: 'agent', git: 'index', gitStaged: 'head' } as const
 
 /** Opens a comparison of a file with an earlier version. Replaces the tab if it is already open. */
 export async function openDiffTab(bench: Workbench, path: string, kind: Comparison, focus = true): Promise<void> {
+  const choice = bench.newChoice()
   const older = bench.findTab({ kind, path })
   const place = older && bench.removeTab(older)
   const tab = await makeTab(bench, path, kind)
@@ -20,7 +21,7 @@ export async function openDiffTab(bench: Workbench, path: string, kind: Comparis
     bench.settle(place, path)
     // The person can still keep or revert a change that can't be compared, so the file itself opens.
     if (kind !== 'agent' || !bench.agentPaths.has(path)) return
-    await bench.openFile(path, { focus })
+    await bench.openFile(path, { focus, choice })
     const file = bench.findTab({ kind: 'file', path })
     if (file) bench.review.whole?.(file)
     return
@@ -32,7 +33,7 @@ export async function openDiffTab(bench: Workbench, path: string, kind: Comparis
   bench.insertTab(shown)
   if (kind === 'agent') await bench.review.opened?.(shown, opened)
   else bench.setTabBar(shown, info(bench, shown, t(kind === 'git' ? 'editor.gitBar' : 'editor.gitStagedBar')))
-  bench.activateTab(shown, focus)
+  bench.showChosen(shown, choice, focus)
 }
 
 async function makeTab(bench: Workbench, path: string, kind: Comparison) {

@@ -129,7 +129,7 @@ export class TabBar {
   #makeTab(tab: EditorTab): HTMLElement {
     const bench = this.#bench
     const element = makeElement('div', { class: 'tab', role: 'tab' })
-    element.addEventListener('click', () => bench.activateTab(tab))
+    element.addEventListener('click', () => bench.showChosen(tab, bench.newChoice()))
     element.addEventListener('mousedown', (event) => {
       // The middle button would start scrolling.
       if (event.button === 1) event.preventDefault()
@@ -150,9 +150,9 @@ export class TabBar {
     const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
     if (step !== undefined) {
       const next = tabs.at((tabs.indexOf(tab) + step) % tabs.length)
-      if (next) this.#bench.activateTab(next, false)
+      if (next) this.#bench.showChosen(next, this.#bench.newChoice(), false)
       if (next) this.#shown.get(next)?.element.focus()
-    } else if (event.key === 'Enter' || event.key === ' ') this.#bench.activateTab(tab)
+    } else if (event.key === 'Enter' || event.key === ' ') this.#bench.showChosen(tab, this.#bench.newChoice())
     else if (event.key === 'Delete') void this.#bench.closeTab(tab)
     else if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) {
       const { left, bottom } = (event.currentTarget as Element).getBoundingClientRect()

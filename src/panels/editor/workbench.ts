@@ -70,6 +70,9 @@ export class Workbench {
   /** The documents with an open question about their unsaved text. */
   readonly #asking = new Set<EditorDocument>()
   #active: EditorTab | undefined
+  /** The number of the person's latest choice of a tab, and of the one that is shown. */
+  #choices = 0
+  #shownChoice = 0
   /** The layout that the person chose for comparisons. Undefined means that it depends on the width. */
   #inline: boolean | undefined
 
@@ -137,7 +140,8 @@ export class Workbench {
 
   // Opening and showing
 
-  async openFile(path: string, { line, create = false, focus = true }: OpenOptions = {}): Promise<void> {
+  async openFile(path: string, options: OpenOptions = {}): Promise<void> {
+    const { line, create = false, focus = true, choice = this.newChoice() } = options
     let document: EditorDocument
     try {
       document = await this.documents.ensure(path, create)
@@ -148,7 +152,7 @@ export class Workbench {
     // The file may have been renamed during the read.
     const place = { kind: 'file', path: document.path } as const
     const tab = this.findTab(place) ?? this.insertTab(place)
-    this.activateTab(tab, focus)
+    if (!this.showChosen(tab, choice, focus)) return
     if (line !== undefined && document.model) {
       const { code } = this.editors
       code.revealLineInCenter(line)
@@ -161,6 +165,27 @@ export class Workbench {
     const at = this.#active ? this.#tabs.indexOf(this.#active) + 1 : this.#tabs.length
     this.#tabs.splice(at, 0, tab)
     return tab
+  }
+
+  /** Must be called when the person chooses a file or comparison, before it is read. Returns the choice's number. */
+  newChoice(): number {
+    this.#choices += 1
+    return this.#choices
+  }
+
+  /**
+   * Shows a chosen tab after it was read. Returns false if a later choice is already shown: the person may be typing
+   * there, so the tab stays in the background.
+   */
+  showChosen(tab: EditorTab, choice: number, focus = true): boolean {
+    if (this.#active && choice < this.#shownChoice) {
+      this.#surfaces.drawTabs()
+      this.#surfaces.keepSoon()
+      return false
+    }
+    this.#shownChoice = choice
+    this.activateTab(tab, focus)
+    return true
   }
 
   activateTab(tab: EditorTab | undefined, focus = true): void {
@@ -239,7 +264,8 @@ export class Workbench {
 
   step(by: number): void {
     if (!this.#active || this.#tabs.length < 2) return
-    this.activateTab(this.#tabs.at((this.#tabs.indexOf(this.#active) + by) % this.#tabs.length))
+    const next = this.#tabs.at((this.#tabs.indexOf(this.#active) + by) % this.#tabs.length)
+    if (next) this.showChosen(next, this.newChoice())
   }
 
   // Closing
@@ -473,6 +499,8 @@ interface OpenOptions {
   readonly line?: number | undefined
   readonly create?: boolean | undefined
   readonly focus?: boolean
+  /** The number of the person's choice, if it began before this call. */
+  readonly choice?: number
 }
 
 /** Returns why a document can't be edited. */
