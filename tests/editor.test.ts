@@ -408,6 +408,38 @@ test('a comparison that is read slowly leaves the person in the file that they c
   await kivo.find('neuvième')
 })
 
+test('what the person writes while a closing file is saved keeps its tab open', async (t) => {
+  const dir = project({ 'a.txt': TEN })
+  // The earlier version of a file that Kivo changed is read from Git during a save.
+  const { env, begin, finish } = slowGit('*cat-file*--batch*')
+  const kivo = await openProject(t, dir, { env })
+  await kivo.press(button('Fichiers'))
+  await kivo.find(item('a.txt'))
+  await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.type('lance sed -i s/9/neuf/ a.txt\n')
+  await kivo.press(button('Toujours autoriser'))
+  await kivo.find(button('a.txt+1 −1'))
+  await kivo.press('a.txt')
+  await kivo.find('ligne neuf')
+  await settled()
+
+  await kivo.press('ligne 1')
+  await kivo.key('End')
+  await kivo.type(' un')
+  begin()
+  await kivo.key('Ctrl+W')
+  await kivo.press(button('Enregistrer'))
+  await soon('written', () => readFileSync(join(dir, 'a.txt'), 'utf8').includes('ligne 1 un\n'))
+  await kivo.type(' deux')
+  await kivo.find('ligne 1 un deux')
+  finish()
+  // The tab would close as soon as the save ends.
+  await settled()
+  await kivo.find('ligne 1 un deux')
+  await kivo.key('Ctrl+S')
+  await soon('saved', () => readFileSync(join(dir, 'a.txt'), 'utf8').includes('ligne 1 un deux\n'))
+})
+
 test('a file follows its name, a reload of the page, and a word of the agent', async (t) => {
   const { kivo, text } = await edit(t, { 'src/prix.ts': 'export {}\n' })
   await kivo.press('ligne 1')

@@ -303,7 +303,8 @@ export class Workbench {
       ],
     )
     this.#asking.delete(document)
-    if (answer === 'save') return this.#saveSeen(document.path)
+    // The person may have typed something during the save, which would be lost with the tab.
+    if (answer === 'save') return (await this.#saveSeen(document.path)) && !isDirty(document)
     if (answer !== 'forget') return false
     if (document.model) replaceText(document.model, baseOf(document).text)
     markClean(document)
