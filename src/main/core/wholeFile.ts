@@ -103,10 +103,17 @@ const LOOK_AGAIN_MS = 20
 /** A JSON file with a part of the application's state, which only the application writes. */
 export class StateFile {
   readonly #file: string
+  readonly #indent: number
   #unread = false
 
-  constructor(file: string) {
+  constructor(file: string, indent = 2) {
     this.#file = file
+    this.#indent = indent
+  }
+
+  /** True while the file may hold a state that could not be read yet. */
+  get unread(): boolean {
+    return this.#unread
   }
 
   load(patienceMs = HELD_MS): LoadedState {
@@ -136,6 +143,6 @@ export class StateFile {
       if ('error' in again) renameSync(this.#file, `${this.#file}.unreadable`)
       this.#unread = false
     }
-    writeWhole(this.#file, `${JSON.stringify(state(), null, 2)}\n`)
+    writeWhole(this.#file, `${JSON.stringify(state(), null, this.#indent)}\n`)
   }
 }

@@ -1,10 +1,9 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord, recordOf } from '../../shared/core/json.ts'
 import { PanelError, type PanelKind } from '../../shared/panels/contract.ts'
 import { renamedPath } from '../../shared/panels/tabs.ts'
 import { log } from '../core/log.ts'
-import { writeWhole } from '../core/wholeFile.ts'
+import { StateFile } from '../core/wholeFile.ts'
 import { folderKey } from './host.ts'
 
 const MAX_FOLDERS = 100
@@ -17,31 +16,37 @@ const SAVE_AFTER_MS = 1500
  * never written to the disk.
  */
 export class ViewStates {
-  readonly #file: string
+  readonly #file: StateFile
   /** The states by folder. The folder that changed last is at the end. */
   readonly #folders = new Map<string, JsonRecord>()
   #timer: NodeJS.Timeout | undefined
 
   constructor(dataFolder: string) {
-    this.#file = join(dataFolder, 'code-panels.json')
+    this.#file = new StateFile(join(dataFolder, 'code-panels.json'), 0)
     this.#load()
   }
 
   get(folder: string, kind: PanelKind): unknown {
+    // Another program may have held the file at the start. A panel that opened empty would replace its stored state.
+    if (this.#file.unread) this.#load(0)
     return this.#folders.get(folderKey(folder))?.[kind] ?? null
   }
 
   set(folder: string, kind: PanelKind, state: unknown): void {
     if ((JSON.stringify(state) ?? '').length > MAX_STATE) throw new PanelError('État trop gros.')
     const key = folderKey(folder)
-    const kept = { ...this.#folders.get(key), [kind]: state }
+    this.#keep(key, { ...this.#folders.get(key), [kind]: state })
+    this.#saveLater()
+  }
+
+  /** Stores the states of the folder that changed last. The oldest folder makes room for it. */
+  #keep(key: string, kinds: JsonRecord): void {
     this.#folders.delete(key)
-    this.#folders.set(key, kept)
+    this.#folders.set(key, kinds)
     for (const oldest of this.#folders.keys()) {
       if (this.#folders.size <= MAX_FOLDERS) break
       this.#folders.delete(oldest)
     }
-    this.#saveLater()
   }
 
   /** Renames the files in the editor's state, so that the next editor opens them under their new names. */
@@ -75,21 +80,30 @@ export class ViewStates {
   save(): void {
     clearTimeout(this.#timer)
     this.#timer = undefined
-    const folders = Object.fromEntries([...this.#folders].map(([key, kinds]) => [key, forDisk(kinds)]))
+    const folders = () => Object.fromEntries([...this.#folders].map(([key, kinds]) => [key, forDisk(kinds)]))
     try {
-      writeWhole(this.#file, JSON.stringify({ version: 1, folders }))
+      this.#file.save(
+        () => ({ version: 1, folders: folders() }),
+        (content) => this.#restore(content),
+      )
     } catch (error) {
       log.warn('panneaux : état non enregistré', (error as NodeJS.ErrnoException).code ?? '')
     }
   }
 
-  #load(): void {
-    try {
-      const { folders } = recordOf(JSON.parse(readFileSync(this.#file, 'utf8')))
-      for (const [key, kinds] of Object.entries(recordOf(folders)).slice(0, MAX_FOLDERS)) {
-        if (isRecord(kinds)) this.#folders.set(key, kinds)
-      }
-    } catch {}
+  #load(patienceMs?: number): void {
+    const loaded = this.#file.load(patienceMs)
+    if ('content' in loaded) this.#restore(loaded.content)
+  }
+
+  /** Adds the stored states. Those that were set since the start are newer and stay. */
+  #restore(content: unknown): void {
+    const newer = [...this.#folders]
+    this.#folders.clear()
+    for (const [key, kinds] of Object.entries(recordOf(recordOf(content).folders)).slice(0, MAX_FOLDERS)) {
+      if (isRecord(kinds)) this.#folders.set(key, kinds)
+    }
+    for (const [key, kinds] of newer) this.#keep(key, { ...this.#folders.get(key), ...kinds })
   }
 }
 
