@@ -163,13 +163,22 @@ test('installed, it shows the site and its licences, its agent works in a folder
 
   await kivo.press({ role: 'link', name: 'Réglages' })
   await kivo.press('Kivo Desktop')
-  await kivo.press({ role: 'checkbox', name: 'Lancer au démarrage de l’ordinateur' })
-  const yes = button('Lancer au démarrage')
-  await soon('the yes can be given', async () => (await kivo.find(yes)).enabled)
-  // The pointer must come from elsewhere to the button.
-  await kivo.point(button('Annuler'))
-  await kivo.press(yes)
+  const tickAndConfirm = async () => {
+    await kivo.press({ role: 'checkbox', name: 'Lancer au démarrage de l’ordinateur' })
+    const yes = button('Lancer au démarrage')
+    await soon('the yes can be given', async () => (await kivo.find(yes)).enabled)
+    // The pointer must come from elsewhere to the button.
+    await kivo.point(button('Annuler'))
+    await kivo.press(yes)
+    await kivo.gone(yes)
+  }
   const entry = join(home, '.config/autostart/fr.kivoai.desktop.desktop')
+  mkdirSync(entry, { recursive: true })
+  await tickAndConfirm()
+  await soon('the entry cannot be written', () => kivo.log.includes('lancement au démarrage non modifié'))
+  rmSync(entry, { recursive: true })
+  // The page must show that the setting is still off. Otherwise this would turn it off, without a question.
+  await tickAndConfirm()
   await soon('it starts with the computer', () => existsSync(entry))
   assert.match(readFileSync(entry, 'utf8'), /^Exec="\/.*" --hidden$/m)
   assert.equal(await kivo.quit(), 0)

@@ -154,7 +154,6 @@ export class SettingsFlow {
   /** What must happen when a setting changes, besides storing it. */
   readonly #effects: { readonly [Key in SettingKey]?: (value: Settings[Key]) => void } = {
     pinnedTitles: () => this.#application.iconMenu.apply(),
-    launchAtLogin: (on) => this.#application.loginItem.set(on),
     quickAlwaysOnTop: (on) => this.#application.quickWindow.setAlwaysOnTop(on),
     notifications: () => this.#tellNotifications(),
     autoUpdate: (on) => this.#application.updater.setEnabled(on),
@@ -168,8 +167,7 @@ export class SettingsFlow {
     const { context, onboarding, shortcuts } = this.#application
     const settings = context.settings.get()
     const bringInForce = <Key extends SettingKey>(key: Key) => this.#effects[key]?.(settings[key])
-    // The system stores whether the application starts at login, so that setting was not lost.
-    for (const key of keys) if (key !== 'launchAtLogin') bringInForce(key)
+    for (const key of keys) bringInForce(key)
     if (SHORTCUT_KEYS.some((key) => keys.includes(key))) shortcuts.start()
     onboarding.push()
   }
@@ -181,15 +179,16 @@ export class SettingsFlow {
 
   /** Stores each setting of the patch and applies it at once. */
   async apply(patch: DesktopPatch): Promise<void> {
-    const { context, explorerEntries, menus, onboarding, shortcuts } = this.#application
-    const { camera, explorerMenu, kivoCliAutoUpdate, microphone } = patch
+    const { context, explorerEntries, loginItem, menus, onboarding, shortcuts } = this.#application
+    const { camera, explorerMenu, kivoCliAutoUpdate, microphone, openAtLogin } = patch
 
     if (SHORTCUT_KEYS.some((key) => patch[key] !== undefined)) shortcuts.change(patch)
     for (const key of STORED_KEYS) {
       const value = patch[key]
       if (value !== undefined) this.#store(key, value as never)
     }
-    if (patch.openAtLogin !== undefined) this.#store('launchAtLogin', patch.openAtLogin)
+    // Stored only when the system accepts it, because the page and the menus show the stored value.
+    if (openAtLogin !== undefined && loginItem.set(openAtLogin)) this.#store('launchAtLogin', openAtLogin)
     this.#storeAgentUpdates(kivoCliAutoUpdate)
     if (microphone || camera) {
       const { sitePermissions } = context.settings.get()

@@ -21,19 +21,21 @@ export function launchedHidden(argv: readonly string[]): boolean {
   }
 }
 
-/** Makes the system start the application at login, or stops that. */
-export function setLaunchAtLogin(on: boolean): void {
+/** Makes the system start the application at login, or stops that. Returns false if that failed. */
+export function setLaunchAtLogin(on: boolean): boolean {
   if (!app.isPackaged) {
     log.info('lancement au démarrage ignoré en développement', on)
-    return
+    return true
   }
   try {
     if (process.platform !== 'linux') {
       app.setLoginItemSettings({ openAtLogin: on, ...(process.platform === 'win32' && onWindows()) })
     } else if (on) writeEntry(autostartFile(), autostartEntry(launcherPath()))
     else removeEntry(autostartFile())
+    return true
   } catch (error) {
     log.warn('lancement au démarrage non modifié', error)
+    return false
   }
 }
 
