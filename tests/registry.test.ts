@@ -4,6 +4,9 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { ExplorerEntries } from '../src/main/app/explorerEntries.ts'
+import { SettingsFlow } from '../src/main/app/settingsFlow.ts'
+import type { Application } from '../src/main/application.ts'
 import { addToWindowsUserPath, parseRegExport, readUserPath } from '../src/main/onboarding/kivoPath.ts'
 import { ExplorerMenu, regPort, regPortSync, runExplorerMenuSetup } from '../src/main/system/explorerMenu.ts'
 import {
@@ -142,4 +145,20 @@ test('the entries of the Explorer follow the application, and go when the person
   refuse('', 0)
   assert.equal(runExplorerMenuSetup(false, setup), 0)
   for (const key of EXPLORER_MENU_KEYS) assert.equal(regPortSync.read(key), null)
+})
+
+test('the last of several quick changes decides whether the Explorer has the entries', { skip }, async () => {
+  const explorerMenu = new ExplorerMenu({ port: regPort, exe: 'C:\\Kivo.exe', lang: 'fr' })
+  const application = { explorerMenu, menus: { refresh: () => {} }, onboarding: { push: () => {} } }
+  const explorerEntries = new ExplorerEntries(application as unknown as Application)
+  const flow = new SettingsFlow({ ...application, explorerEntries } as unknown as Application)
+  await explorerMenu.set(true)
+  for (const changes of [
+    [false, true],
+    [false, true, false],
+  ]) {
+    await Promise.all(changes.map((on) => flow.apply({ explorerMenu: on })))
+    const last = changes.at(-1)
+    assert.deepEqual([regPortSync.read(EXPLORER_FILE_KEY) !== null, explorerEntries.value], [last, last], `${changes}`)
+  }
 })
