@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, mock, test } from 'node:test'
@@ -130,4 +131,23 @@ test('two programs never update the agent at once, and a crash does not stop upd
   assert.equal((await auto.check('démarrage'))?.do, 'copy')
   assert.equal(existsSync(join(stateFolder, 'update.lock')), false)
   assert.ok(folder)
+})
+
+test('an application that quits during an installation does not keep the lock', () => {
+  const folder = newFolder('lock')
+  const { status, stdout, stderr } = spawnSync(
+    process.execPath,
+    [
+      '--input-type=module',
+      '--eval',
+      `import { existsSync } from 'node:fs'
+      import { takeKivoUpdateLock } from ${JSON.stringify(new URL('./kivoCliAuto.ts', import.meta.url).href)}
+      takeKivoUpdateLock(${JSON.stringify(folder)})
+      console.log(existsSync(${JSON.stringify(join(folder, 'update.lock'))}))
+      process.exit()`,
+    ],
+    { encoding: 'utf8' },
+  )
+  assert.deepEqual([status, stdout], [0, 'true\n'], stderr)
+  assert.equal(existsSync(join(folder, 'update.lock')), false)
 })

@@ -75,13 +75,17 @@ export function takeKivoUpdateLock(folder: string): (() => void) | undefined {
     // On a full disk the file stays empty, but it works as a lock all the same.
   }
   let isHeld = true
-  return () => {
+  const release = () => {
     if (!isHeld) return
     isHeld = false
+    process.off('exit', release)
     try {
       rmSync(file, { force: true })
     } catch {}
   }
+  // When the application quits, the code that waits for the installation never runs.
+  process.once('exit', release)
+  return release
 }
 
 function textOf(file: string): string | null {

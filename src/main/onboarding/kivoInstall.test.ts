@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import fs, {
   chmodSync,
   existsSync,
@@ -102,6 +103,29 @@ test('an install leaves alone what another is putting in place at the same time'
   for (const name of [...others, ...left]) writeFileSync(join(bin, name), '')
   assert.equal(install(home, older).status, 'installed')
   assert.deepEqual(readdirSync(bin).sort(), [...others, 'kivo'].sort())
+})
+
+test('an install removes the program that a killed one had half written', () => {
+  const home = newHome()
+  const { versions } = kivoPaths('linux', {}, home)
+  const options = { bundleDir: older, keys, paths: kivoPaths('linux', {}, home), mode: 'install', arch: 'x64' }
+  const killed = spawnSync(process.execPath, [
+    '--input-type=module',
+    '--eval',
+    `import fs from 'node:fs'
+    import { syncBuiltinESMExports } from 'node:module'
+    import { installKivoCli } from ${JSON.stringify(new URL('./kivoInstall.ts', import.meta.url).href)}
+    fs.renameSync = () => process.kill(process.pid, 'SIGKILL')
+    syncBuiltinESMExports()
+    installKivoCli({ ...${JSON.stringify(options)}, platform: 'linux' })`,
+  ])
+  assert.equal(killed.signal, 'SIGKILL', String(killed.stderr))
+  assert.deepEqual(readdirSync(join(versions, '1.0.0')), [`kivo.part-${killed.pid}`])
+  // Another installation still writes this one.
+  const other = `kivo.part-${process.ppid}`
+  writeFileSync(join(versions, '1.0.0', other), '')
+  assert.equal(install(home, newer).status, 'installed')
+  assert.deepEqual(readdirSync(join(versions, '1.0.0')), [other])
 })
 
 test('an agent that does not tell its version is replaced', () => {

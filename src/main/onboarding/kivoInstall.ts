@@ -190,10 +190,25 @@ function isLeftover(name: string): boolean {
   return Number(pid) === process.pid || !(Date.now() - Number(madeAt) < LEFT_BEHIND_AFTER_MS)
 }
 
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH'
+  }
+}
+
 /** Removes what earlier installations left behind. Files that are in use stay. */
-function cleanup({ bin }: KivoInstallPaths, platform: string): void {
+function cleanup({ bin, versions }: KivoInstallPaths, platform: string): void {
   attempt(() => {
     for (const name of readdirSync(bin).filter(isLeftover)) rmSync(join(bin, name), { recursive: true, force: true })
+  })
+  attempt(() => {
+    for (const name of readdirSync(versions, { recursive: true, encoding: 'utf8' })) {
+      // The process that wrote this file was ended before the file was complete.
+      const [, pid] = /\bkivo(?:\.exe)?\.part-(\d+)$/.exec(name) ?? []
+      if (pid && !isRunning(Number(pid))) rmSync(join(versions, name), { force: true })
+    }
   })
   attempt(() => rmSync(join(bin, platform === 'win32' ? 'kivo-agent.exe' : 'kivo-agent'), { force: true }))
 }
