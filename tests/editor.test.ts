@@ -440,6 +440,56 @@ test('what the person writes while a closing file is saved keeps its tab open', 
   await soon('saved', () => readFileSync(join(dir, 'a.txt'), 'utf8').includes('ligne 1 un deux\n'))
 })
 
+test('what the person writes while Kivo’s changes are abandoned stays', async (t) => {
+  const dir = project({ 'a.txt': TEN, 'b.txt': TEN, 'c.txt': TEN })
+  const { env, begin, finish } = slowGit('*ls-tree*|*cat-file*--batch*')
+  const kivo = await openProject(t, dir, { env })
+  const text = (name: string) => readFileSync(join(dir, name), 'utf8')
+  const write = async (words: string) => {
+    await kivo.press('ligne 5')
+    await kivo.key('End')
+    await kivo.type(words)
+  }
+  await kivo.press(button('Fichiers'))
+  await kivo.find(item('a.txt'))
+  await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.type('lance sed -i "s/ 9/ neuf/; s/ 2/ deux/" a.txt b.txt c.txt; echo "ligne 5" > d.txt\n')
+  await kivo.press(button('Toujours autoriser'))
+  for (const [name, lines, abandon, told] of [
+    ['a.txt', '+2 −2', 'Abandonner', 'Morceau abandonné.'],
+    ['b.txt', '+2 −2', 'Tout abandonner…', '« b.txt » est revenu à sa version d’avant Kivo.'],
+    ['d.txt', 'nouveau+1 −0', 'Tout abandonner…', '« d.txt » avait été créé par Kivo'],
+  ] as const) {
+    await kivo.press(button(`${name}${lines}`))
+    await kivo.find(tab(`${name}Kivo`))
+    await kivo.find('Morceau 1 sur')
+    await settled()
+    begin()
+    await kivo.press(button(abandon))
+    await write(` de ${name}`)
+    finish()
+    await kivo.find(told)
+    await kivo.find(`de ${name}`)
+  }
+  await kivo.press(button('Recréer le fichier'))
+  await soon('there again', () => existsSync(join(dir, 'd.txt')) && text('d.txt').includes('de d.txt'))
+  await kivo.press(tab('b.txt'))
+  await kivo.find('ligne 5 de b.txt')
+  await kivo.key('Ctrl+S')
+  await soon('saved', () => text('b.txt') === TEN.replace('ligne 5', 'ligne 5 de b.txt'))
+
+  // What was unsaved before is lost, as the person was told.
+  await kivo.press(button('c.txt+2 −2'))
+  await kivo.find(tab('c.txtKivo'))
+  await settled()
+  await write(' perdu')
+  await kivo.press(button('Tout abandonner…'))
+  await kivo.press(button('Abandonner les changements'))
+  await kivo.gone(tab('c.txtKivo'))
+  await kivo.gone(tab('c.txt'))
+  assert.equal(text('c.txt'), TEN)
+})
+
 test('a file follows its name, a reload of the page, and a word of the agent', async (t) => {
   const { kivo, text } = await edit(t, { 'src/prix.ts': 'export {}\n' })
   await kivo.press('ligne 1')

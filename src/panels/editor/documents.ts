@@ -26,6 +26,8 @@ export interface EditorDocument {
   size: number
   /** The number of started saves. If it changes during a read, the read may have returned the old content. */
   saves: number
+  /** The number of changes to the text, without those that came from the disk. */
+  edits: number
   /** The version on the disk that could not be merged, until the person has chosen a version. */
   theirs?: DiskVersion | undefined
 }
@@ -41,10 +43,11 @@ export function baseOf({ model, versions }: EditorDocument): DiskVersion {
 
 /** Applies a new version from the disk. `text` becomes the document's text and may include the person's changes. */
 export function takeVersion(document: EditorDocument, version: DiskVersion, text: string): void {
-  const { model, versions } = document
+  const { model, versions, edits } = document
   if (!model) return
   const before = model.getAlternativeVersionId()
   replaceText(model, text)
+  document.edits = edits
   if (model.getAlternativeVersionId() === before) versions.settle(before, version)
   else versions.merged(before, version)
   document.savedVersion = NO_VERSION
@@ -153,6 +156,7 @@ export class Documents {
     model.onDidChangeContent(({ isUndoing, isRedoing }) => {
       if (!isUndoing && !isRedoing) document.versions.edited(state)
       state = model.getAlternativeVersionId()
+      document.edits += 1
       this.#events.onText(document)
     })
     return document
@@ -200,6 +204,7 @@ function newDocument(path: string, version: DiskVersion): EditorDocument {
     problem: null,
     size: 0,
     saves: 0,
+    edits: 0,
   }
 }
 

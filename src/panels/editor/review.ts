@@ -8,7 +8,7 @@ import { showToast, withErrorToast } from '../common/toast.ts'
 import { baseName, type Changes, gatherChanges } from '../common/tools.ts'
 import { refreshSide } from './diffs.ts'
 import { syncFromDisk } from './disk.ts'
-import { isDirty, markClean } from './documents.ts'
+import { baseOf, isDirty, markClean, replaceText } from './documents.ts'
 import { HunkRows } from './reviewRows.ts'
 import type { EditorBar, EditorTab, Workbench } from './workbench.ts'
 
@@ -237,17 +237,20 @@ export class AgentReview {
   async #revertFile(tab: TabPlace): Promise<void> {
     const { path } = tab
     const name = baseName(path)
-    const document = this.#bench.documents.get(path)
     if (!(await this.#mayAbandon(tab))) return
+    const edits = this.#bench.documents.get(path)?.edits
     const texts = armingTexts(t('editor.revertButton'))
     const reply = await withErrorToast(() => actConfirmed('revert', { path }, texts))
     if (!reply || reply === CANCELLED) return
-    if (reply.deleted) {
-      // The person has agreed to lose the unsaved text.
-      if (document) markClean(document)
-      return this.#onDeleted(tab)
+    // The person has agreed to lose the unsaved text, but not what they typed during the request.
+    const document = this.#bench.documents.get(path)
+    if (document?.model && isDirty(document) && document.edits === edits) {
+      replaceText(document.model, baseOf(document).text)
+      markClean(document)
+      this.#bench.setDocumentBar(document)
     }
-    await syncFromDisk(this.#bench, path, true)
+    if (reply.deleted) return this.#onDeleted(tab)
+    await syncFromDisk(this.#bench, path)
     await this.#finish(tab)
     showToast(revertedText(name, reply.trashed))
   }
