@@ -199,6 +199,21 @@ test('a word is taken back, an old tab found again, one closed, and an address t
   await kivo.find(tab('bash 2'))
 })
 
+test('what is typed while a shell starts reaches it in order', async (t) => {
+  const dir = project()
+  const kivo = await openProject(t, dir, { env: shellOf(dir) })
+  await kivo.press(button('Terminal'))
+  await kivo.find('Aucun terminal')
+  await settled()
+  const names = ['un', 'deux', 'trois', 'quatre', 'cinq', 'six']
+  for (const name of names) {
+    await kivo.press(button('Nouveau terminal'))
+    await click(kivo, HINT)
+    await kivo.type(`touch ${name}\n`)
+  }
+  await soon('every command has run', () => names.every((name) => existsSync(join(dir, name))))
+})
+
 test('a folder without trust has no terminal', async (t) => {
   const dir = project()
   const kivo = await openProject(t, dir, { trust: false, env: shellOf(dir) })

@@ -15,6 +15,8 @@ const FONT = '"JetBrains Mono", ui-monospace, "SF Mono", Menlo, Consolas, monosp
 const FONT_PX = 13
 const LINE_HEIGHT = 1.25
 const SCROLLBACK = 8000
+/** How many characters are kept for a shell that is still starting. */
+const MAX_TYPED_AHEAD = 4096
 
 const HIDE_CURSOR = '\x1b[?25l'
 const START_ANEW = '\x1bc'
@@ -48,6 +50,8 @@ export class TerminalTab {
    */
   #isReplaying: boolean
   #drawn = 0
+  /** What the person typed while the shell was starting. */
+  #typedAhead = ''
   readonly #stopListening: () => void
 
   constructor(parent: HTMLElement, title: string, listed?: ListedTerminal) {
@@ -115,6 +119,10 @@ export class TerminalTab {
   #input(data: string): void {
     const id = this.liveId
     if (id !== undefined && !this.#isReplaying) panelBridge.ptyInput(id, data)
+    // Before the click that starts the shell, the keys may be meant for something else.
+    if (this.id === undefined && !this.waiting) {
+      this.#typedAhead = (this.#typedAhead + data).slice(0, MAX_TYPED_AHEAD)
+    }
   }
 
   #wait(): void {
@@ -126,6 +134,7 @@ export class TerminalTab {
   /** Starts the shell. Resolves to undefined when the host refuses. */
   async start(): Promise<TerminalInfo | undefined> {
     this.waiting = false
+    this.#typedAhead = ''
     this.#hint.remove()
     // This goes through the emulator's queue, because the sequence that hides the cursor may still be in it.
     this.emulator.write(START_ANEW)
@@ -141,12 +150,17 @@ export class TerminalTab {
     }
   }
 
-  /** Connects the tab with its shell. Reports the size again, because it may have changed during the start. */
+  /**
+   * Connects the tab with its shell, which gets what was typed since its start. Reports the size again, because it may
+   * have changed during the start.
+   */
   adopt({ id, title }: TerminalInfo): void {
     this.id = id
     this.title = title
     this.emulator.textarea?.setAttribute('aria-label', title)
     this.#tellSize()
+    if (this.#typedAhead !== '') panelBridge.ptyInput(id, this.#typedAhead)
+    this.#typedAhead = ''
   }
 
   /** Draws output and reports to the host when it is drawn: a shell with much output is paused until then. */
