@@ -27,8 +27,7 @@ test('reloading, closing and quitting ask while the agent works, and a quit ends
   await kivo.find(FIELD)
 
   await kivo.key('Ctrl+Q')
-  const { questions } = await kivo.read()
-  assert.equal(questions[0]?.message, 'Kivo travaille encore')
+  await soon('the question', async () => (await kivo.read()).questions[0]?.message === 'Kivo travaille encore')
   await kivo.answer('Quitter quand même')
   assert.equal(await kivo.ended, 0)
   const steps = [...kivo.log.matchAll(/fermeture.*|agents: (?!page).*|tray: .*/g)].map(([step]) => step)

@@ -105,6 +105,7 @@ test('shells beside the conversation: typed in, drawn, kept while nobody looks, 
   assert.equal(running('sleep 7654').length, 1)
   await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
   await kivo.key('Ctrl+Q')
+  await soon('the question', async () => (await kivo.read()).questions.length > 0)
   const { questions } = await kivo.read()
   assert.deepEqual([questions.length, questions[0]?.message], [1, 'Un terminal tourne encore dans l’outil de code'])
   await kivo.answer('Quitter quand même')
@@ -277,8 +278,9 @@ test('what the person runs, and what is left to review, outlive an agent or a pa
   await kivo.answer('Annuler')
   await kivo.find('serveur')
   await kivo.press(button('Fermer le dossier'))
-  const { questions } = await kivo.read()
-  assert.equal(questions[0]?.message, 'Un terminal tourne encore dans cette fenêtre')
+  await soon('the question', async () => {
+    return (await kivo.read()).questions[0]?.message === 'Un terminal tourne encore dans cette fenêtre'
+  })
   await kivo.answer('Fermer quand même')
   await kivo.find(button('Rouvrir ce dossier'))
   await soon('its shell has ended', () => running('sleep 7811').length === 0)
