@@ -1,4 +1,4 @@
-import { visible } from '../../shared/approvals/visible.ts'
+import { visibleName } from '../../shared/approvals/visible.ts'
 import type { PanelTextKey, PanelTexts } from '../../shared/panels/strings.ts'
 import { fillText, frenchSpaces, keepNames, type Lang, type Values } from '../../shared/texts/language.ts'
 
@@ -12,11 +12,11 @@ export function setTexts(given: PanelTexts, language: Lang): void {
 }
 
 /**
- * Returns the text of a key in the page's language. `n` selects the plural form. Hidden characters in the values are
- * made visible, so that the name of a file or branch can't change what a question says.
+ * Returns the text of a key in the page's language. `n` selects the plural form. Characters that could disguise a text
+ * are shown by their codes in the values, so that the name of a file or branch can't change what a question says.
  */
 function translatePanelText(key: PanelTextKey | `git.status.${string}`, values: Values = {}): string {
-  const shown = Object.entries(values).map(([name, value]) => [name, visible(value).text])
+  const shown = Object.entries(values).map(([name, value]) => [name, visibleName(value)])
   const text = fillText(stored(key, values.n), Object.fromEntries(shown))
   return keepNames(lang === 'fr' ? frenchSpaces(text) : text)
 }

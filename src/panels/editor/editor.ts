@@ -1,5 +1,5 @@
 import { KeyCode, KeyMod } from 'monaco-editor/editor'
-import { visible } from '../../shared/approvals/visible.ts'
+import { visibleName } from '../../shared/approvals/visible.ts'
 import { tabKey } from '../../shared/panels/tabs.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { makeElement, makeIcon } from '../common/elements.ts'
@@ -70,7 +70,7 @@ function noText({ path, problem, size }: EditorDocument): HTMLElement {
   const texts = { binary: t('editor.binary'), too_big: t('editor.tooBig', { mb }), missing: t('editor.missing') }
   return emptyState(
     makeIcon('warning'),
-    makeElement('b', { text: visible(baseName(path)).text }),
+    makeElement('b', { text: visibleName(baseName(path)) }),
     texts[problem ?? 'missing'],
   )
 }

@@ -1,4 +1,4 @@
-import { visible } from '../../shared/approvals/visible.ts'
+import { visibleName } from '../../shared/approvals/visible.ts'
 import { folderHint, isEditable, tabKey } from '../../shared/panels/tabs.ts'
 import { whenReleased } from '../common/arming.ts'
 import { panelBridge } from '../common/bridge.ts'
@@ -17,7 +17,7 @@ import type { EditorTab, Workbench } from './workbench.ts'
 const isOutside = (path: string) => path.startsWith('//kivo/')
 
 /** Returns the location of a document as the person knows it. */
-export const placeText = (path: string) => (isOutside(path) ? t('editor.personalInstructions') : visible(path).text)
+export const placeText = (path: string) => (isOutside(path) ? t('editor.personalInstructions') : visibleName(path))
 
 const HINTS = {
   agent: 'editor.tabAgent',
@@ -28,10 +28,10 @@ const HINTS = {
 
 /** Returns the name of a tab, and a hint that distinguishes it from other tabs. */
 function tabLabel(tab: EditorTab, tabs: readonly EditorTab[]): { name: string; hint: string | undefined } {
-  const name = visible(baseName(tab.path)).text
+  const name = visibleName(baseName(tab.path))
   if (tab.kind !== 'file') return { name, hint: t(HINTS[tab.kind]) }
   const folder = folderHint(tab, tabs)
-  return { name, hint: isOutside(tab.path) ? t('editor.personalInstructions') : folder && visible(folder).text }
+  return { name, hint: isOutside(tab.path) ? t('editor.personalInstructions') : folder && visibleName(folder) }
 }
 
 interface Shown {

@@ -1,4 +1,4 @@
-import { visible } from '../../shared/approvals/visible.ts'
+import { visibleName } from '../../shared/approvals/visible.ts'
 import { makeElement, makeIcon } from '../common/elements.ts'
 import { t } from '../common/texts.ts'
 import type { RowLook } from './tree.ts'
@@ -17,7 +17,7 @@ export function drawRow(look: RowLook, field: HTMLElement | undefined): HTMLElem
       id: `row-${++drawn}`,
       class: classes.filter(Boolean).join(' '),
       role: 'treeitem',
-      title: visible(entry.path).text,
+      title: visibleName(entry.path),
       'data-path': entry.path,
       'aria-level': depth + 1,
       'aria-posinset': at,
@@ -28,7 +28,7 @@ export function drawRow(look: RowLook, field: HTMLElement | undefined): HTMLElem
     },
     isFolder ? makeIcon('chevron', 'chevron') : makeElement('i', { class: 'twisty' }),
     makeIcon(isFolder ? (expanded ? 'folderOpen' : 'folder') : 'file'),
-    field ?? makeElement('span', { class: 'name', text: visible(entry.name).text }),
+    field ?? makeElement('span', { class: 'name', text: visibleName(entry.name) }),
     entry.link && makeIcon('link', 'link'),
     byAgent && agentMark(isFolder),
     git !== '' && gitBadge(git, isFolder),

@@ -1,4 +1,4 @@
-import { visible } from '../../shared/approvals/visible.ts'
+import { visibleName } from '../../shared/approvals/visible.ts'
 import type { GitChange, GitChanges, GitCommit } from '../../shared/panels/git.ts'
 import { iconButton, makeElement, makeIcon } from '../common/elements.ts'
 import type { IconName } from '../common/icons.ts'
@@ -128,8 +128,8 @@ function drawChange({ key, section, change }: Extract<GitRow, { kind: 'change' }
   const meaning = t(`git.status.${letter}`)
   // Git reports a repository inside this one with a "/" at the end.
   const file = path.replace(/\/$/, '')
-  const where = orig ? t('git.renamedFrom', { name: orig }) : visible(dirName(file)).text
-  const whole = visible(path).text
+  const where = orig ? t('git.renamedFrom', { name: orig }) : visibleName(dirName(file))
+  const whole = visibleName(path)
   const open = ['file', t('git.openFile'), () => actions.open(path)] as const
   const opens = isOwnRepository(change) ? [] : [open]
   const own = {
@@ -153,7 +153,7 @@ function drawChange({ key, section, change }: Extract<GitRow, { kind: 'change' }
       'data-key': key,
     },
     makeIcon('file'),
-    makeElement('span', { class: 'name', text: visible(baseName(file)).text }),
+    makeElement('span', { class: 'name', text: visibleName(baseName(file)) }),
     makeElement('span', { class: 'dim', text: where }),
     own[section](),
     makeElement('span', { class: `badge ${letter === '!' ? 'conflict' : letter}`, title: meaning, text: letter }),

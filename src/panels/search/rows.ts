@@ -1,4 +1,4 @@
-import { visible } from '../../shared/approvals/visible.ts'
+import { visibleName } from '../../shared/approvals/visible.ts'
 import type { FileMatches, ReplaceFile, SearchMatch } from '../../shared/panels/search.ts'
 import { iconButton, makeElement, makeIcon } from '../common/elements.ts'
 import { t } from '../common/texts.ts'
@@ -78,14 +78,14 @@ function drawFile({ key, file, open }: FileRow, { replaces, replaceIn, dismiss }
       class: 'row',
       role: 'button',
       tabindex: 0,
-      title: visible(path).text,
+      title: visibleName(path),
       'data-key': key,
       'aria-expanded': String(open),
     },
     makeIcon('chevron', 'chevron'),
     makeIcon('file'),
-    makeElement('span', { class: 'name', text: visible(baseName(path)).text }),
-    makeElement('span', { class: 'dim', text: visible(dirName(path)).text }),
+    makeElement('span', { class: 'name', text: visibleName(baseName(path)) }),
+    makeElement('span', { class: 'dim', text: visibleName(dirName(path)) }),
     replaces &&
       makeElement(
         'span',
@@ -123,7 +123,7 @@ function drawMatch({ key, path, match, out }: MatchRow, replaces: boolean): HTML
       class: `row hit${out ? ' out' : ''}`,
       role: 'button',
       tabindex: 0,
-      title: `${visible(path).text}:${line}`,
+      title: `${visibleName(path)}:${line}`,
       'data-key': key,
       style: '--depth: 1',
     },

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { cutText, hasHidden, visible } from './visible.ts'
+import { cutText, hasHidden, visible, visibleName } from './visible.ts'
 
 test('hidden characters are shown by their code, all others stay', () => {
   for (const [value, shown] of [
@@ -18,6 +18,19 @@ test('hidden characters are shown by their code, all others stay', () => {
   ] as const) {
     assert.deepEqual(visible(value), { text: shown, found: shown.includes('⟨') }, shown)
     assert.equal(hasHidden(value), shown.includes('⟨'))
+  }
+})
+
+test('the name of a file stays as it is, except for characters that could disguise it', () => {
+  for (const [name, shown] of [
+    ['photo\u202Egnp.exe', 'photo⟨U+202E⟩gnp.exe'],
+    ['a\u200Fb\u2067c\r.txt', 'a⟨U+200F⟩b⟨U+2067⟩c⟨U+000D⟩.txt'],
+    ['⚠️ À lire.md', '⚠️ À lire.md'],
+    ['👩\u200D💻 notes.md', '👩\u200D💻 notes.md'],
+    ['نامه\u200Cها.txt', 'نامه\u200Cها.txt'],
+    [`a${'\u0300'.repeat(6)}b`, `a${'\u0300'.repeat(5)}⟨U+0300⟩b`],
+  ] as const) {
+    assert.equal(visibleName(name), shown)
   }
 })
 

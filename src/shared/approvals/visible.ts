@@ -5,6 +5,13 @@
 const HIDDEN =
   /[\u0000-\u0008\u000B-\u001F\u007F-\u009F\u00AD\u061C\u180E\u200B-\u200F\u2028-\u202E\u2060-\u2064\u2066-\u2069\uFEFF\p{Default_Ignorable_Code_Point}\p{Cf}\p{Co}\p{Cn}]|\p{M}(?<=\p{M}{6})/gu
 
+/** Matches controls, characters that change the reading direction, and the accents after the fifth on one letter. */
+const DISGUISING = /[\p{Cc}\p{Bidi_Control}]|\p{M}(?<=\p{M}{6})/gu
+
+/** Returns the code that is shown in place of a hidden character. */
+const codeOf = (character: string) =>
+  `⟨U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, '0')}⟩`
+
 /** Converts any value to text, null and undefined to an empty text. It never throws, even for hostile values. */
 export function textOf(value: unknown): string {
   if (value === undefined || value === null) return ''
@@ -23,9 +30,17 @@ export function visible(value: unknown): { text: string; found: boolean } {
   let found = false
   const text = textOf(value).replace(HIDDEN, (character) => {
     found = true
-    return `⟨U+${(character.codePointAt(0) ?? 0).toString(16).toUpperCase().padStart(4, '0')}⟩`
+    return codeOf(character)
   })
   return { text, found }
+}
+
+/**
+ * Returns the name of a file in the form in which it may be shown. The other hidden characters stay, because emoji and
+ * some scripts need them.
+ */
+export function visibleName(name: unknown): string {
+  return textOf(name).replace(DISGUISING, codeOf)
 }
 
 export function hasHidden(value: unknown): boolean {
