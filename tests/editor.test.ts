@@ -560,7 +560,7 @@ test('the person’s own instructions are a new file until they are saved', asyn
   await soon('the person’s choice', () => readFileSync(file, 'utf8') === 'Réponds en français.')
 })
 
-test('what the person gave up with a second window does not come back in the first one', async (t) => {
+test('what was not saved in a second window comes back in the first one', async (t) => {
   const { kivo } = await edit(t, {})
   await kivo.key('Ctrl+N')
   await kivo.find('Bonjour, que puis-je faire pour vous ?')
@@ -570,17 +570,13 @@ test('what the person gave up with a second window does not come back in the fir
   await kivo.find(tab('a.txt'))
   await settled()
   await kivo.press('ligne 2')
-  await kivo.type('abandonné')
+  await kivo.type('à garder')
   await settled()
   await kivo.frame('close')
-  await kivo.answer('Fermer quand même')
   await soon('one window', async () => (await kivo.read()).windows.length === 1)
 
   await kivo.press(button('Éditeur'))
   await kivo.gone(tab('a.txt'))
   await kivo.press(button('Éditeur'))
-  await kivo.find('ligne 2')
-  await settled()
-  await kivo.gone('abandonné')
-  assert.equal(await kivo.quit(), 0)
+  await kivo.find('à garder')
 })

@@ -35,14 +35,6 @@ export class WindowWork {
     }
   }
 
-  /** Asks before a window closes for good. The unsaved text of its editors is then forgotten, as the question says. */
-  async confirmClose(window: MainWindow): Promise<boolean> {
-    const { codePanels, leave } = this.#application
-    const closes = await leave.confirmClose(window)
-    if (closes && window.siteContentsId !== undefined) codePanels.forgetUnsaved(window.siteContentsId)
-    return closes
-  }
-
   /** Whether the page may stop one of its agents. Asks the person first if running work would be lost. */
   async mayStop(owner: number, connId: unknown): Promise<boolean> {
     const { codeBridge, codePanels, leave, windows } = this.#application

@@ -101,8 +101,8 @@ test('closing lets the agent finish unseen where the application can be brought 
   }
 })
 
-test('what belongs to no window is asked about where the application ends', async () => {
-  const [one, two] = [window(), window()]
+test('what outlives a window is asked about where the application ends', async () => {
+  const [one, two] = [window({ unsaved: ['a.ts'] }), window()]
   for (const [windows, asksAtClose] of [
     [[one, two], false],
     [[one], true],
@@ -115,4 +115,14 @@ test('what belongs to no window is asked about where the application ends', asyn
     assert.deepEqual(await Promise.all(answers), [true, !asksAtClose, false])
     assert.equal(shown.length, asksAtClose ? 2 : 1)
   }
+})
+
+test('a window asks about its unsaved text while the only other one may close, too', async () => {
+  const [one, two] = [window({ unsaved: ['a.ts'] }), window({ terminals: 1 })]
+  const { leave, press } = questions([one, two], false, { unsaved: ['a.ts'] })
+  const answer = leave.confirmClose(two)
+  assert.equal(leave.asksAtClose(one), true)
+  press(1)
+  assert.equal(await answer, false)
+  assert.equal(leave.asksAtClose(one), false)
 })

@@ -45,10 +45,13 @@ export class LeaveQuestions<Window extends LeavingWindow> {
     this.#deps = deps
   }
 
-  /** Returns the work that stops if the window closes for good. */
+  /** Returns the work that stops if the window closes for good. The folder's next editor gets its unsaved text. */
   #atClose(window: Window): LeaveWork {
-    const { endsApplication, ofApplication, workOf } = this.#deps
-    return endsApplication(window) ? addWork(workOf(window), ofApplication()) : workOf(window)
+    const { endsApplication, ofApplication, windows, workOf } = this.#deps
+    if (endsApplication(window)) return addWork(workOf(window), ofApplication())
+    // A window with an open question may close, too. The application then ends.
+    const goesOn = windows().some((other) => other !== window && !this.#open.has(other))
+    return { ...workOf(window), unsaved: goesOn ? [] : ofApplication().unsaved }
   }
 
   /** Returns true when the window may close for good only after a question. */

@@ -299,3 +299,14 @@ test('the editor gets a file as the last commit and the index have it', async ()
   assert.deepEqual(await baseline('b.bin', 'head'), { ...there, binary: true, text: '' })
   assert.deepEqual(await baseline('c.ts', 'index'), { available: true, exists: false, binary: false, text: '' })
 })
+
+test('an editor whose window was closed can still send what was typed last', async () => {
+  const { panels, mount, window } = testPanels()
+  const { page } = mount('editor')
+  await panels.call(page.id, { op: 'ready' })
+  window.closed = true
+  panels.closeOwner(OWNER)
+  assert.deepEqual([page.gone, page.events.at(-1)?.type], [false, 'ending'])
+  await panels.call(page.id, { op: 'setState', args: { state: { dirty: { 'a.ts': 'A word' } } } })
+  assert.deepEqual(panels.unsavedFiles(), ['a.ts'])
+})

@@ -259,16 +259,9 @@ export class CodePanels {
    */
   unsavedFiles(owner?: number): string[] {
     const { unsaved } = this.#services
-    return owner === undefined ? unsaved.files() : unsaved.files(this.#foldersOf(owner), owner)
-  }
-
-  /** Forgets the unsaved texts that `unsavedFiles` names for a page, because the person gave them up. */
-  forgetUnsaved(owner: number): void {
-    this.#services.unsaved.forget(this.#foldersOf(owner), owner)
-  }
-
-  #foldersOf(owner: number): string[] {
-    return this.#host.connsOf(owner).map(({ folder }) => folder)
+    if (owner === undefined) return unsaved.files()
+    const folders = this.#host.connsOf(owner).map(({ folder }) => folder)
+    return unsaved.files(folders, owner)
   }
 
   lastInputAt(owner: number, siteAt: number | null): number | null {

@@ -13,8 +13,6 @@ interface Kept {
   heir?: PanelView
 }
 
-const ownerOf = ({ view, heir }: Kept): number => (heir ?? view).owner
-
 /**
  * Keeps the unsaved texts of the editors until the application quits. They are never written to the disk. Two editors
  * of the same folder each have their own texts, so that neither removes those of the other.
@@ -78,14 +76,6 @@ export class UnsavedTexts {
     this.#folders.set(folderKey(to), [...this.#of(to), ...moved])
   }
 
-  /** Forgets the texts from the editors of a page in these folders. */
-  forget(folders: Iterable<string>, owner: number): void {
-    for (const folder of folders) {
-      const others = this.#of(folder).filter((kept) => ownerOf(kept) !== owner)
-      this.#folders.set(folderKey(folder), others)
-    }
-  }
-
   #of(folder: string): readonly Kept[] {
     return this.#folders.get(folderKey(folder)) ?? []
   }
@@ -95,7 +85,7 @@ export class UnsavedTexts {
    * open in the editors of that page.
    */
   files(folders: Iterable<string> = this.#folders.keys(), owner?: number): string[] {
-    const isOwn = (kept: Kept) => owner === undefined || ownerOf(kept) === owner
+    const isOwn = ({ view, heir }: Kept) => owner === undefined || (heir ?? view).owner === owner
     const keys = new Set([...folders].map(folderKey))
     return [...keys].flatMap((key) => [
       ...new Set(

@@ -265,7 +265,7 @@ export class PanelViews {
     if (conn) leave(conn, view)
     if (view.page.focused && !view.window.closed) view.window.focusContent()
     const canTell = view.kind === 'editor' && view.ready && reason !== 'crashed' && !view.page.gone
-    if (conn && canTell && !view.window.closed) this.#hearOut(view, conn.folder)
+    if (conn && canTell) this.#hearOut(view, conn.folder)
     else view.page.close()
     if (reason !== 'page') this.#host.toPage(view, { type: 'closed', panelId: view.id, reason })
     if (view.window.closed) return

@@ -36,7 +36,7 @@ export function createMainWindow(application: Application, start: WindowStart): 
       !lifecycle.quitting &&
       !isMac &&
       (application.meetings.light !== null || application.meetings.mayStillSee(window.siteContentsId)),
-    beforeClose: () => !leave.asksAtClose(window) || windowWork.confirmClose(window),
+    beforeClose: () => !leave.asksAtClose(window) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
     onHiddenByClose: () => windowWork.onHidden(window),
     onApprovalRearm: () => {
