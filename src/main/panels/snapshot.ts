@@ -1,5 +1,3 @@
-import { isSecretName, SECRET_EXCEPTIONS, SECRET_GLOBS } from '../../shared/core/secretNames.ts'
-
 /** The rules for what a snapshot of a project folder contains. */
 
 /** The largest file that a snapshot contains, in bytes. */
@@ -9,6 +7,24 @@ export const SNAPSHOT_MAX_REPO = 1024 * 1024 * 1024
 /** How many places one snapshot can leave out. With more, no snapshot is taken. */
 const MAX_SNAPSHOT_EXCLUDES = 5000
 
+/** The names of files and folders that contain secrets. `*` matches any characters. */
+const SECRET_GLOBS = [
+  '*.env',
+  '*.env.*',
+  '*.pem',
+  '*.key',
+  '*.p12',
+  '*.pfx',
+  'id_rsa*',
+  'id_ed25519*',
+  'id_ecdsa*',
+  '*.keystore',
+  '.npmrc',
+  '.netrc',
+  'credentials*',
+  'secrets*',
+]
+const SECRET_EXCEPTIONS = ['*.env.example']
 /** Folders that tools fill with packages or caches, at any depth. */
 const HEAVY_DIRS = [
   'node_modules',
@@ -41,6 +57,18 @@ export const SHADOW_CONFIG = [
 
 /** Overrides the project's attributes, which would make git change line ends or encodings. */
 export const SNAPSHOT_ATTRIBUTES = '* -text -ident -filter -working-tree-encoding\n'
+
+function matcherOf(globs: readonly string[]): RegExp {
+  const whole = globs.map((glob) => glob.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '.*'))
+  return new RegExp(`^(?:${whole.join('|')})$`, 'is')
+}
+
+const SECRET = matcherOf(SECRET_GLOBS)
+const NO_SECRET = matcherOf(SECRET_EXCEPTIONS)
+
+function isSecretName(name: string): boolean {
+  return SECRET.test(name) && !NO_SECRET.test(name)
+}
 
 /** Returns the outermost excluded file or folder that contains the path, or null if a snapshot may contain the path. */
 export function excludedRoot(path: string): string | null {

@@ -25,8 +25,10 @@ test('a preview gets the files of its folder and nothing else', { skip: process.
     '../secret.txt': 'outside',
     '.env': 'KEY=1',
     'config/prod.env.local': 'KEY=1',
-    'secrets/token': 'KEY',
-    'secrets/index.html': 'a page about secrets',
+    'keys/id_rsa': 'KEY',
+    'server.key': 'KEY',
+    'prod.env.js': 'export {}',
+    'secrets/credentials.json': '{}',
     '.well-known/assetlinks.json': '[]',
     'whole.bin': '',
     'larger.bin': '',
@@ -62,7 +64,8 @@ test('a preview gets the files of its folder and nothing else', { skip: process.
     ['app.mjs', script],
     ['inside', script],
     ['whole.bin', 'application/octet-stream'],
-    ['secrets/', 'text/html; charset=utf-8'],
+    ['prod.env.js', script],
+    ['secrets/credentials.json', 'application/json; charset=utf-8'],
     ['.well-known/assetlinks.json', 'application/json; charset=utf-8'],
   ] as const) {
     const answer = await ask(path)
@@ -70,7 +73,7 @@ test('a preview gets the files of its folder and nothing else', { skip: process.
   }
   for (const path of [
     ...['bare', '.git/config', '%2egit/config', 'history/config', '..secret', '%2e%2e/secret.txt', '..%2fsecret.txt'],
-    ...['.env', 'settings.txt', 'config/prod.env.local', 'secrets/token'],
+    ...['.env', 'settings.txt', 'config/prod.env.local', 'keys/id_rsa', 'server.key'],
     ...['outside', 'nowhere', 'circle', 'share', 'pipe', 'larger.bin', 'gone', '100%25%'],
   ]) {
     const answer = await ask(path)

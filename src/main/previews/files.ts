@@ -3,7 +3,6 @@ import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 
 import { insideReal, isInsideRoot, plainRealPath } from '../../shared/core/pathRules.ts'
-import { isSecretName } from '../../shared/core/secretNames.ts'
 import { hasGitSegment, realInGit } from '../../shared/panels/paths.ts'
 import { PREVIEW_ID, relativePreviewPath } from '../../shared/previews/preview.ts'
 import { diskNetworkLink } from '../core/networkLinks.ts'
@@ -47,10 +46,13 @@ function previewContentType(file: string): string {
 /** The types of files that make up a page. They are served even if their name looks like a secret's. */
 const PAGE_PART = /^(?:text\/(?:html|css|javascript)|image\/|font\/|video\/|audio\/|application\/wasm)/
 
+/** The names of files with settings or keys. */
+const SECRET = /\.env(?:\.|$)|\.(?:pem|key|p12|pfx|keystore)$|^id_(?:rsa|ed25519|ecdsa)/i
+
 /** Whether the file may hold secrets of the project. A page doesn't need them, and its scripts could send them away. */
-function holdsSecret(root: string, file: string): boolean {
-  if (path.basename(file).startsWith('.')) return true
-  return !PAGE_PART.test(previewContentType(file)) && path.relative(root, file).split(path.sep).some(isSecretName)
+function holdsSecret(file: string): boolean {
+  const name = path.basename(file)
+  return name.startsWith('.') || (SECRET.test(name) && !PAGE_PART.test(previewContentType(file)))
 }
 
 const realOf = (file: string) => plainRealPath(realpathSync.native(file))
@@ -74,7 +76,7 @@ export async function resolveFile(folder: string, rel: string): Promise<string |
       file = isInside ? follow(path.join(file, 'index.html')) : undefined
     }
     if (!file || !insideReal(root, file, path) || realInGit(root, file, path)) return undefined
-    if (holdsSecret(root, file)) return undefined
+    if (holdsSecret(file)) return undefined
     const found = await stat(file)
     return found.isFile() && found.size <= MAX_FILE ? file : undefined
   } catch {
