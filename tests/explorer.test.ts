@@ -197,7 +197,7 @@ test('a clock that is set back holds up neither a question nor a panel', async (
   await soon('the new text', () => readFileSync(join(dir, 'a.ts'), 'utf8') === 'a')
 })
 
-test('a file of a submodule has no earlier version, though Git is there', async (t) => {
+test('a file of a submodule has no earlier version to compare with', async (t) => {
   const dir = project()
   git(dir, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', project(), 'module')
   git(dir, 'commit', '-qm', 'Module')
@@ -212,7 +212,7 @@ test('a file of a submodule has no earlier version, though Git is there', async 
   await kivo.find('README.mdKivo')
   await kivo.press('README.mdKivo', { button: 'right' })
   await kivo.press({ role: 'menuitem', name: 'Voir les changements de Kivo' })
-  await kivo.find('La version d’avant Kivo n’est pas connue pour ce fichier. Utilisez /undo, ou Git.')
+  await kivo.find('La version d’avant Kivo n’est pas connue pour ce fichier (Git est nécessaire).')
 })
 
 test('who opens the tree by keys sees where the keyboard is, and every menu entry whole', async (t) => {

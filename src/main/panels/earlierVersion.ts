@@ -24,6 +24,5 @@ export async function gitBaseline({ conn, args, trusted }: OperationCall): Promi
 export async function agentBaseline({ reviews, conn, args, trusted }: OperationCall): Promise<EarlierVersion> {
   const path = conn.ws.rel(args.path)
   const bytes = trusted ? await reviews.baseline(conn, path) : undefined
-  if (bytes === undefined) return { available: false, ...(!conn.git.installed && { needsGit: true }) }
-  return asText(bytes ?? undefined)
+  return bytes === undefined ? { available: false } : asText(bytes ?? undefined)
 }

@@ -181,10 +181,6 @@ export class GitService {
     this.#bin = bin
   }
 
-  get installed(): boolean {
-    return this.#bin() !== undefined
-  }
-
   git(): string {
     const file = this.#bin()
     if (file === undefined) throw new PanelError(NO_GIT)
@@ -257,7 +253,7 @@ export class GitService {
    * repository" would be wrong.
    */
   async state(): Promise<GitState> {
-    if (!this.installed) return { available: false }
+    if (this.#bin() === undefined) return { available: false }
     if (!(await this.repo())) return { available: true, repo: null }
     const [changes, remotes, merging] = await Promise.all([this.changes(), this.remotes(), this.#isMerging()])
     return changes ? { available: true, ...changes, remotes, merging } : { available: true, repo: null }

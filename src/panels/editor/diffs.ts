@@ -41,8 +41,7 @@ async function makeTab(bench: Workbench, path: string, kind: Comparison) {
     withErrorToast(() => panelBridge.call('baseline', { path, source }))
   const opened = await version(SOURCES[kind])
   if (!opened?.available) {
-    const agentText = opened?.needsGit ? 'editor.noBaselineGit' : 'editor.noBaseline'
-    if (opened) showToast(t(kind === 'agent' ? agentText : 'editor.noGitBase'), 'error')
+    if (opened) showToast(t(kind === 'agent' ? 'editor.noBaseline' : 'editor.noGitBase'), 'error')
     return undefined
   }
   const index = kind === 'gitStaged' ? await version('index') : undefined

@@ -20,8 +20,7 @@ type Paths = { readonly paths: readonly string[] }
 
 /** An earlier version of a file, to compare with the current one. */
 export type EarlierVersion =
-  /** `needsGit` is set when Git is not installed and nothing else is missing. */
-  | { readonly available: false; readonly needsGit?: boolean }
+  | { readonly available: false }
   | { readonly available: true; readonly exists: boolean; readonly text: string; readonly binary: boolean }
 
 export type GitAnswer =

@@ -128,10 +128,6 @@ const TEXTS = {
   'editor.tooBig': ['Fichier trop gros pour l’éditeur ({mb} Mo).', 'File too large for the editor ({mb} MB).'],
   'editor.missing': ['Ce fichier n’existe pas (ou plus).', 'This file does not exist (anymore).'],
   'editor.noBaseline': [
-    'La version d’avant Kivo n’est pas connue pour ce fichier. Utilisez /undo, ou Git.',
-    'The version before Kivo is not known for this file. Use /undo, or Git.',
-  ],
-  'editor.noBaselineGit': [
     'La version d’avant Kivo n’est pas connue pour ce fichier (Git est nécessaire). Utilisez /undo, ou Git.',
     'The version before Kivo is not known for this file (Git is required). Use /undo, or Git.',
   ],
