@@ -112,6 +112,8 @@ test('what changes on the disk comes together with what the person writes, or as
   assert.equal(text('a.txt'), theirs)
   await kivo.press(button('Comparer'))
   await kivo.find('Avant : le fichier sur le disque · Après : votre version.')
+  await kivo.press(button('Afficher côte à côte'))
+  await kivo.find('À gauche : le fichier sur le disque ; à droite : votre version.')
   await kivo.press(button('Ouvrir le fichier'))
   await kivo.press(button('Enregistrer quand même'))
   await soon('mine', () => text('a.txt').includes('mien ligne 5'))

@@ -69,8 +69,13 @@ export async function compareWithDisk(bench: Workbench, document: EditorDocument
   const older = bench.findTab({ kind: 'disk', path })
   if (older) bench.removeTab(older)
   const tab = bench.insertTab({ kind: 'disk', path, before: createSideModel(path, 'disk', onDisk), after: model })
-  bench.setTabBar(tab, info(bench, tab, t('editor.compareBar')))
+  nameSides(bench, tab)
   bench.activateTab(tab)
+}
+
+/** Tells the person where a comparison with the disk shows which version. It must be called again for a new layout. */
+export function nameSides(bench: Workbench, tab: EditorTab): void {
+  bench.setTabBar(tab, info(bench, tab, t(bench.inline ? 'editor.compareBarInline' : 'editor.compareBar')))
 }
 
 function info(bench: Workbench, tab: EditorTab, text: string): EditorBar {

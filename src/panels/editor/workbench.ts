@@ -7,7 +7,7 @@ import { t } from '../common/texts.ts'
 import { errorText, showToast, withErrorToast } from '../common/toast.ts'
 import { baseName, type Changes } from '../common/tools.ts'
 import type { Editors } from './component.ts'
-import { compareWithDisk } from './diffs.ts'
+import { compareWithDisk, nameSides } from './diffs.ts'
 import { markMissing, syncFromDisk } from './disk.ts'
 import { baseOf, Documents, type EditorDocument, isDirty, markClean, replaceText } from './documents.ts'
 import { withOwnLineEnds } from './merge.ts'
@@ -259,6 +259,7 @@ export class Workbench {
 
   #layOutSides(): void {
     this.editors.diff.updateOptions({ renderSideBySide: !this.inline })
+    for (const tab of this.#tabs) if (tab.kind === 'disk') nameSides(this, tab)
     this.#surfaces.drawTabs()
   }
 

@@ -217,6 +217,10 @@ const TEXTS = {
   'editor.keepMine': ['Garder ma version', 'Keep my version'],
   'editor.takeDisk': ['Prendre celle du disque', 'Take the one on disk'],
   'editor.compareBar': [
+    'À gauche : le fichier sur le disque ; à droite : votre version.',
+    'Left: the file on disk; right: your version.',
+  ],
+  'editor.compareBarInline': [
     'Avant : le fichier sur le disque · Après : votre version.',
     'Before: the file on disk · After: your version.',
   ],
