@@ -215,7 +215,7 @@ test('a file of a submodule has no earlier version to compare with', async (t) =
   await kivo.find('La version d’avant Kivo n’est pas connue pour ce fichier (Git est nécessaire).')
 })
 
-test('who opens the tree by keys sees where the keyboard is, and every menu entry whole', async (t) => {
+test('who opens the tree by keys sees where the keyboard is, and what every menu entry says', async (t) => {
   const kivo = await openProject(t, project(), { main: join(import.meta.dirname, 'panels/look.ts') })
   await kivo.press(button('Fichiers'))
   await kivo.find(item('README.md'))

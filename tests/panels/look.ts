@@ -6,11 +6,15 @@ function look(script: string): Promise<string> | undefined {
   return page?.executeJavaScript(script)
 }
 
-/** Returns the entries of the open menu whose text is cut off. */
+/** Returns the entries of the open menu whose text is cut off and not shown as a tooltip under the pointer. */
 export const cutEntries = () =>
-  look(`[...document.querySelectorAll('.menu span')]
-    .filter((element) => element.scrollWidth > element.clientWidth)
-    .map((element) => element.textContent)
+  look(`[...document.querySelectorAll('.menu > .item')]
+    .filter((item) => {
+      item.dispatchEvent(new MouseEvent('mouseenter'))
+      const text = item.querySelector('span')
+      return text.scrollWidth > text.clientWidth + 1 && item.title !== text.textContent
+    })
+    .map((item) => item.textContent)
     .join()`)
 
 /** Returns the elements that show a focus ring. */

@@ -48,18 +48,31 @@ export function showMenuUnder(button: Element, entries: Parameters<typeof showMe
 function entryElement(entry: MenuEntry | 'sep'): HTMLElement {
   if (entry === 'sep') return makeElement('hr')
   const { label, icon, kbd, danger, disabled, run } = entry
+  const text = makeElement('span', { text: label })
+  /** Shows a label that was cut as the tooltip. */
+  const showWhole = () => {
+    if (text.scrollWidth > text.clientWidth + 1) item.title = label
+  }
   const onClick = (event: Event) => {
     event.stopPropagation()
     closeMenu()
     run()
   }
-  return makeElement(
+  const item = makeElement(
     'button',
-    { class: `item${danger ? ' danger' : ''}`, role: 'menuitem', type: 'button', disabled, onClick },
+    {
+      class: `item${danger ? ' danger' : ''}`,
+      role: 'menuitem',
+      type: 'button',
+      disabled,
+      onClick,
+      onMouseenter: showWhole,
+    },
     icon ? makeIcon(icon) : makeElement('i'),
-    makeElement('span', { text: label }),
+    text,
     kbd && makeElement('span', { class: 'keys', text: kbd }),
   )
+  return item
 }
 
 function enabled(menu: HTMLElement): HTMLButtonElement[] {
