@@ -2,8 +2,6 @@ import { makeElement } from './elements.ts'
 
 const INFO_MS = 3000
 const ERROR_MS = 6000
-/** The reading time per character, because the output of a git hook can be long. */
-const READ_MS = 50
 
 let shown: HTMLElement | undefined
 let timer: number | undefined
@@ -15,8 +13,7 @@ export function showToast(text: string, kind: 'info' | 'error' = 'info'): void {
   const toast = makeElement('div', { class: kind === 'error' ? 'toast error' : 'toast', role: 'status', text })
   shown = toast
   document.body.append(toast)
-  const ms = Math.max(kind === 'error' ? ERROR_MS : INFO_MS, text.length * READ_MS)
-  timer = window.setTimeout(() => toast.remove(), ms)
+  timer = window.setTimeout(() => toast.remove(), kind === 'error' ? ERROR_MS : INFO_MS)
 }
 
 /** Returns the message of an error without the prefix that Electron adds to errors from the main process. */
