@@ -518,6 +518,12 @@ test('a file follows its name, a reload of the page, and a word of the agent', a
 
 test('closing several tabs asks for each that is not saved, and goes on', async (t) => {
   const { kivo, text } = await edit(t, { 'b.txt': 'un mot\n', 'c.txt': 'fin\n' })
+  await kivo.press(item('c.txt'))
+  await kivo.press(tab('a.txt'))
+  // Quick clicks at the same place close one tab after the other.
+  await kivo.press(button('Fermer l’onglet'), { clicks: 2 })
+  await kivo.find('Aucun fichier ouvert')
+  await kivo.press(item('a.txt'))
   await kivo.press('ligne 10', { clicks: 2 })
   await kivo.key('Ctrl+C')
   await kivo.press(item('c.txt'))

@@ -106,10 +106,6 @@ export class TabBar {
     if (shown.shows === shows) return shown.element
     shown.shows = shows
     const { element } = shown
-    // The second click of a double click hits the button of the next tab and must not close that one, too.
-    const onClose = ({ detail }: MouseEvent) => {
-      if (detail < 2) void this.#bench.closeTab(tab)
-    }
     element.title = placeText(tab.path)
     element.tabIndex = isActive ? 0 : -1
     element.ariaSelected = String(isActive)
@@ -121,7 +117,10 @@ export class TabBar {
       ...(byAgent
         ? [makeElement('span', { class: 'kivo-mark', title: t('editor.agentChanged') }, makeIcon('kivo'))]
         : []),
-      iconButton('x', t('editor.closeTab'), onClose, { class: 'icon-btn close', tabindex: -1 }),
+      iconButton('x', t('editor.closeTab'), () => void this.#bench.closeTab(tab), {
+        class: 'icon-btn close',
+        tabindex: -1,
+      }),
     )
     return element
   }
