@@ -93,7 +93,7 @@ test('a pattern that runs wild ends with the next search, and nothing else notic
 })
 
 test('after a replacement that ended half way the list shows what is left', async (t) => {
-  const dir = project({ 'a.txt': 'aaa\n', 'b.txt': 'aa\n' })
+  const dir = project({ 'a.txt': 'aaa\n', 'b.txt': 'aa\n', 'c.txt': 'aa\n' })
   const kivo = await openProject(t, dir)
   await openSearch(kivo)
   await kivo.press(button('Expression régulière'))
@@ -102,6 +102,9 @@ test('after a replacement that ended half way the list shows what is left', asyn
   await kivo.type('fait')
   await kivo.press(QUERY)
   await kivo.type('(a+)+$')
+  await kivo.find(button('Remplacer (3)'))
+  await kivo.point(button('c.txt'))
+  await kivo.press(button('Écarter ce fichier'))
   await kivo.press(button('Remplacer (2)'))
   await settled()
   // In the second file, the pattern backtracks endlessly, until its process is killed.
@@ -111,5 +114,7 @@ test('after a replacement that ended half way the list shows what is left', asyn
   writeFileSync(join(dir, 'a.txt'), 'aaa\n')
   for (const pid of workers(dir)) process.kill(pid, 'SIGKILL')
   await kivo.find('La recherche s’est arrêtée.')
-  await kivo.find('1 résultat dans 1 fichier')
+  // The file that the person left out is found again, but stays out.
+  await kivo.find('2 résultats dans 2 fichiers')
+  await kivo.find(button('Remplacer (1)'))
 })

@@ -54,6 +54,8 @@ class SearchPage {
   #error = ''
   readonly #collapsed = new Set<string>()
   readonly #excluded = new Set<string>()
+  /** The paths of the files that the person removed from the list. */
+  readonly #dismissed = new Set<string>()
 
   readonly #query: HTMLInputElement
   readonly #include: HTMLInputElement
@@ -67,7 +69,7 @@ class SearchPage {
   readonly #save = debounce(() => {
     panelBridge.call('setState', { state: this.#state }).catch(() => {})
   }, SAVE_MS)
-  readonly search = debounce((keepsExcluded?: boolean) => void this.#search(keepsExcluded), SEARCH_MS)
+  readonly search = debounce((keepsChoice?: boolean) => void this.#search(keepsChoice), SEARCH_MS)
 
   constructor(kept: unknown, scope: string | undefined) {
     this.#state = restore(kept)
@@ -89,6 +91,7 @@ class SearchPage {
         replaceIn: (file) => void this.#replace([file]),
         dismiss: (file) => {
           const at = this.#list.indexOf(file.path)
+          this.#dismissed.add(file.path)
           this.#files = this.#files.filter((one) => one !== file)
           this.#draw()
           // The focus was on a button of the removed file, so the next file gets it.
@@ -220,14 +223,18 @@ class SearchPage {
 
   // Searching
 
-  async #search(keepsExcluded = false): Promise<void> {
+  /** With `keepsChoice`, the matches and files that the person left out of the replacement stay left out. */
+  async #search(keepsChoice = false): Promise<void> {
     this.#save()
     this.#isPostponed = this.#replaces
     if (this.#isPostponed) return
     this.#files = []
     this.#summary = ''
     this.#error = ''
-    if (!keepsExcluded) this.#excluded.clear()
+    if (!keepsChoice) {
+      this.#excluded.clear()
+      this.#dismissed.clear()
+    }
     this.#searchId = ''
     const turn = ++this.#turn
     this.#searches = this.#state.query !== ''
@@ -274,7 +281,7 @@ class SearchPage {
 
   onResults(searchId: string, batch: readonly FileMatches[]): void {
     this.#whenKnown(searchId, () => {
-      this.#files = [...this.#files, ...batch]
+      this.#files = [...this.#files, ...batch.filter(({ path }) => !this.#dismissed.has(path))]
       this.#draw()
     })
   }
