@@ -205,7 +205,7 @@ test('a workbook shows its cells where they stand and as they are stored', () =>
     ['<x:row r="1"><x:c r="A1"><x:v>1</x:v></x:c></x:row>', [['1']], false],
     ['<c r="A1"><v>1</v></c><c r="A9"><v> </v></c>', [['1']], false],
     // These cells have only a colour.
-    ['<c r="A1" s="1"><v>1</v></c><c r="B1" s="1"/><c r="XFD1" s="1"/><c r="A9000" s="1"/>', [['1']], false],
+    ['<c r="A1" s="1"><v>1</v></c><c r="B1" s="1"/><c r="XFD1" s="1" t="n"/><c r="A9000" s="1"/>', [['1']], false],
     ['<c r="BH1"><v>1</v></c>', [[...Array(59).fill(''), '1']], false],
     ['<c r="A1"><v>1</v></c><c r="BI5"><v>1</v></c><c r="A2001"><v>1</v></c>', [['1']], true],
     // These positions are invalid.

@@ -190,7 +190,7 @@ class SheetReader implements XmlHandler {
       inline: '',
       formula: '',
       shared: undefined,
-      isBare: reference !== undefined && !attributes.has('t'),
+      isBare: reference !== undefined && (attributes.get('t') ?? 'n') === 'n',
     }
   }
 
