@@ -186,10 +186,18 @@ test('a file that comes back, or is open through a link, is what the disk holds'
   // Only this line may change, although the file has mixed line ends.
   await soon('one line changed', () => text('a.txt') === mixed.replace('ligne 4', 'ligne 4!'))
 
+  // A formatter changes all lines. The cursor must stay at its word.
+  await kivo.key('ArrowLeft')
+  write('a.txt', text('a.txt').replaceAll('ligne', 'la ligne'))
+  await kivo.find('la ligne 4!')
+  await kivo.type('?')
+  await kivo.key('Ctrl+S')
+  await soon('typed where the cursor was', () => text('a.txt').includes('la ligne 4?!'))
+
   symlinkSync('a.txt', join(dir, 'lien.txt'))
   await kivo.press(item('lien.txt'))
   await kivo.find({ role: 'tab', name: 'lien.txt' })
-  await kivo.find('ligne 4!')
+  await kivo.find('la ligne 4?!')
   write('a.txt', TEN.replace('ligne 8', 'huitième'))
   await kivo.find('huitième')
 })

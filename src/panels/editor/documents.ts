@@ -7,7 +7,7 @@ import { t } from '../common/texts.ts'
 import { languageForPath } from './component.ts'
 import { type DiskVersion, DiskVersions } from './diskVersions.ts'
 import { changedLines, lineEndOf } from './merge.ts'
-import { type Unsaved, withCommon } from './unsaved.ts'
+import { type Unsaved, withCommon, withoutCommon } from './unsaved.ts'
 
 /** An open file. There is one document for each path, even if several tabs show it. */
 export interface EditorDocument {
@@ -228,18 +228,13 @@ export function createSideModel(path: string, side: 'base' | 'index' | 'gone' | 
  */
 export function replaceText(model: editor.ITextModel, text: string): void {
   const old = model.getLinesContent()
-  const edits = changedLines(old, text.split(/\r\n|\r|\n/)).map(({ start, end, lines }) => {
-    // A whole line includes the line break after it. At the end of the text it includes the one before it.
-    if (end < old.length) return edit(start + 1, 1, end + 1, 1, lines.map((line) => `${line}\n`).join(''))
-    const last = old.at(-1)?.length ?? 0
-    if (start === 0) return edit(1, 1, old.length, last + 1, lines.join('\n'))
-    return edit(
-      start,
-      (old[start - 1]?.length ?? 0) + 1,
-      old.length,
-      last + 1,
-      lines.map((line) => `\n${line}`).join(''),
-    )
+  const edits = changedLines(old, text.split(/\r\n|\r|\n/)).flatMap(({ start, end, lines }) => {
+    // Each new line replaces one old line. If they were replaced together, the cursor could move to another line.
+    const pairs = lines.slice(0, end - start).map((line, at) => editLine(start + at + 1, old[start + at] ?? '', line))
+    const rest = start + pairs.length
+    return rest === end && pairs.length === lines.length
+      ? pairs
+      : [...pairs, editLines(old, rest, end, lines.slice(pairs.length))]
   })
   model.pushStackElement()
   if (edits.length > 0) model.pushEditOperations([], edits, () => null)
@@ -248,6 +243,24 @@ export function replaceText(model: editor.ITextModel, text: string): void {
     model.pushEOL(lineEnd === '\n' ? editor.EndOfLineSequence.LF : editor.EndOfLineSequence.CRLF)
   }
   model.pushStackElement()
+}
+
+/** Replaces only the part of a line that differs, so that the cursor stays at its word. */
+function editLine(number: number, old: string, line: string) {
+  const { start, end } = withoutCommon(old, line)
+  const [before, after] = [old.slice(0, start), old.slice(old.length - end)]
+  // The editor component can't replace one half of a character, such as an emoji.
+  if (!before.isWellFormed() || !after.isWellFormed()) return edit(number, 1, number, old.length + 1, line)
+  return edit(number, start + 1, number, old.length - end + 1, line.slice(start, line.length - end))
+}
+
+/** Replaces the lines `start` to `end` (without `end`). */
+function editLines(old: readonly string[], start: number, end: number, lines: readonly string[]) {
+  // A whole line includes the line break after it. At the end of the text it includes the one before it.
+  if (end < old.length) return edit(start + 1, 1, end + 1, 1, lines.map((line) => `${line}\n`).join(''))
+  const last = old.at(-1)?.length ?? 0
+  const before = old[start - 1]?.length ?? 0
+  return edit(start, before + 1, old.length, last + 1, lines.map((line) => `\n${line}`).join(''))
 }
 
 function edit(startLineNumber: number, startColumn: number, endLineNumber: number, endColumn: number, text: string) {
