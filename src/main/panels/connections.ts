@@ -159,10 +159,10 @@ export class PanelConnections {
     if (trusted) this.#host.scheduleGit(conn)
   }
 
-  /** Opens a file in the connection's editor, or queues it until an editor is ready. */
+  /** Opens a file in the connection's editor, or queues it until an editor is ready. The last file comes to the front. */
   openInEditor(conn: PanelConn, file: OpenFile): void {
     const editor = conn.current.editor
-    if (editor) this.#host.toView(editor, { type: 'open-file', ...file })
+    if (editor?.ready) this.#host.toView(editor, { type: 'open-file', ...file })
     else if (conn.pendingOpens.length < MAX_PENDING_OPENS) conn.pendingOpens.push(file)
     this.#host.toPage(conn, { type: 'opened', path: file.path })
   }

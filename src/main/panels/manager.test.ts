@@ -57,11 +57,13 @@ test('a page holds so many panels and no more, and hears of those that it did no
   assert.equal(told.length, 25)
 })
 
-test('what is opened before there is an editor waits for it, in its order', async () => {
+test('what is opened before the editor is ready waits for it, in its order', async () => {
   const panels = testPanels({ 'a.ts': '', 'b.ts': '' })
-  for (let n = 0; n < 21; n++) panels.panels.openFile(OWNER, connId('a'), n % 2 ? 'b.ts' : 'a.ts', { line: n + 1 })
-  assert.equal(panels.told.filter(({ type }) => type === 'opened').length, 21)
+  const open = (line: number) => panels.panels.openFile(OWNER, connId('a'), line % 2 ? 'a.ts' : 'b.ts', { line })
+  for (let line = 1; line <= 10; line++) open(line)
   const { page } = panels.mount('editor')
+  for (let line = 11; line <= 21; line++) open(line)
+  assert.equal(panels.told.filter(({ type }) => type === 'opened').length, 21)
   assert.deepEqual(page.events, [], 'the page is not ready')
   await ask(panels, page, 'ready')
   assert.deepEqual(typesOf(page).slice(0, 2), ['arm', 'open-file'])
