@@ -112,10 +112,11 @@ test('a file of the site opens beside it, and one to save leaves no window behin
   await oneWindow()
 
   await kivo.press('rapport')
-  await soon('the file', () => readdirSync(downloads).length === 1)
+  await soon('the file', () => kivo.log.includes('téléchargement terminé'))
   assert.equal((await shown()).length, 1)
   await oneWindow()
-  assert.equal(readFileSync(join(downloads, readdirSync(downloads)[0] ?? ''), 'utf8'), '%PDF')
+  const saved = readdirSync(downloads).map((name) => readFileSync(join(downloads, name), 'utf8'))
+  assert.deepEqual(saved, ['%PDF'])
 
   await kivo.press('lent')
   await soon('an empty window', async () => waiting.length === 1 && (await shown()).length === 2)

@@ -24,7 +24,8 @@ test('without a display any browser shows the application, until Ctrl+C', {
   const env = { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', XDG_CONFIG_HOME: newFolder('start') }
   // A terminal sends the signal to all processes of the command.
   const child = spawn('npm', ['start'], { cwd: root, env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
-  const interrupt = () => child.exitCode === null && process.kill(-(child.pid ?? 0), 'SIGINT')
+  const hasEnded = () => child.exitCode !== null || child.signalCode !== null
+  const interrupt = () => hasEnded() || process.kill(-(child.pid ?? 0), 'SIGINT')
   t.after(interrupt)
   let said = ''
   child.stdout.setEncoding('utf8').on('data', (text) => {
