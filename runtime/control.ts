@@ -322,13 +322,15 @@ export class Running {
     for (const letter of text) await this.#key({ ...keyOf(letter), ...NO_KEYS })
   }
 
-  /** Presses one key, alone or with modifiers: `Escape`, `Ctrl+Shift+O`. */
-  async key(combination: string): Promise<void> {
-    await this.#key(chordOf(combination))
+  /** Presses one key, alone or with modifiers: `Escape`, `Ctrl+Shift+O`. A key that is held down repeats. */
+  async key(combination: string, { repeats = 0 } = {}): Promise<void> {
+    await this.#key(chordOf(combination), repeats)
   }
 
-  async #key(chord: Chord): Promise<void> {
-    await this.#ask('input', { input: 'key-down', repeat: false, ...chord })
+  async #key(chord: Chord, repeats = 0): Promise<void> {
+    for (let press = 0; press <= repeats; press++) {
+      await this.#ask('input', { input: 'key-down', repeat: press > 0, ...chord })
+    }
     const { text: _, ...up } = chord
     await this.#ask('input', { input: 'key-up', repeat: false, ...up })
   }

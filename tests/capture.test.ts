@@ -328,7 +328,8 @@ test('what is private is masked by keyboard alone, in the picture and in its tex
   assert.equal((await kivo.find(attach)).focused, true)
   await kivo.key('Tab')
   assert.equal((await kivo.find({ role: 'button', name: 'Tout masquer' })).focused, true)
-  await kivo.key('Enter')
+  // The key is held down too long. That must not send the capture.
+  await kivo.key('Enter', { repeats: 3 })
   await kivo.gone('Tout masquer')
   assert.equal((await kivo.find(attach)).focused, true)
   await kivo.key('Ctrl+Z')

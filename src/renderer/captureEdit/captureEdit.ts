@@ -374,7 +374,10 @@ export class CaptureEditor {
     const command = event.ctrlKey || event.metaKey
     const isWriting = target === this.#text
     // A key that is still held down from the previous step must not send a capture that the person hasn't looked at.
-    if (event.repeat && !isWriting && key === 'Enter') return
+    if (event.repeat && !isWriting && key === 'Enter') {
+      if (target === this.#attach) event.preventDefault()
+      return
+    }
     if (key === 'Escape') {
       if (this.#pending) this.#drop()
       else this.#answer({ action: 'cancel' })
