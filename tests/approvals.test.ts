@@ -161,6 +161,8 @@ test('no click and no key that began before the question could be read accepts i
     await kivo.hold()
     await kivo.release()
     await kivo.find('Pour confirmer, écartez le pointeur du bouton')
+    // An impatient Enter must not refuse what the person has just tried to accept.
+    await kivo.key('Enter')
     await kivo.key('Tab')
     assert.equal((await kivo.find(yes)).focused, true)
     await kivo.key('Enter')
@@ -239,26 +241,15 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
   await kivo.key('Enter')
   await soon('the yes', () => answer === 'once')
 
-  // A question that is longer than its card can't be accepted yet. The hint must not lead to the refusal.
+  // After a pause the person has seen the question. The focused button then does what it says.
   await kivo.press(FIELD)
   await kivo.type('cd src/ap')
-  const newText = 'line\n'.repeat(300)
-  note(permission({ kind: 'edit', content: [{ type: 'diff', path: 'long.txt', newText }] }))
-  await kivo.find('long.txt')
-  await wait(1000)
-  await kivo.type('p')
-  await wait(1100)
-  await kivo.key('Enter')
-  await kivo.find('Au clavier : touche Tab, puis Entrée.')
-  await kivo.key('Tab')
-  await kivo.key('Enter')
-  await wait(300)
-  assert.equal(answer, undefined)
-  await kivo.key('End')
+  note(permission(COMMAND))
   await soon('a question that can be answered', async () => (await kivo.find(ALLOW)).enabled)
-  await kivo.key('Tab')
+  await wait(1000)
+  assert.equal((await kivo.find('Refuser')).focused, true)
   await kivo.key('Enter')
-  await soon('the yes', () => answer === 'once')
+  await soon('the no', () => answer === 'no')
 
   // The second half of a double click must not refuse the next question.
   const [first, second] = [permission(COMMAND), permission(COMMAND, { more: 1 })]

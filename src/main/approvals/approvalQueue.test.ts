@@ -201,16 +201,18 @@ test('what a page asks is accepted only by coming to the button, what the agent 
   }
 })
 
-test('no key of a text answers, wherever it was begun', (t) => {
+test('no key of a text answers, wherever it was begun, but after a pause it may refuse', (t) => {
   const { queue, shown, wait, act, answer } = desk(t)
   const ask = () => queue.permission(permission(1), () => {})
-  for (const [before, after, taken] of [
-    [[], ['Enter'], true],
-    [['letter'], ['Enter'], false],
-    [['letter'], ['Tab', 'Enter'], true],
-    [['letter'], ['Escape'], true],
-    [['letter'], ['click'], true],
-    [[], ['letter', 'Tab', 'Enter'], false],
+  for (const [before, after, option, taken] of [
+    [[], ['Enter'], 'no', true],
+    [['letter'], ['letter', 'Enter'], 'no', false],
+    [['letter'], ['Enter'], 'no', true],
+    [['letter'], ['Enter'], 'yes', false],
+    [['letter'], ['Tab', 'Enter'], 'yes', true],
+    [['letter'], ['Escape'], 'no', true],
+    [['letter'], ['click'], 'no', true],
+    [[], ['letter', 'Tab', 'Enter'], 'no', false],
   ] as const) {
     for (const name of before) act(name, SITE_VIEW)
     wait(200)
@@ -218,7 +220,7 @@ test('no key of a text answers, wherever it was begun', (t) => {
     assert.equal(shown()?.wroteMsAgo, before.length > 0 ? 200 : null)
     wait(700)
     for (const name of after) act(name)
-    assert.equal(answer('no'), taken, `${before}, then ${after}`)
+    assert.equal(answer(option), taken, `${before}, then ${after}: ${option}`)
     queue.dropOwner(PAGE)
     wait(6000)
   }

@@ -227,7 +227,8 @@ export class ApprovalQueue {
     if (at == null || this.#now() - at > GESTURE_MS) {
       return 'réponse refusée (aucun geste de la personne dans la vue)'
     }
-    if (gestures.writing.hasLast) return 'réponse refusée (la personne écrivait)'
+    const { hasLast, mayRefuse } = gestures.writing
+    if (isYes ? hasLast : !mayRefuse) return 'réponse refusée (la personne écrivait)'
     if (!isYes) return undefined
     const armed = shown.armedAt + APPROVAL_ARM_MS - ARM_TOLERANCE_MS
     const press = gestures.lastPress(viewId)

@@ -106,11 +106,8 @@ function onPress(option: ApprovalOption, { isTrusted, detail, pointerType }: Poi
   if (verdict !== 'come first') return
   entryHint.hidden = false
   setText(entryHint, state.labels.portEnter)
-  // Moves the focus to the control before the button, so that Tab leads to the button. While the button is disabled, Tab
-  // would lead to the refusal instead.
-  const stops = tabStops()
-  const button = acceptingButton()
-  if (button && stops.includes(button)) stops.at(stops.indexOf(button) - 1)?.focus({ preventScroll: true })
+  // Another Enter must not press any button. `keepTabInside` then leads Tab to the accepting one, as the hint says.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
 function isDangerous(details: ApprovalDetails): boolean {
@@ -206,7 +203,8 @@ function keepTabInside(event: KeyboardEvent): void {
   const inside = card.contains(document.activeElement)
   if (inside && document.activeElement !== (event.shiftKey ? first : last)) return
   event.preventDefault()
-  const next = event.shiftKey ? last : first
+  const start = inside || entryHint.hidden ? first : acceptingButton()
+  const next = event.shiftKey ? last : start
   next?.focus()
 }
 

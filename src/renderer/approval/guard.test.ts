@@ -97,24 +97,34 @@ test('what a page asks takes a pointer that came to the button since it appeared
   assert.equal(guard.press(true, false), 'come first', 'the next question')
 })
 
-test('Enter and Space of a text answer nothing, until Tab or a click after a pause', () => {
-  for (const details of [AGENT_ASKS, PAGE_ASKS]) {
+test('a key of a text answers nothing, after a pause it refuses, and only after Tab or a click it accepts', () => {
+  for (const [details, press] of [
+    [AGENT_ASKS, 'Enter'],
+    [AGENT_ASKS, ' '],
+    [PAGE_ASKS, 'Enter'],
+    [PAGE_ASKS, ' '],
+  ] as const) {
     for (const [wroteMsAgo, keys, verdicts] of [
       [-1, ['Tab'], ['answer', 'answer']],
       [-1, ['Tab', 'End', 'Shift', 'Tab'], ['answer', 'answer']],
       [-1, ['a'], ['ignore', 'ignore']],
-      [-1, ['a', 'Tab'], ['come first', 'come first']],
-      [-1, ['a', 'Escape', 'Tab'], ['come first', 'come first']],
+      [-1, ['a', 'Tab'], ['come first', 'ignore']],
+      [-1, ['a', 'Tab', 1000], ['come first', 'answer']],
+      [-1, ['a', 'Tab', 1000, 'Tab'], ['answer', 'answer']],
+      [-1, ['a', 'Escape', 'Tab'], ['come first', 'ignore']],
+      [-1, ['a', 1000], ['come first', 'answer']],
       [-1, ['a', 1000, 'Tab'], ['answer', 'answer']],
-      [-1, ['a', 1000], ['come first', 'come first']],
-      [-1, ['a', 1000, ' ', 'Tab'], ['come first', 'come first']],
+      [-1, ['a', 1000, ' ', 'Tab'], ['come first', 'ignore']],
+      [-1, ['a', 1000, 'Enter'], ['come first', 'answer']],
       [-1, ['a', 1000, 'Enter', 'Tab'], ['answer', 'answer']],
-      [-1, ['a', 'Enter', 'Tab'], ['come first', 'come first']],
+      [-1, ['a', 'Enter'], ['ignore', 'ignore']],
+      [-1, ['a', 'Enter', 'Tab'], ['come first', 'ignore']],
+      [-1, ['a', 'Enter', 1000], ['come first', 'answer']],
       [300, [], ['ignore', 'ignore']],
-      [300, ['Tab'], ['come first', 'come first']],
+      [300, ['Tab'], ['come first', 'ignore']],
       [300, [1000, 'Tab'], ['answer', 'answer']],
       [300, [1000, 'click', 'Tab'], ['answer', 'answer']],
-      [4000, [], ['come first', 'come first']],
+      [4000, [], ['come first', 'answer']],
       [5500, ['Tab'], ['answer', 'answer']],
     ] as const) {
       const results = [true, false].map((accepts) => {
@@ -126,10 +136,10 @@ test('Enter and Space of a text answer nothing, until Tab or a click after a pau
           else key(each)
           if (each === 'Tab') reach()
         }
-        key('Enter')
+        key(press)
         return guard.press(accepts, true)
       })
-      assert.deepEqual(results, verdicts, `${details.kind} ${wroteMsAgo} ${keys}`)
+      assert.deepEqual(results, verdicts, `${details.kind} ${wroteMsAgo} ${keys}, then “${press}”`)
     }
   }
   const { guard, arm, wait, key } = shown(AGENT_ASKS, { wroteMsAgo: 1200 })
@@ -137,5 +147,6 @@ test('Enter and Space of a text answer nothing, until Tab or a click after a pau
   wait(700)
   arm()
   key('Enter')
-  assert.equal(guard.press(false, true), 'come first', 'Tab completed a command before anyone could read the question')
+  const verdicts = [guard.press(true, true), guard.press(false, true)]
+  assert.deepEqual(verdicts, ['come first', 'ignore'], 'Tab completed a command before anyone could read the question')
 })

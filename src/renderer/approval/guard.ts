@@ -29,8 +29,10 @@ export class Guard {
   #armedAt = Number.POSITIVE_INFINITY
   #pointerAt = NEVER
   #byFinger = false
+  /** When the person last pressed Enter or Space, if that press may accept, and if it may refuse. */
   #keyAt = NEVER
-  /** True when the last Enter or Space was ignored, although the person may have meant it for the question. */
+  #refusalKeyAt = NEVER
+  /** True when the last Enter or Space can't accept, although the person may have meant it for the question. */
   #keyInVain = false
   #tabAt = NEVER
   #wasTab = false
@@ -93,9 +95,11 @@ export class Guard {
     else if (isTrusted) this.#writing.inQuestion(key, now)
     if (key === 'Tab') this.#tabAt = isTrusted ? now : NEVER
     if (key !== 'Enter' && key !== ' ') return
-    const counts = isTrusted && !repeat && !this.#writing.hasLast
+    const isPress = isTrusted && !repeat
+    const counts = isPress && !this.#writing.hasLast
     this.#keyAt = counts ? now : NEVER
-    this.#keyInVain = isTrusted && !repeat && !counts && mayBeMeant && this.armed
+    this.#refusalKeyAt = isPress && this.#writing.mayRefuse ? now : NEVER
+    this.#keyInVain = isPress && !counts && mayBeMeant && this.armed
   }
 
   /** Records where the pointer went. Returns true after it has moved onto the accepting button from outside. */
@@ -115,9 +119,9 @@ export class Guard {
 
   /** Decides what a press of a button does. */
   press(accepts: boolean, byKeyboard: boolean): Verdict {
+    if (!accepts) return !byKeyboard || this.#refusalKeyAt >= this.#armedAt ? 'answer' : 'ignore'
     const beganArmed = (byKeyboard ? this.#keyAt : this.#pointerAt) >= this.#armedAt
     if (byKeyboard && !beganArmed) return this.#keyInVain ? 'come first' : 'ignore'
-    if (!accepts) return 'answer'
     if (!beganArmed || !this.seenAll) return 'ignore'
     const came = byKeyboard ? this.#reachedAt >= this.#armedAt : this.#byFinger || this.#hasEntered
     return came || !this.#details || !mustBeComeTo(this.#details) ? 'answer' : 'come first'

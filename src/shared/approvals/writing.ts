@@ -13,7 +13,7 @@ const QUESTION_KEYS = new Set([...['Enter', ' '], ...['ArrowUp', 'ArrowDown', 'P
 /**
  * Tells typing apart from answering. A question can take the focus while the person types a command or a sentence, and
  * keys meant for that text must not answer it. The person counts as typing until they pause and then press Tab or click
- * in the question. Escape always answers.
+ * in the question. Escape always answers, and after a pause Enter and Space may refuse.
  */
 export class Writing {
   readonly #pauseMs: number
@@ -21,6 +21,8 @@ export class Writing {
   #goesOn = false
   /** True when the person's last key press or click belongs to the text. */
   hasLast = false
+  /** True when that key press or click may refuse a question: it belongs to no text, or it came after a pause. */
+  mayRefuse = true
 
   constructor(pauseMs = WRITING_PAUSE_MS) {
     this.#pauseMs = pauseMs
@@ -47,18 +49,21 @@ export class Writing {
   /** Handles a key press in a question. */
   inQuestion(key: string, at: number): void {
     if (MODIFIERS.has(key)) return
-    if (key === 'Tab' && this.hasPaused(at)) this.#goesOn = false
+    const hasPaused = this.hasPaused(at)
+    if (key === 'Tab' && hasPaused) this.#goesOn = false
     const answers = key === 'Escape' || (!this.#goesOn && (key === 'Tab' || QUESTION_KEYS.has(key)))
     if (answers) this.hasLast = false
     // The person is asked to press Tab first. This Enter must not restart the pause that Tab needs.
-    else if (key === 'Enter' && this.hasPaused(at)) this.hasLast = true
+    else if (key === 'Enter' && hasPaused) this.hasLast = true
     else this.#write(at)
+    this.mayRefuse = answers || hasPaused
   }
 
   /** Handles a click in a question, which always counts as meant for it. */
   click(at: number): void {
     if (this.hasPaused(at)) this.#goesOn = false
     this.hasLast = false
+    this.mayRefuse = true
   }
 
   /** Forgets typing that ended well before the question appeared. */
