@@ -263,15 +263,10 @@ test('an offer and a trust question that nobody answered were not refused', asyn
   queue.dropOwner(PAGE)
   assert.equal(await withdrawn, 'unanswered')
   const expired = ask()
-  wait(59_000)
-  assert.equal(shown()?.details.kind, 'offer')
-  wait(1000)
-  assert.equal(await expired, 'unanswered')
-  // A timer can't count that far.
-  void queue.offer({ owner: PAGE, offerId: 'o', offer: { ...offer, expiresAt: expiresAt + 1e9 } })
-  wait(60_000)
-  assert.equal(shown()?.details.kind, 'offer')
-  queue.dropOwner(PAGE)
+  wait(120_000)
+  assert.equal(shown()?.details.kind, 'offer', 'the person may still be reading it')
+  choose('refuse')
+  assert.equal(await expired, 'refuse')
 
   let unanswered = 0
   const trust = () =>

@@ -73,8 +73,6 @@ const MAX_WAITING = 5
 const GESTURE_MS = 5000
 /** How much too early an acceptance may seem, because the view measures the delay on its own clock. */
 const ARM_TOLERANCE_MS = 150
-/** The longest delay of a timer. A timer with a longer one fires at once. */
-const MAX_TIMER_MS = 2 ** 31 - 1
 
 const REFUSED_REASONS = {
   too_big: 'approval.tooBig',
@@ -432,12 +430,9 @@ export class ApprovalQueue {
     await this.#ask(owner, kinds.pcCodeQuestion(this.#deps.lang, code))
   }
 
-  /** Asks the person about an offered task. The question is withdrawn when the offer expires. */
+  /** Asks the person about an offered task. */
   async offer(request: kinds.OfferRequest): Promise<'pick' | 'launch' | 'repick' | 'refuse' | 'unanswered'> {
-    const now = Date.now()
-    const timeoutMs = Math.min(request.offer.expiresAt * 1000 - now, MAX_TIMER_MS)
-    const question = { ...kinds.offerQuestion(this.#deps.lang, request, now), timeoutMs }
-    const chosen = await this.#ask(request.owner, question)
+    const chosen = await this.#ask(request.owner, kinds.offerQuestion(this.#deps.lang, request, Date.now()))
     if (chosen === undefined) return 'unanswered'
     return chosen === 'pick' || chosen === 'launch' || chosen === 'repick' ? chosen : 'refuse'
   }

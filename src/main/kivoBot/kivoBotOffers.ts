@@ -263,7 +263,7 @@ export class KivoBotOffers {
     const { offerId } = offer
     const { checkFolder, ensureTrust, tell } = this.#deps
     if (offerHash(offer) !== offer.sha256) return this.#giveUp(offerId, 'hash_mismatch')
-    // The offer may have expired while the computer was asleep.
+    // The offer may have expired while its question was on screen.
     if (this.#isExpired(offer)) return this.#expired()
     const folder = await checkFolder(chosen)
     if (entry.cancelled) return 'over'

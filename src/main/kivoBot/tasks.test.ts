@@ -153,13 +153,22 @@ test('the person who wants to see what waits is led to the window that asks alre
 })
 
 test('an offer that ran out before it was launched is told', async (t) => {
-  const { offers, person, presented, sent, told } = desk(t)
-  const offer = { ...offerOf('écris a.md a'), expiresAt: Date.now() / 1000 + 0.2 }
+  const { answers, offers, person, presented, sent, told } = desk(t)
+  const arrive = () => {
+    const offer = { ...offerOf('écris a.md a'), expiresAt: Date.now() / 1000 + 0.2 }
+    offers.onOffer({ ...offer, sha256: offerHash(offer) })
+  }
   person.isFocused = false
-  offers.onOffer({ ...offer, sha256: offerHash(offer) })
+  arrive()
   await wait(250)
   await offers.openNext()
   assert.deepEqual([told, presented, sent, offers.count], [['expired'], [], [], 0])
+
+  // The person is still reading it.
+  arrive()
+  answers.push(wait(250, 'pick'))
+  await offers.openNext()
+  assert.deepEqual([told, sent, offers.count], [['expired', 'expired'], [], 0])
 })
 
 test('a task that the person took back before the service let it begin never begins', async (t) => {
