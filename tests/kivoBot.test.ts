@@ -165,9 +165,8 @@ test('a page that is loaded anew or closed refuses neither a task nor its steps'
   assert.ok(existsSync(join(dir, 'autre.md')))
 })
 
-test('a task that waits or ends is told wherever the person looks, and ends with no quit unasked', async (t) => {
+test('a task that waits for the person is told wherever they look, and ends with no quit unasked', async (t) => {
   const { kivo, site, tasks } = await startLinked(t)
-  await kivo.press({ role: 'link', name: 'Nouvelle conversation' })
   site.bot.offer('Plus tard', '/essai plus-tard')
   await accept(kivo, project())
   await say(kivo, 'Faire confiance à ce dossier')
@@ -189,10 +188,7 @@ test('a task that waits or ends is told wherever the person looks, and ends with
   await soon('a question', async () => (await kivo.read()).questions[0]?.message === 'Kivo travaille encore')
   await kivo.answer('Annuler')
   await say(kivo, 'Refuser')
-  await kivo.frame('minimize')
-  await kivo.notice('Kivo a fini · boutique')
-  await kivo.find({ role: 'heading', name: 'Kivo Bot' })
-  assert.equal(tasks[0]?.state, 'done')
+  await soon('the end', () => tasks[0]?.state === 'done')
 })
 
 test('without a keychain nothing is linked', async (t) => {

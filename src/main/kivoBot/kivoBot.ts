@@ -47,7 +47,7 @@ interface BotItem {
 }
 
 const PROGRESS_EVERY_MS = 30_000
-export const BOT_PAGE = '/agents/kivo-bot'
+const BOT_PAGE = '/agents/kivo-bot'
 const SNOOZE_PATH = '/api/v1/kivo-bot/watch/snooze'
 const CODE = /^[A-Z2-9]{6}$/
 

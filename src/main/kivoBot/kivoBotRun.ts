@@ -44,7 +44,7 @@ export interface OfferRunnerDeps {
   readonly approvals: Pick<ApprovalQueue, 'permission' | 'dropConn'>
   /** Returns the page whose window can show a question. The page where the person accepted the task may be closed. */
   askingPage(accepted: number): number
-  readonly notices: Pick<AgentNotices, 'permission' | 'permissionAnswered' | 'turnEnded'>
+  readonly notices: Pick<AgentNotices, 'permission' | 'permissionAnswered'>
   onProgress?(): void
 }
 
@@ -218,11 +218,6 @@ class TaskRun {
     child.stdin.on('error', () => {})
   }
 
-  /** Where the task runs, for the notices. There is no session, because no page shows this conversation. */
-  get #place() {
-    return { folder: this.#request.folder, folderId: '', sessionId: null }
-  }
-
   /** Ends all pending requests, because the process has ended and its last output was read. */
   ended(): void {
     this.#ended = true
@@ -254,8 +249,6 @@ class TaskRun {
     }, TIMEOUT_MS).unref()
     try {
       await this.#work()
-      const { askingPage, notices } = this.#deps
-      notices.turnEnded(askingPage(this.#request.owner), { connId: this.#connId, ...this.#place, cancelled: false })
       return { ok: true, ...capResult(this.#text, [...this.#files.keys()]) }
     } catch (error) {
       if (!(error instanceof StepFailed)) throw error
@@ -358,7 +351,8 @@ class TaskRun {
         return
       }
       const owner = askingPage(this.#request.owner)
-      notices.permission(owner, { ...this.#place, params })
+      // There is no session, because no page shows this conversation.
+      notices.permission(owner, { folder, folderId: '', sessionId: null, params })
       approvals.permission(
         { owner, connId: this.#connId, requestId: id, folder, params },
         (optionId, offered) => {

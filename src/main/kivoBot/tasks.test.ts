@@ -74,7 +74,7 @@ function desk(t: TestContext, ...words: string[]) {
       dropConn: (connId) => questions.get(connId)?.withdraw(),
     },
     askingPage: (accepted) => accepted,
-    notices: { permission: () => {}, permissionAnswered: () => {}, turnEnded: () => {} },
+    notices: { permission: () => {}, permissionAnswered: () => {} },
   })
   t.after(() => runner.killNow())
   const offers = new KivoBotOffers({

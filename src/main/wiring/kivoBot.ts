@@ -6,7 +6,7 @@ import { t } from '../../shared/texts/messages.ts'
 import { canPinFolder, kivoCommand, readKivoStatus, readKivoVersion, spawnAgent } from '../agent/kivoLauncher.ts'
 import { AgentNotices } from '../agent/notices.ts'
 import type { Application } from '../application.ts'
-import { BOT_PAGE, type KivoBotPcDeps } from '../kivoBot/kivoBot.ts'
+import type { KivoBotPcDeps } from '../kivoBot/kivoBot.ts'
 import { follow } from '../kivoBot/nodeSocket.ts'
 import { sitePost } from '../site/sitePost.ts'
 import { keychainVault } from '../system/keychain.ts'
@@ -37,10 +37,6 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
   const { approvals, context, lifecycle, notifications, platform, windows } = application
   const { appVersion, dataFolder, installed, lang, site, siteSession } = context
   const showWindow = (owner: number) => askingWindow(application, owner)?.showAndFocus()
-  const openPage = (path: string) => {
-    lifecycle.showMain()
-    void windows.current()?.navigate(path)
-  }
   return {
     lang,
     origin: site.origin,
@@ -86,16 +82,17 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
       askingPage: (accepted) => askingWindow(application, accepted)?.siteContentsId ?? accepted,
       notices: new AgentNotices({
         ...agentNoticesDeps(application),
-        // A question appears over the window, whatever its page shows. The result is on the bot's page.
-        folderOpening: {
-          openPlace: (owner) => (application.kivoBotPc.taskRuns ? showWindow(owner) : openPage(BOT_PAGE)),
-        },
+        // The question appears over the window, whatever its page shows.
+        folderOpening: { openPlace: showWindow },
       }),
     },
     notice: (body) => {
       notifications.notice({ title: t(lang, 'kivobot.title'), body, always: true })
     },
-    openPage,
+    openPage: (path) => {
+      lifecycle.showMain()
+      void windows.current()?.navigate(path)
+    },
     onChange: () => application.tray.rebuild(),
   }
 }
