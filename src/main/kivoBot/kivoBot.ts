@@ -25,7 +25,8 @@ export interface KivoBotPcDeps {
   readonly approvals: Pick<ApprovalQueue, 'pcLink' | 'pcUnlink' | 'pcCode' | 'offer' | 'permission' | 'dropConn'>
   readonly offers: OfferSurroundings
   readonly runner: Omit<OfferRunnerDeps, 'approvals' | 'onProgress'>
-  notice(text: string): void
+  /** Shows a notice. With `always`, it is shown even in quiet hours or when notifications are off. */
+  notice(text: string, always: boolean): void
   openPage(path: string): void
   /** Called when the entries of the tray's menu have changed. */
   onChange(): void
@@ -81,7 +82,7 @@ export class KivoBotPc {
       approvals: deps.approvals,
       runner: this.#runner,
       send: (frame: NodeFrame) => this.#client.send(frame),
-      tell: (why) => this.#notice(`kivobot.notDone.${why}`),
+      tell: (why, isReply) => this.#notice(`kivobot.notDone.${why}`, isReply),
       onChange,
     })
     this.#client = new KivoBotNodeClient({
@@ -152,8 +153,8 @@ export class KivoBotPc {
     return folder !== undefined && this.#runner.state === 'waiting_permission' ? baseName(folder) : undefined
   }
 
-  #notice(key: MessageKey): void {
-    this.#deps.notice(t(this.#deps.lang, key))
+  #notice(key: MessageKey, always = true): void {
+    this.#deps.notice(t(this.#deps.lang, key), always)
   }
 
   async pair(owner: number): Promise<PairResult> {

@@ -26,8 +26,8 @@ export interface KivoBotOffersDeps extends OfferSurroundings {
   readonly approvals: Pick<ApprovalQueue, 'offer' | 'dropConn'>
   readonly runner: Pick<OfferRunner, 'busy' | 'run' | 'cancel'>
   send(frame: NodeFrame): boolean
-  /** Notifies the person why a task that they launched or tried to launch is not done. */
-  tell(why: NotDone): void
+  /** Notifies the person why a task is not done. `isReply` is true when this answers what they have just clicked. */
+  tell(why: NotDone, isReply: boolean): void
   onChange(): void
 }
 
@@ -190,7 +190,7 @@ export class KivoBotOffers {
     const owner = this.#onScreen?.owner
     if (owner === undefined) this.#deps.lifecycle.showMain()
     else this.#deps.showWindow(owner)
-    await this.#open()
+    await this.#open(true)
   }
 
   /** Shows the first offer that waits, but not during a task, because the person could not launch it then. */
@@ -198,18 +198,18 @@ export class KivoBotOffers {
     if (!this.#active) await this.#open()
   }
 
-  async #open(): Promise<void> {
+  async #open(isReply = false): Promise<void> {
     const entry = [...this.#entries.values()].find((one) => !one.busy && !one.cancelled)
     if (this.#onScreen || !entry) return
     const { offerId } = entry.offer
     this.#onScreen = entry
     let ending: Ending = 'over'
     try {
-      ending = await this.#present(entry)
+      ending = await this.#present(entry, isReply)
     } catch (error) {
       log.warn('PC relié : une offre a échoué', error)
       this.#fail(offerId, 'error')
-      this.#deps.tell('error')
+      this.#deps.tell('error', false)
     }
     // The next offer may have come on screen since this task began.
     if (this.#onScreen === entry) this.#onScreen = undefined
@@ -220,7 +220,7 @@ export class KivoBotOffers {
     if (ending === 'again') setTimeout(() => this.#openIfSeen(), AGAIN_MS).unref()
   }
 
-  async #present(entry: OfferEntry): Promise<Ending> {
+  async #present(entry: OfferEntry, isReply: boolean): Promise<Ending> {
     const { offer } = entry
     const { offerId } = offer
     const { approvals, checkFolder, lifecycle, pickFolder, send } = this.#deps
@@ -228,12 +228,12 @@ export class KivoBotOffers {
     const owner = this.#deps.owner()
     if (owner === undefined) return 'later'
     entry.owner = owner
-    for (let folder: string | undefined; ; ) {
+    for (let folder: string | undefined, hasAnswered = isReply; ; hasAnswered = true) {
       if (entry.cancelled) return 'over'
-      if (this.#isExpired(offer)) return this.#expired()
+      if (this.#isExpired(offer)) return this.#expired(hasAnswered)
       const answer = await approvals.offer({ owner, offerId, offer, folder })
       if (entry.cancelled) return 'over'
-      if (answer === 'unanswered') return this.#isExpired(offer) ? this.#expired() : 'again'
+      if (answer === 'unanswered') return this.#isExpired(offer) ? this.#expired(false) : 'again'
       if (answer === 'refuse') {
         send({ t: 'refused', offer_id: offerId })
         return 'over'
@@ -246,15 +246,15 @@ export class KivoBotOffers {
     }
   }
 
-  #expired(): Ending {
-    this.#deps.tell('expired')
+  #expired(isReply: boolean): Ending {
+    this.#deps.tell('expired', isReply)
     return 'over'
   }
 
   /** Reports to the service and to the person that an accepted task can't be done. */
-  #giveUp(offerId: string, code: Exclude<FailureCode, 'cancelled' | 'not_trusted'>): Ending {
+  #giveUp(offerId: string, code: Exclude<FailureCode, 'cancelled' | 'not_trusted'>, isReply = true): Ending {
     this.#fail(offerId, code)
-    this.#deps.tell(code)
+    this.#deps.tell(code, isReply)
     return 'over'
   }
 
@@ -264,7 +264,7 @@ export class KivoBotOffers {
     const { checkFolder, ensureTrust, tell } = this.#deps
     if (offerHash(offer) !== offer.sha256) return this.#giveUp(offerId, 'hash_mismatch')
     // The offer may have expired while its question was on screen.
-    if (this.#isExpired(offer)) return this.#expired()
+    if (this.#isExpired(offer)) return this.#expired(true)
     const folder = await checkFolder(chosen)
     if (entry.cancelled) return 'over'
     if (folder === undefined) return this.#giveUp(offerId, 'folder_missing')
@@ -274,11 +274,11 @@ export class KivoBotOffers {
       this.#fail(offerId, 'not_trusted')
       return 'over'
     }
-    if (this.#isExpired(offer)) return this.#expired()
+    if (this.#isExpired(offer)) return this.#expired(trust !== 'unanswered')
     if (trust === 'unanswered') return 'again'
     if (this.#isBusy) {
       // The offer is shown again when the other task has ended.
-      tell('busy')
+      tell('busy', true)
       return 'later'
     }
     return this.#perform(entry, owner, folder)
@@ -304,14 +304,14 @@ export class KivoBotOffers {
       const go = await this.#waitForGo({ t: 'accepted', offer_id: offerId, sha256, folder_label: label })
       if (entry.cancelled) return 'over'
       if (go === 'unsent') {
-        tell('offline')
+        tell('offline', true)
         return 'later'
       }
       if (task.isStopped) {
         this.#fail(offerId, 'cancelled')
         return 'over'
       }
-      if (go === 'no') return this.#giveUp(offerId, 'error')
+      if (go === 'no') return this.#giveUp(offerId, 'error', false)
       const askOnly = offerForcesAsk(offer)
       const outcome = await runner.run({ offerId, owner, folder, prompt, askOnly, workspaceId, account })
       if (task.isForgotten) return 'over'
@@ -320,7 +320,7 @@ export class KivoBotOffers {
         return 'over'
       }
       this.#tellEnd({ t: 'failed', offer_id: offerId, code: outcome.code })
-      if (outcome.code !== 'cancelled' && outcome.code !== 'not_trusted') tell(outcome.code)
+      if (outcome.code !== 'cancelled' && outcome.code !== 'not_trusted') tell(outcome.code, false)
       return 'over'
     } finally {
       this.#active = undefined

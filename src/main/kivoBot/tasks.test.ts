@@ -95,7 +95,7 @@ function desk(t: TestContext, ...words: string[]) {
     },
     runner,
     send: (frame) => link.isThere && sent.push(frame) > 0,
-    tell: (why) => told.push(why),
+    tell: (why, isReply) => told.push(isReply ? `${why} at once` : why),
     onChange: () => {},
   })
   const last = () => sent.map((frame) => ('code' in frame ? `${frame.t} ${frame.code}` : frame.t)).at(-1)
@@ -117,7 +117,7 @@ test('an offer that nobody answered, or that could not be accepted, goes on wait
   link.isThere = false
   offers.onOffer(offer)
   await soon(() => told.length > 0)
-  assert.deepEqual([told, sent, offers.count, presented.length], [['offline'], [], 1, 3])
+  assert.deepEqual([told, sent, offers.count, presented.length], [['offline at once'], [], 1, 3])
   link.isThere = true
   offers.onReady()
   await accepted()
@@ -134,7 +134,7 @@ test('the person can open the next offer while a task runs, and loses nothing by
   offers.onOffer(second)
   assert.notEqual(presented.at(-1), second.offerId, 'it does not come by itself')
   await offers.show()
-  assert.deepEqual([told, presented.at(-1), offers.count], [['busy'], second.offerId, 1])
+  assert.deepEqual([told, presented.at(-1), offers.count], [['busy at once'], second.offerId, 1])
   allow()
   await soon(() => sent.length === 3)
   assert.deepEqual(sent.at(-1), { ...sent[0], offer_id: second.offerId, sha256: second.sha256 })
@@ -168,7 +168,7 @@ test('an offer that ran out before it was launched is told', async (t) => {
   arrive()
   answers.push(wait(250, 'pick'))
   await offers.openNext()
-  assert.deepEqual([told, sent, offers.count], [['expired', 'expired'], [], 0])
+  assert.deepEqual([told, sent, offers.count], [['expired', 'expired at once'], [], 0])
 })
 
 test('a task that the person took back before the service let it begin never begins', async (t) => {

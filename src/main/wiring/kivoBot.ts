@@ -86,8 +86,8 @@ export function kivoBotDeps(application: Application): KivoBotPcDeps {
         folderOpening: { openPlace: showWindow },
       }),
     },
-    notice: (body) => {
-      notifications.notice({ title: t(lang, 'kivobot.title'), body, always: true })
+    notice: (body, always) => {
+      notifications.notice({ title: t(lang, 'kivobot.title'), body, always })
     },
     openPage: (path) => {
       lifecycle.showMain()
