@@ -184,6 +184,11 @@ test('the assistant hides nothing that its window’s owner asks or shows, and f
   await kivo.choose('Réglages rapides', 'Kivo avec ce que j’ai copié', 'Alt+Maj+Espace')
   await soon('the switch', async () => (await kivo.find(copied)).checked)
 
+  // The quick window stays open in a corner.
+  await kivo.system.shortcut('Alt+Space')
+  await kivo.find('Une question rapide ?')
+  const quick = (await kivo.read()).windows.find(({ frame }) => frame === 'none')
+  await kivo.place(quick?.id ?? 0, { x: 0, y: 560, width: 420, height: 320 })
   await backToMain()
   await kivo.key('Ctrl+K')
   await kivo.press({ role: 'searchbox' })

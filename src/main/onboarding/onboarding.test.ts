@@ -116,7 +116,7 @@ function assistantOn(change: Partial<OnboardingDeps> = {}, folder = newFolder('w
       },
       quickFallback: () => 'Alt+Shift+K',
     },
-    quickWindow: { visible: false, show: () => {} },
+    quickWindow: { focused: false, show: () => {} },
     openExternal: (address) => seen.push(address),
     copyText: async (text) => void seen.push(text),
     ...change,
@@ -251,16 +251,16 @@ test('a sign-in during a slow read still brings the assistant back', async () =>
 
 test('a sign-in in the quick window leaves the keyboard there, and the assistant comes back afterwards', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
-  const quickWindow = { visible: false, show: () => {} }
+  const quickWindow = { focused: false, show: () => {} }
   const assistant = assistantOn({ quickWindow })
   assistant.onboarding.open()
   await run(assistant, 'account', 'signIn')
-  quickWindow.visible = true
+  quickWindow.focused = true
   assistant.signIn()
   await assistant.settle()
   t.mock.timers.tick(10_000)
   assert.deepEqual([assistant.seen.at(-1), assistant.state().current], ['/auth', 'kivoCli'])
-  quickWindow.visible = false
+  quickWindow.focused = false
   t.mock.timers.tick(3000)
   assert.equal(assistant.seen.at(-1), 'back')
 })
@@ -436,7 +436,7 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   for (let second = 0; second < 70; second++) t.mock.timers.tick(1000)
   assert.deepEqual([seen, existsSync(join(folder, 'onboarding.json'))], [[], false], 'hidden at login: next time, then')
 
-  const quickWindow = { visible: false, show: () => {} }
+  const quickWindow = { focused: false, show: () => {} }
   const next = assistantOn({ windows, quickWindow }, folder)
   next.onboarding.start()
   t.mock.timers.tick(1200)
@@ -445,10 +445,10 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   for (let second = 0; second < 70; second++) t.mock.timers.tick(1000)
   assert.deepEqual(next.seen, [])
   isAsked = false
-  quickWindow.visible = true
+  quickWindow.focused = true
   t.mock.timers.tick(1000)
   assert.deepEqual(next.seen, [], 'the person writes in the quick window')
-  quickWindow.visible = false
+  quickWindow.focused = false
   t.mock.timers.tick(1000)
   assert.deepEqual([next.seen, next.onboarding.firstRun], [['shown'], false])
 
@@ -466,10 +466,10 @@ test('the assistant opens by itself once, when the site shows and asks nothing',
   t.mock.timers.tick(10_000)
   assert.equal(asked.seen.length, 2, 'the person closed the main window to the tray')
   visible = true
-  quickWindow.visible = true
+  quickWindow.focused = true
   t.mock.timers.tick(10_000)
   assert.equal(asked.seen.length, 2, 'the person writes in the quick window')
-  quickWindow.visible = false
+  quickWindow.focused = false
   t.mock.timers.tick(3000)
   assert.equal(asked.seen.at(-1), 'back')
 })

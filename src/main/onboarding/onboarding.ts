@@ -153,7 +153,7 @@ export class Onboarding {
       const main = this.#deps.windows.current()
       if (!main) return
       // The person is answering a question or using the quick window, which may be why they started the application.
-      if (main.approvalShown() || this.#deps.quickWindow.visible) this.#openWhenReady(NEXT_TRY_MS, furtherTries)
+      if (main.approvalShown() || this.#deps.quickWindow.focused) this.#openWhenReady(NEXT_TRY_MS, furtherTries)
       else if (main.visible && main.currentAppUrl()) this.open()
       else if (furtherTries > 0) this.#openWhenReady(NEXT_TRY_MS, furtherTries - 1)
     }
@@ -211,7 +211,7 @@ export class Onboarding {
       const below = this.#below
       const isBusy = below?.approvalShown() || isSettingsPage(below?.currentAppUrl() ?? '')
       // Without its main window, which the person may have closed to the tray, the assistant would appear alone.
-      const isElsewhere = below?.visible === false || this.#deps.quickWindow.visible
+      const isElsewhere = below?.visible === false || this.#deps.quickWindow.focused
       if (isBusy || isElsewhere || lastInput() !== before) {
         this.#comeBackWhenCalm()
         return
@@ -291,7 +291,7 @@ export class Onboarding {
     if (signedIn && this.#actions.signInEnded() && this.#window.isOpen) {
       if (this.#current === 'account') this.#current = 'kivoCli'
       // The person may have signed in there, and goes on writing.
-      if (this.#deps.quickWindow.visible) this.#comeBack()
+      if (this.#deps.quickWindow.focused) this.#comeBack()
       else this.#show()
     }
     if (this.#unplaced) this.#place()

@@ -39,7 +39,7 @@ export interface WelcomeActionDeps extends Pick<Platform, 'openExternal' | 'copy
   updateAgent(): Promise<KivoRunResult> | undefined
   readonly settingsFlow: Pick<SettingsFlow, 'apply'>
   readonly shortcuts: Pick<GlobalShortcuts, 'quickFallback'>
-  readonly quickWindow: Pick<QuickWindow, 'show' | 'visible'>
+  readonly quickWindow: Pick<QuickWindow, 'show' | 'focused'>
 }
 
 /** What the actions need from the assistant. */
