@@ -212,6 +212,35 @@ test('signed out, the quick window keeps what it is given until the person has s
   await kivo.find('Une question rapide ?')
 })
 
+/** A page for the quick window that gives its conversation an address, as many sites do. */
+const TALK = `<!doctype html><html lang="fr"><title>Essai</title>
+<button onclick="history.pushState(null, '', '/c/1')">Demander</button> <p id="said"></p>
+<script>addEventListener('kivoai-desktop-shown', () => { said.textContent = location.pathname + ' est de retour' })</script>`
+
+test('a conversation with its own address stays in the quick window, and learns when it is shown', async (t) => {
+  const { kivo } = await startKivo(t, {
+    intercept: ({ url }, response) => {
+      const isTalk = url === '/quick' || url === '/c/1'
+      if (isTalk) response.setHeader('Content-Type', 'text/html; charset=utf-8').end(TALK)
+      return isTalk
+    },
+  })
+  await kivo.find(FIELD)
+  await kivo.system.shortcut('Alt+Space')
+  await kivo.press('Demander')
+  for (const isReloaded of [false, true]) {
+    if (isReloaded) {
+      await kivo.key('Ctrl+R')
+      await kivo.gone('/c/1 est de retour')
+      await kivo.find('Demander')
+    }
+    await kivo.key('Escape')
+    await unseen(kivo)
+    await pressAgain(kivo, 'Alt+Space')
+    await kivo.find('/c/1 est de retour')
+  }
+})
+
 test('what was copied comes along, unless it is a secret, and the page has it only with a yes', async (t) => {
   const config = settled({ clipboardShortcut: 'Alt+V' })
   const { kivo } = await startKivo(t, { config })

@@ -19,6 +19,7 @@ export const GIT_PAGE = `https://${GIT_HOST}/downloads`
 export const GIT_PAGE_WINDOWS = `${GIT_PAGE}/win`
 export const CONTACT_EMAIL = release.contactEmail
 export const DESKTOP_SETTINGS_PATH = '/settings/desktop'
+export const SIGN_IN_PATH = '/auth'
 
 export const PROD_ORIGIN = new URL(release.siteUrl).origin
 export const STAGING_ORIGIN = new URL(release.stagingUrl).origin

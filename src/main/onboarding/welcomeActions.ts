@@ -2,7 +2,7 @@ import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { KIVO_INSTALL_URL, launcherMessage, versionAtLeast } from '../../shared/agent/kivoFacts.ts'
-import { DESKTOP_SETTINGS_PATH, GIT_PAGE, KIVO_DESKTOP_TROUBLESHOOTING_URL } from '../../shared/config.ts'
+import { DESKTOP_SETTINGS_PATH, GIT_PAGE, KIVO_DESKTOP_TROUBLESHOOTING_URL, SIGN_IN_PATH } from '../../shared/config.ts'
 import type { DesktopPatch } from '../../shared/core/desktopSettings.ts'
 import { messageOf } from '../../shared/core/messageOf.ts'
 import type { ActionId, StepId } from '../../shared/onboarding/welcome.ts'
@@ -57,8 +57,6 @@ interface Assistant {
 
 /** A failed action, with a message for the person. */
 class ActionFailed extends Error {}
-
-const SIGN_IN_PATH = '/auth'
 
 const DOWNLOAD_PREFIX = 'kivo-desktop-kivo-cli-'
 const DOWNLOAD_FOLDER = new RegExp(`^${DOWNLOAD_PREFIX}[A-Za-z0-9]{6}$`)

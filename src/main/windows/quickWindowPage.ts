@@ -1,6 +1,7 @@
 import type { WebContents, WebContentsView } from 'electron'
 
 import { DESKTOP_IPC, type DesktopEvent, SITE } from '../../shared/channels.ts'
+import { SIGN_IN_PATH } from '../../shared/config.ts'
 import { isAppUrl } from '../../shared/site/urls.ts'
 import { log, safeUrl } from '../core/log.ts'
 import { steadyNow } from '../core/steadyClock.ts'
@@ -13,8 +14,14 @@ const CRASH_RELOAD_MS = 1000
 /** How long a hidden sign-in page stays as the person left it. They may have gone to read a code in their mail. */
 const SIGN_IN_MS = 10 * 60_000
 
-/** Whether the address is the quick window's own page. Other pages, such as the sign-in, take no pending input. */
-const isQuickAddress = (address: string) => /^\/quick(?:\/|$)/.test(URL.parse(address)?.pathname ?? '')
+/**
+ * Whether the address is the site's sign-in, or its first page, which follows the sign-in. They take no pending input.
+ * Any other address is the quick window's own page, which may give a conversation its own address.
+ */
+function isSignInOrHome(address: string): boolean {
+  const path = URL.parse(address)?.pathname ?? '/'
+  return path === '/' || `${path}/`.startsWith(`${SIGN_IN_PATH}/`)
+}
 
 interface QuickPageEvents {
   /** Called when the quick window's own page has loaded. */
@@ -30,7 +37,7 @@ export class QuickPage {
   readonly #events: QuickPageEvents
   #loading = false
   #failed = false
-  /** The page that has loaded: the quick window's own, or another page of the site. */
+  /** The page that has loaded: the quick window's own, or the site's sign-in or first page. */
   #shown: 'none' | 'quick' | 'other' = 'none'
   /**
    * Whether the site's first page may be replaced with the quick window's. False after that until the next key or
@@ -111,7 +118,7 @@ export class QuickPage {
   }
 
   #arrive(address: string): void {
-    this.#shown = isQuickAddress(address) ? 'quick' : 'other'
+    this.#shown = isSignInOrHome(address) ? 'other' : 'quick'
     if (this.#shown === 'quick') {
       this.#usedAt = Number.NEGATIVE_INFINITY
       this.#events.onReady()
