@@ -187,6 +187,12 @@ test('signed out, the quick window keeps what it is given until the person has s
   await soon('both files', () => kivo.log.match(/fichiers vers Kivo : 1 joint/g)?.length === 2)
   await kivo.press(signIn)
   await kivo.type('moi@')
+  // Escape closes a dialog of the page, and only then hides the window.
+  await kivo.key('Ctrl+K')
+  await kivo.find({ role: 'searchbox' })
+  await kivo.key('Escape')
+  await kivo.gone({ role: 'searchbox' })
+  assert.equal(await isSeen(kivo), true)
   // The window may lie over what the person needs to read for the sign-in.
   await kivo.key('Escape')
   await unseen(kivo)

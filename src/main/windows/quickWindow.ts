@@ -272,7 +272,7 @@ export class QuickWindow {
     })
     // The page handles Escape itself, but only after it has loaded.
     site.on('before-input-event', (event, { type, key }) => {
-      if (type !== 'keyDown' || key !== 'Escape' || page.ready) return
+      if (type !== 'keyDown' || key !== 'Escape' || page.loaded) return
       // A busy page would get the key later, and hide a window that is shown again by then.
       event.preventDefault()
       this.hide()

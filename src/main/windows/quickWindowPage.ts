@@ -90,7 +90,7 @@ export class QuickPage {
       if (!this.#failed && isAppUrl(page.getURL(), site.allowedOrigins)) this.#arrive(page.getURL())
     })
     page.on('did-navigate-in-page', (_event, url, isMainFrame) => {
-      if (isMainFrame && this.#shown !== 'none') this.#arrive(url)
+      if (isMainFrame && this.loaded) this.#arrive(url)
     })
     page.on('input-event', (_event, { type }) => {
       if (type !== 'mouseMove') this.#mayReturn = true
@@ -101,7 +101,7 @@ export class QuickPage {
       if (type === 'keyDown' && key.length === 1) this.#noteUse()
     })
     page.on('render-process-gone', () => {
-      const wasThere = this.#shown !== 'none'
+      const wasThere = this.loaded
       this.#loading = false
       onGone()
       // A page that crashes before it has loaded would crash again and again. It is only loaded at the next `show`.
@@ -128,6 +128,11 @@ export class QuickPage {
     if (URL.parse(address)?.pathname !== '/' || !this.#mayReturn) return
     this.#mayReturn = false
     this.#open()
+  }
+
+  /** Whether a page of the site has loaded: the quick window's own or another, such as the sign-in. */
+  get loaded(): boolean {
+    return this.#shown !== 'none'
   }
 
   /** Whether the quick window's own page has loaded and can receive events. */
