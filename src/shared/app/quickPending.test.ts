@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { mergePending } from './quickPending.ts'
 
-test('what is handed over joins what waits, but copied content replaces it, and dictation stays', () => {
+test('files join files that wait, files and copied content replace anything else, and dictation stays', () => {
   const file = (name: string, size = 1) => ({ name, type: '', dataBase64: name, size })
   const files = { source: 'files', files: [file('a')] } as const
   const copied = { source: 'clipboard', attachText: 'b' } as const
@@ -13,7 +13,8 @@ test('what is handed over joins what waits, but copied content replaces it, and 
 
   const capture = { name: 'c', type: 'image/png', dataBase64: 'c' } as const
   const refused = { source: 'files', refused: ['too_large'] } as const
-  assert.deepEqual(mergePending({ capture }, files), { capture, ...files })
+  assert.deepEqual(mergePending({ capture }, files), files)
+  assert.deepEqual(mergePending({ ...copied, refused: ['concealed'] }, files), files)
   assert.deepEqual(mergePending(mergePending(files, refused), { ...files, refused: ['folder'] }), {
     ...files,
     refused: ['folder', 'too_large'],

@@ -2,12 +2,14 @@ import type { CaptureAttachment, QuickPending } from '../site/kivoAI.ts'
 import { pickAttachments, uniqueRefusals } from './attachments.ts'
 
 /**
- * Merges new content into what is waiting for the quick window's page. Copied content replaces the waiting content,
- * anything else is added to it. A pending request to dictate is always kept.
+ * Merges new content into what is waiting for the quick window's page. Files and copied content replace the waiting
+ * content, but files join files that wait, because the system may hand over the files of one selection one by one.
+ * Anything else is added. A pending request to dictate is always kept.
  */
 export function mergePending(held: QuickPending | undefined, next: QuickPending): QuickPending {
   if (!held) return next
-  const merged = next.source === 'clipboard' ? next : { ...held, ...next, ...joinFiles(held, next) }
+  const joins = !next.source || (next.source === 'files' && held.source === 'files')
+  const merged = joins ? { ...held, ...next, ...joinFiles(held, next) } : next
   return held.dictate || next.dictate ? { ...merged, dictate: true } : merged
 }
 
