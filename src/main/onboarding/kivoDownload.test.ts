@@ -77,7 +77,6 @@ test('whatever is not as it must be is refused with its reason, and nothing is w
   const [manifestPlace, signaturePlace] = ['/cli/channels/latest.json', '/cli/channels/latest.json.sig']
   const huge = (size: number) => makeRelease(signer, '1.2.0', undefined, { change: { size } })
 
-  const transfers = ['Kivo AI a répondu 404', 'réponse trop grande']
   for (const [reason, published, changed, change] of [
     ['adresse refusée (https seulement)', release, {}, { dlBase: `${local}/cli` }],
     ['adresse refusée (https seulement)', release, {}, { dlBase: 'HTTPS://download.test/cli' }],
@@ -96,8 +95,7 @@ test('whatever is not as it must be is refused with its reason, and nothing is w
     ['empreinte du fichier téléchargé invalide', huge(BINARY_MAX_BYTES)],
   ] as const) {
     publish(published, changed)
-    const refused = transfers.includes(reason) ? {} : { refused: true }
-    assert.deepEqual(await downloadKivoCli(options(change)), { ok: false, reason, ...refused })
+    assert.deepEqual(await downloadKivoCli(options(change)), { ok: false, reason })
     assert.notEqual(installReason('en', reason), reason)
     if (reason === 'fichier de Kivo CLI trop grand') assert.equal(asked.length, 2)
   }

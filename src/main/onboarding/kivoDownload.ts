@@ -19,12 +19,7 @@ export interface DownloadOptions {
 
 export type DownloadOutcome =
   | { readonly ok: true; readonly version: string; readonly target: string; readonly size: number }
-  | {
-      readonly ok: false
-      readonly reason: string
-      /** True when the connection is not to blame: what arrived can't be used or stored. */
-      readonly refused?: true
-    }
+  | { readonly ok: false; readonly reason: string }
 
 const KIVO_DOWNLOAD_CHANNEL = 'latest'
 export const MANIFEST_MAX_BYTES = 262_144
@@ -32,9 +27,6 @@ const SIGNATURE_MAX_BYTES = 4096
 export const BINARY_MAX_BYTES = 419_430_400
 /** How long a transfer may stand still before it fails, so that the person doesn't wait for ever. */
 const IDLE_LIMIT_MS = 60_000
-
-/** An error of the connection or of the server. */
-class TransferError extends Error {}
 
 async function readBody({ body }: Response, max: number, alive: () => void): Promise<Buffer> {
   const chunks: Uint8Array[] = []
@@ -62,8 +54,6 @@ async function get(fetcher: Fetcher, url: string, max: number): Promise<Buffer> 
   }
   try {
     return await Promise.race([load(), standstill])
-  } catch (error) {
-    throw new TransferError(messageOf(error))
   } finally {
     clearTimeout(limit)
     // After a timeout or an error, the rest of the response is not needed.
@@ -103,7 +93,6 @@ export async function downloadKivoCli(options: DownloadOptions): Promise<Downloa
   try {
     return await download(options)
   } catch (error) {
-    const reason = messageOf(error)
-    return error instanceof TransferError ? { ok: false, reason } : { ok: false, reason, refused: true }
+    return { ok: false, reason: messageOf(error) }
   }
 }

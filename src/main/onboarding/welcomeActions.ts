@@ -231,7 +231,7 @@ export class WelcomeActions {
     const folder = await mkdtemp(join(tmpdir(), DOWNLOAD_PREFIX))
     try {
       const release = await download(folder)
-      if (!release.ok) throw this.#notInstalled(release.reason, release.refused ? 'kivo.failed' : 'kivo.downloadFailed')
+      if (!release.ok) throw this.#notInstalled(release.reason, 'kivo.downloadFailed')
       this.#noteKivo(await installQueue.setup('install-kivo-cli', folder))
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
