@@ -142,7 +142,7 @@ test('an agent that the assistant can’t update where it lies, or that does not
   await kivo.press({ role: 'button', name: 'Menu' })
   await kivo.choose()
   await kivo.press('Étape 2 sur 6')
-  await kivo.find('Kivo CLI est installé, mais sa version n’a pas pu être lue.')
+  await kivo.find('Kivo CLI n’est pas installé.')
   await kivo.press(button('Installer Kivo CLI'))
   await kivo.find('Kivo CLI 0.7.0 est installé.')
 })

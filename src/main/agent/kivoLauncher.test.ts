@@ -13,6 +13,7 @@ import {
   kivoLockUnrestricted,
   kivoLogout,
   kivoPlaces,
+  kivoStarts,
   kivoUseWorkspace,
   type LauncherCommand,
   readKivoStatus,
@@ -165,6 +166,12 @@ test('the version and the account are read, whatever the age of the agent', asyn
     version: '0.2.0',
   })
   assert.deepEqual(await readKivoStatus(program('process.exit(1)')), { state: 'error' })
+})
+
+test('an agent starts even if it is slow or its version can’t be read, but not if it fails', async () => {
+  const missing = { file: join(home, 'missing'), args: [] }
+  const agents = [program("console.log('autre chose')"), kivo('hang'), program('process.exit(1)'), missing]
+  assert.deepEqual(await Promise.all(agents.map(kivoStarts)), [true, true, false, false])
 })
 
 test('an old agent can be held to a folder only when a probe shows it', async () => {

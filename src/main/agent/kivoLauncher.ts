@@ -19,7 +19,7 @@ import { alongPath, type Environment, isFile } from '../core/findPrograms.ts'
 import { ensureGitOnPath } from '../core/git.ts'
 import { CHILD_OPTIONS, killTreeNow } from '../core/killTree.ts'
 import { log } from '../core/log.ts'
-import { runProgram } from '../core/runProgram.ts'
+import { runProgram, TIMED_OUT } from '../core/runProgram.ts'
 
 /** The agent's program, and the arguments that precede those of every command. */
 export interface LauncherCommand {
@@ -42,6 +42,8 @@ const MAX_OUTPUT_BYTES = 1_048_576
 
 const VERSION_TIMEOUT_MS = 15_000
 const COMMAND_TIMEOUT_MS = 30_000
+/** An agent that runs for this long has started, even if it is slow to answer. */
+const START_MS = 5000
 
 const LOCKED_LINE = /^KIVO_UNRESTRICTED_LOCKED[ \t]+\d+[ \t]*\r?$/m
 
@@ -157,6 +159,12 @@ export async function readKivoVersion(cmd: LauncherCommand): Promise<string | nu
   const version = parseVersion(stdout + stderr)
   if (version === null) log.warn('Kivo CLI : version illisible', code)
   return version
+}
+
+/** Returns false when the agent can't run at all, for example because its file is damaged. */
+export async function kivoStarts(cmd: LauncherCommand): Promise<boolean> {
+  const { code, error } = await runKivo(cmd, ['--version'], START_MS)
+  return code === 0 || error === TIMED_OUT
 }
 
 /** Reads which account the agent works for. A caller that passes the agent's version saves one run of the agent. */

@@ -20,8 +20,8 @@ const agent = (version: string, account?: string): CodeStatus => ({
   ...{ installed: true, version, updateRequired: false, signedIn: account !== undefined },
   ...(account && { account }),
 })
-/** The agent is installed, but doesn't start. */
-const BROKEN: CodeStatus = { installed: true, signedIn: false, updateRequired: false }
+/** The agent is installed, but its version can't be read. */
+const UNREADABLE: CodeStatus = { installed: true, signedIn: false, updateRequired: false }
 const GIT: GitDetection = { state: 'present', version: '2.50', file: '/usr/bin/git' }
 
 /** Builds the assistant on a computer that the test can change. */
@@ -180,9 +180,8 @@ const OFFERS: [Partial<Assistant['computer']>, StepId, string, string[]][] = [
   [{ bundled: '0.7.0' }, 'kivoCli', 'todo', ['installKivo*']],
   [{ kivo: agent('0.2.9') }, 'kivoCli', 'error', ['updateKivo*']],
   [{ kivo: agent('0.7.0') }, 'kivoCli', 'done', []],
-  [{ kivo: BROKEN }, 'kivoCli', 'error', ['downloadKivo*', 'openKivoDocs']],
-  [{ kivo: BROKEN, bundled: '0.7.0' }, 'kivoCli', 'error', ['installKivo*']],
-  [{ kivo: BROKEN, signedIn: true }, 'kivoLink', 'blocked', []],
+  [{ kivo: UNREADABLE, bundled: '0.7.0' }, 'kivoCli', 'done', []],
+  [{ kivo: UNREADABLE, signedIn: true }, 'kivoLink', 'todo', ['linkKivo*']],
   [{ kivo: agent('0.7.0') }, 'kivoLink', 'blocked', []],
   [{ kivo: agent('0.7.0'), signedIn: true }, 'kivoLink', 'todo', ['linkKivo*']],
   [{ kivo: agent('0.7.0', 'a@b.c') }, 'kivoLink', 'done', []],

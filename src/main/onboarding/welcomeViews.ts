@@ -67,15 +67,9 @@ export const SUGGESTED = { clipboard: 'Alt+Shift+Space', dictate: 'Alt+Shift+D' 
 export const welcomeText = (lang: Lang, key: WelcomeKey, values: Values = {}): string =>
   wt(lang, key, { product: PRODUCT, ...values })
 
-/** Returns the status of an agent that starts. Without a version, an agent counts as broken. */
-function kivoStarts(kivo: CodeStatus | null) {
-  return kivo?.installed === true && 'version' in kivo ? kivo : undefined
-}
-
-/** Returns true when the agent starts, but is too old for the Code page of this application. */
-function kivoOutdated(status: CodeStatus | null): boolean {
-  const kivo = kivoStarts(status)
-  if (!kivo) return false
+/** Returns true when the agent is too old for the Code page of this application. */
+function kivoOutdated(kivo: CodeStatus | null): boolean {
+  if (!kivo?.installed || !('version' in kivo)) return false
   return kivo.updateRequired || !versionAtLeast(kivo.version, MIN_PIN_FOLDER_VERSION)
 }
 
@@ -85,7 +79,7 @@ function factDone({ facts, marks }: Pick<WelcomeDesk, 'facts' | 'marks'>, id: St
     case 'account':
       return signedIn
     case 'kivoCli':
-      return kivoStarts(kivo) !== undefined && !kivoOutdated(kivo)
+      return kivo?.installed === true && !kivoOutdated(kivo)
     case 'kivoLink':
       return kivo?.signedIn === true
     case 'git':
@@ -101,9 +95,9 @@ export function statusOf(desk: WelcomeDesk, id: StepId): StepStatus {
   const { facts, marks, working, errors } = desk
   if (working.has(id)) return 'working'
   if (factDone(desk, id)) return 'done'
-  if (errors.has(id) || (id === 'kivoCli' && facts.kivo?.installed)) return 'error'
+  if (errors.has(id) || (id === 'kivoCli' && kivoOutdated(facts.kivo))) return 'error'
   if (marks[id] === 'skipped') return 'skipped'
-  return id === 'kivoLink' && !(kivoStarts(facts.kivo) && facts.signedIn) ? 'blocked' : 'todo'
+  return id === 'kivoLink' && !(facts.kivo?.installed && facts.signedIn) ? 'blocked' : 'todo'
 }
 
 /** Returns the three gestures with their present state. */
@@ -178,16 +172,18 @@ class Views {
   #agent(): Content {
     const { facts, installFolder: hint } = this.#desk
     const { kivo, bundled } = facts
-    const started = kivoStarts(kivo)
-    if (started) {
-      const installed = this.#text('kivo.installed', { version: started.version })
+    if (kivo?.installed) {
+      const installed =
+        'version' in kivo
+          ? this.#text('kivo.installed', { version: kivo.version })
+          : this.#text('kivo.installedNoVersion')
       if (!kivoOutdated(kivo)) return { facts: [installed], actions: [] }
       return {
         facts: [installed, this.#text('kivo.updateRequired', { min: MIN_PIN_FOLDER_VERSION })],
         actions: [this.#action('updateKivo', 'kivo.update', true)],
       }
     }
-    const missing = this.#text(kivo?.installed ? 'kivo.installedNoVersion' : 'kivo.missing')
+    const missing = this.#text('kivo.missing')
     if (bundled !== null) {
       return {
         facts: [missing, this.#text('kivo.bundled', { version: bundled }), { text: this.#text('kivo.where'), hint }],
@@ -207,7 +203,7 @@ class Views {
       const linked = account ? this.#text('link.linked', { account }) : this.#text('link.linkedNoAccount')
       return { facts: [linked, this.#text('link.otherAccount')], actions: [] }
     }
-    if (!kivoStarts(kivo)) return { facts: [this.#text('link.needKivo')], actions: [] }
+    if (!kivo?.installed) return { facts: [this.#text('link.needKivo')], actions: [] }
     if (!signedIn) return { facts: [this.#text('link.needAccount')], actions: [] }
     return { facts: [this.#text('link.notLinked')], actions: [this.#action('linkKivo', 'link.link', true)] }
   }

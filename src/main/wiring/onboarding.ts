@@ -3,8 +3,9 @@ import { net } from 'electron'
 
 import { KIVO_DL_BASE, PRODUCT_NAME } from '../../shared/config.ts'
 import { WELCOME_IPC, WELCOME_PAGE } from '../../shared/onboarding/welcome.ts'
+import type { CodeStatus } from '../../shared/site/kivoAI.ts'
 import { wt } from '../../shared/texts/welcome.ts'
-import { kivoCommand, kivoUpdate } from '../agent/kivoLauncher.ts'
+import { kivoCommand, kivoStarts, kivoUpdate } from '../agent/kivoLauncher.ts'
 import type { Application } from '../application.ts'
 import * as git from '../onboarding/git.ts'
 import { downloadKivoCli } from '../onboarding/kivoDownload.ts'
@@ -17,6 +18,14 @@ import { localWindowBase } from './localWindow.ts'
 /** The cookie that the site sets when the person has signed in. */
 const SIGNED_IN = 'token'
 const UPDATE_TIMEOUT_MS = 300_000
+
+/** Reads the agent's status. One that can't start counts as missing, so that the assistant offers to install it. */
+async function agentStatus({ codeBridge, context }: Application): Promise<CodeStatus> {
+  const status = await codeBridge.account.status()
+  if (!status.installed || 'version' in status) return status
+  const command = kivoCommand(context.installed)
+  return command && (await kivoStarts(command)) ? status : { installed: false, signedIn: false }
+}
 
 function watchSignIn({ context }: Application): OnboardingDeps['signIn'] {
   const { cookies } = context.siteSession
@@ -63,7 +72,7 @@ export function onboardingDeps(application: Application): OnboardingDeps {
     windows,
     gestures,
     signIn: watchSignIn(application),
-    agentAccount: codeBridge.account,
+    agentAccount: { status: () => agentStatus(application), signIn: () => codeBridge.account.signIn() },
     git,
     installQueue,
     download: (dir) =>
