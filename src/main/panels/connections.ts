@@ -25,10 +25,14 @@ export class PanelConnections {
     this.#terminals = terminals
   }
 
-  /** Returns the panel record of a connection, created on first use. Throws if another page owns the connection. */
+  /**
+   * Returns the panel record of a connection, created on first use. Throws if the connection has ended or belongs to
+   * another page.
+   */
   of(owner: number, connId: string): PanelConn {
     const known = this.#host.conns.get(connId)
-    if (known) {
+    // A connection that has crashed is only kept for the next one in its folder. `viewFolder` returns null for it.
+    if (known && !known.isLeft) {
       if (known.owner === owner) return known
       throw new PanelError('Session inconnue.')
     }

@@ -4,6 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
+import { newFolder } from '../core/testFolder.ts'
 import { AREA, connId, OWNER, type TestPage, testPanels } from './fixture.ts'
 import type { PanelView } from './host.ts'
 import { UnsavedTexts } from './unsavedTexts.ts'
@@ -55,6 +56,18 @@ test('a page holds so many panels and no more, and hears of those that it did no
   assert.throws(() => panels.mount(OWNER + 1, { connId: connId('b'), kind: 'git', bounds: AREA, radius: 0 }), /refusée/)
   panels.connEnded(connId('a'))
   assert.equal(told.length, 25)
+})
+
+test('a connection that has crashed opens no panel', () => {
+  let folder: string | null = newFolder('crashed')
+  const cliOf = () => ({ live: false, version: null }) as const
+  const { panels, mount } = testPanels({}, { agents: { viewFolder: () => folder, cliOf } })
+  mount('editor')
+  folder = null
+  panels.connEnded(connId('a'), true)
+  const unknown = /^PanelError: Session inconnue\s: démarrez une session de Kivo CLI d’abord\.$/
+  assert.throws(() => mount('editor'), unknown)
+  assert.throws(() => panels.openFile(OWNER, connId('a'), 'a.ts', {}), unknown)
 })
 
 test('what is opened before the editor is ready waits for it, in its order', async () => {
