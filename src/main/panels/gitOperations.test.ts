@@ -35,6 +35,22 @@ test('a commit takes every file that was listed, however many', async (t) => {
   assert.equal(git('status', '--porcelain'), '')
 })
 
+test('a conflict is marked as resolved at once, and a file that still has its markers is named', async (t) => {
+  const { folder, git, click } = await gitView(t, { 'a.txt': '' })
+  git('branch', 'first')
+  for (const branch of ['theirs', 'mine']) {
+    git('switch', '-qc', branch, 'first')
+    writeFileSync(join(folder, 'a.txt'), branch)
+    git('commit', '-qam', branch)
+  }
+  assert.throws(() => git('merge', 'theirs'))
+  const stage = () => click('gitStage', { paths: ['a.txt'] })
+  assert.deepEqual(await stage(), { ok: true, value: { openConflicts: ['a.txt'] } })
+  assert.equal(git('ls-files', '--unmerged'), '')
+  writeFileSync(join(folder, 'a.txt'), 'both')
+  assert.deepEqual(await stage(), { ok: true, value: null })
+})
+
 test('a file that cannot be given up holds up no other, and the true reason is told', async (t) => {
   const { folder, click } = await gitView(t, { 'a.txt': 'a' })
   const untracked = ['12:30.json', 'new.txt']

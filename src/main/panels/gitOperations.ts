@@ -128,10 +128,9 @@ export const gitOperations = {
   gitStage: command(async (call) => {
     const { git } = call.conn
     const paths = chosenPaths(call)
-    const meant = new Set(pathsOf(call.args.asTheyAre))
-    const openConflicts = (await git.openConflicts(paths)).filter((path) => !meant.has(path))
-    if (openConflicts.length === 0) await git.stage(paths)
-    return { openConflicts }
+    const openConflicts = await git.openConflicts(paths)
+    await git.stage(paths)
+    return openConflicts.length > 0 ? { openConflicts } : null
   }),
   gitUnstage: order((call) => call.conn.git.unstage(chosenPaths(call))),
   gitDiscard: order(discard),

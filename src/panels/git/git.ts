@@ -1,11 +1,10 @@
-import { visible } from '../../shared/approvals/visible.ts'
 import { recordOf } from '../../shared/core/json.ts'
 import type { GitChange, GitChanges, GitCommit, GitState } from '../../shared/panels/git.ts'
 import type { GitAnswer } from '../../shared/panels/operations.ts'
 import { handRests, whenReleased } from '../common/arming.ts'
 import { panelBridge } from '../common/bridge.ts'
 import { actConfirmed, armingTexts, CANCELLED, type ConfirmationTexts } from '../common/confirmed.ts'
-import { confirmDialog, promptText } from '../common/dialogs.ts'
+import { promptText } from '../common/dialogs.ts'
 import { iconButton, makeElement, makeIcon, textButton } from '../common/elements.ts'
 import type { IconName } from '../common/icons.ts'
 import { isMac, primaryModifier, shortcutPrefix } from '../common/keys.ts'
@@ -509,14 +508,12 @@ class GitPage {
     this.#act('switch', () => actConfirmed('gitSwitch', { name }, armingTexts(name)), t('git.switched', { name }))
   }
 
-  /** Stages files. The person may confirm a file with conflict markers: a text about Git has them on purpose. */
-  async #stage(paths: readonly string[]): Promise<unknown> {
-    const { openConflicts } = await panelBridge.call('gitStage', { paths })
-    if (openConflicts.length === 0) return true
-    const name = openConflicts.map((path) => visible(baseName(path)).text).join(', ')
-    const text = t('git.openConflict', { name })
-    if (!(await confirmDialog(t('git.openConflictTitle'), text, t('git.markResolved')))) return CANCELLED
-    return panelBridge.call('gitStage', { paths, asTheyAre: openConflicts })
+  /** Stages files. Conflict markers only cause a warning, because a text about Git has them on purpose. */
+  async #stage(paths: readonly string[]): Promise<void> {
+    const staged = await panelBridge.call('gitStage', { paths })
+    if (!staged) return
+    const name = staged.openConflicts.map(baseName).join(', ')
+    showToast(t('git.openConflict', { name }), 'error')
   }
 
   #discard(chosen: readonly GitChange[]): void {

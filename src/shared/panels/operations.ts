@@ -107,10 +107,8 @@ interface PanelOperations {
   gitLog: Operation<{ readonly n?: number }, readonly GitCommit[]>
   gitBranches: Operation<Nothing, { readonly local: readonly GitLocalBranch[]; readonly remote: readonly string[] }>
   gitDiff: Operation<Path & { readonly staged?: boolean }, null>
-  /**
-   * Stages nothing while one of these files has conflict markers that `asTheyAre` doesn't name. Returns those files.
-   */
-  gitStage: Operation<Paths & { readonly asTheyAre?: readonly string[] }, { readonly openConflicts: readonly string[] }>
+  /** Returns the files that were staged with conflict markers, if there are any. */
+  gitStage: Operation<Paths, { readonly openConflicts: readonly string[] } | null>
   gitUnstage: Operation<Paths, null>
   /** Untracked files go to the trash. */
   gitDiscard: Operation<Paths & { readonly untracked: readonly string[] }, null>

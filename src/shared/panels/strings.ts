@@ -393,7 +393,6 @@ const TEXTS = {
   ],
   'git.discardButton': ['Abandonner', 'Discard'],
   'git.markResolved': ['Marquer comme résolu', 'Mark as resolved'],
-  'git.openConflictTitle': ['Marquer comme résolu ?', 'Mark as resolved?'],
   'git.openConflict': [
     '« {name} » montre encore les deux versions, avec des lignes « <<<<<<< » ou « >>>>>>> ». Le prochain commit les contiendrait telles quelles.',
     '“{name}” still shows both versions, with lines “<<<<<<<” or “>>>>>>>”. The next commit would contain them as they are.',
