@@ -12,6 +12,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
@@ -667,13 +668,25 @@ test('a slow server is waited for as long as it tells something', async () => {
   assert.deepEqual([code, late], [null, true])
 })
 
-test('the files of a copied project are read once, not at every look', async () => {
+test('the files of a copied project are read once, not at every look', async (t) => {
   const copy = join(mkdtempSync(join(home, 'copy-')), 'project')
   cpSync(repository(), copy, { recursive: true })
   const unread = () => git(copy, 'diff-files', '--name-only')
   assert.equal(unread(), 'a.txt')
-  await read(new GitService(copy))
+  const bin = findGit()
+  t.mock.timers.enable({ apis: ['Date'] })
+  const service = new GitService(copy, () => {
+    // Every command seems slow, as in a large project.
+    t.mock.timers.tick(2000)
+    return bin
+  })
+  await read(service)
   assert.equal(unread(), '')
+
+  // The watcher reports each refresh as a change. A later one would lead to the next status, and so on for ever.
+  utimesSync(join(copy, 'a.txt'), 1, 1)
+  for (let look = 0; look < 3; look++) await read(service)
+  assert.equal(unread(), 'a.txt')
 })
 
 test('whatever goes wrong with git itself is an answer', async () => {

@@ -121,8 +121,6 @@ const LONG_TIMEOUT_MS = 60 * 60_000
  * on a slow connection.
  */
 const SERVER_LIMIT = { timeoutMs: 10 * 60_000, untilSilent: true }
-/** If a status takes longer than this, git refreshes its index before the next one. */
-const SLOW_STATUS_MS = 1000
 const MAX_WORKTREE_FOLDERS = 49
 
 const NO_GIT = 'Git n’est pas installé sur cet ordinateur.'
@@ -170,10 +168,9 @@ export class GitService {
   readonly #bin: () => string | undefined
   #repo: { answer: Promise<GitRepo | undefined>; at: number } | undefined
   /**
-   * True when git must refresh its index before the next status. Without that, git reads every file of a copied folder
-   * for each status.
+   * The refresh of git's index before the first status. Without it, git reads every file of a copied folder for each
+   * status. It runs only once, because the watcher reports it as a change, and the views then read the status again.
    */
-  #isStale = true
   #refresh: Promise<unknown> | undefined
 
   constructor(root: string, bin: () => string | undefined = findGit) {
@@ -275,22 +272,10 @@ export class GitService {
       const file = await lstat(join(folder, '.gitignore')).catch(() => undefined)
       if (file?.isFIFO()) throw new PanelError(NO_IGNORE_FILE)
     }
-    const refreshes = this.#isStale
-    if (refreshes) await this.#refreshIndex()
-    const began = steadyNow()
+    this.#refresh ??= this.run(gitArgs.refresh(), { timeoutMs: LONG_TIMEOUT_MS }).catch(() => {})
+    await this.#refresh
     const { branch, entries } = parseStatus(await this.ok(gitArgs.status(), { timeoutMs: STATUS_TIMEOUT_MS }))
-    // If the status is slow even with a fresh index, only every second status refreshes it.
-    if (!refreshes) this.#isStale = steadyNow() - began > SLOW_STATUS_MS
     return { repo, branch, groups: groupChanges(entries, repo.prefix) }
-  }
-
-  /** Refreshes git's index. Concurrent callers share one refresh. */
-  #refreshIndex(): Promise<unknown> {
-    this.#refresh ??= this.run(gitArgs.refresh(), { timeoutMs: LONG_TIMEOUT_MS }).finally(() => {
-      this.#isStale = false
-      this.#refresh = undefined
-    })
-    return this.#refresh
   }
 
   async #inRepo(): Promise<Extract<GitState, { repo: GitRepo }>> {
