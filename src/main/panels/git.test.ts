@@ -655,7 +655,7 @@ test('what is slow is let finish', async (t) => {
   assert.equal(git(folder, 'log', '-1', '--format=%s', 'large'), 'Slow')
 })
 
-test('a slow server is waited for as long as it tells something', async () => {
+test('a slow server is waited for as long as it tells something', async (t) => {
   const { mine, server, service } = team()
   const ssh = (script: string) => git(mine, 'config', 'core.sshCommand', `sh -c '${script}' --`)
   git(mine, 'remote', 'set-url', 'origin', `ssh://server${server}`)
@@ -663,9 +663,18 @@ test('a slow server is waited for as long as it tells something', async () => {
   ssh('for n in $(seq 25); do echo still there >&2; sleep 0.1; done; exec sh -c "$2"')
   const limit = { timeoutMs: 2000, untilSilent: true }
   assert.deepEqual((await service.run(gitArgs.fetch(), limit)).code, 0)
-  ssh('sleep 20')
-  const { code, late } = await service.run(gitArgs.fetch(), limit)
-  assert.deepEqual([code, late], [null, true])
+  ssh('touch silent; sleep 20')
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  for (const work of [() => service.fetch(), () => service.push()]) {
+    const stopped = assert.rejects(
+      work(),
+      refusal('Git n’a pas fini à temps et a été arrêté : recommencez dans un terminal.'),
+    )
+    while (!existsSync(join(mine, 'silent'))) await setImmediate()
+    rmSync(join(mine, 'silent'))
+    t.mock.timers.tick(10 * 60_000)
+    await stopped
+  }
 })
 
 test('the files of a copied project are read once, not at every look', async (t) => {

@@ -439,7 +439,7 @@ export class GitService {
     const publishes = branch.upstream === null
     const pushesAll = !publishes && (await this.#read(gitArgs.pushDefault())).trim() === 'matching'
     const args = publishes ? gitArgs.pushUpstream(remote ?? '', branch.head) : gitArgs.push(pushesAll)
-    await this.ok(args, { timeoutMs: LONG_TIMEOUT_MS }, pushRefusal)
+    await this.ok(args, SERVER_LIMIT, pushRefusal)
   }
 
   /** Fast-forwards the branch to its upstream. Throws if the branch has commits that the upstream doesn't have. */

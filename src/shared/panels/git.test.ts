@@ -27,7 +27,7 @@ test('reading takes no lock, files stand behind all options, and a branch is pus
   assert.deepEqual(gitArgs.remotes(), ['--no-optional-locks', ...base, 'remote'])
   assert.deepEqual(gitArgs.discard(['-a', 'b']), [...base, 'restore', '--worktree', '--', '-a', 'b'])
   assert.deepEqual(gitArgs.pushUpstream('origin', '+main').slice(base.length), [
-    ...['push', '--set-upstream', 'origin', 'refs/heads/+main:refs/heads/+main'],
+    ...['push', '--progress', '--set-upstream', 'origin', 'refs/heads/+main:refs/heads/+main'],
   ])
   for (const [n, asked] of [
     [0, '-n1'],
@@ -203,6 +203,7 @@ test('a failure is told in one French message', () => {
       'Git ne peut pas écrire dans ce dépôt : vérifiez les droits de son dossier .git.',
     ],
     ['fatal: something odd\nhint: try again\n', 'Git : something odd'],
+    ['Writing objects:   0% (1/6)\rfatal: the remote end hung up', 'Git : the remote end hung up'],
     [`ERROR: ${'x'.repeat(400)}\r\n \n`, `Git : ${'x'.repeat(300)}`],
     [
       "fatal: Unable to create '.git/index.lock': File exists.\n\nIf it still fails,\nremove the file manually to continue.",
@@ -279,7 +280,7 @@ test('what a hook or the server wrote is not taken for git’s own words', () =>
     ],
     [
       1,
-      `remote: At least 1 review is required\n${declined('push declined due to rules')}`,
+      `remote: Resolving deltas:  50% (1/2)   \rremote: Resolving deltas: 100% (2/2), done.   \nremote: At least 1 review is required\n${declined('push declined due to rules')}`,
       'Le dépôt distant a refusé l’opération : At least 1 review is required',
     ],
     [1, declined('shallow update not allowed'), 'Le dépôt distant a refusé l’opération : shallow update not allowed'],

@@ -167,11 +167,11 @@ export const gitArgs = {
   commit: () => writing('commit', '-F', '-'),
   pushDefault: () => readOnly('config', 'push.default'),
   /** With `sendsAll`, git is configured to push several branches. The person agreed to push only the current one. */
-  push: (sendsAll = false) => writing(...(sendsAll ? ['-c', 'push.default=current'] : []), 'push'),
+  push: (sendsAll = false) => writing(...(sendsAll ? ['-c', 'push.default=current'] : []), 'push', '--progress'),
   /** Uses full ref names, because a branch called "+main" would otherwise overwrite the remote's "main". */
   pushUpstream: (remote: string, branch: string) => {
     const ref = `refs/heads/${sound(validBranch(branch))}`
-    return writing('push', '--set-upstream', sound(validRemote(remote)), `${ref}:${ref}`)
+    return writing('push', '--progress', '--set-upstream', sound(validRemote(remote)), `${ref}:${ref}`)
   },
   mergeOptions: (branch: string) => readOnly('config', mergeOptionsOf(branch)),
   /** Git reads merge options only from the branch's configuration. The caller must also set them as `MERGE_OPTIONS`. */
@@ -511,14 +511,17 @@ const PUSH_FAILED = /^error: failed to push some refs.*$/gim
  * A line that the server wrote. It is ignored when git's errors are matched, because a server may use the same words.
  */
 const SERVER_LINE = /^remote: ?(.*)$/gm
+/** A line about its progress that git writes on the server while it receives a push. */
+const SERVER_PROGRESS = /^(?:Resolving deltas|Unpacking objects|Checking connectivity): .*$/gm
 
 /** Returns one French message for git's error output. */
 export function gitErrorMessage(written = ''): string {
   const output = written.replace(PUSH_FAILED, '').replace(SERVER_LINE, '')
   const known = MESSAGES.find(([pattern]) => pattern.test(output))
   if (known) return known[1]
+  // Git ends a line about its progress with "\r", and its error may follow directly.
   const lines = output
-    .split('\n')
+    .split(/[\r\n]+/)
     .map((text) => text.trim())
     .filter((text) => text !== '' && !/^hint:/i.test(text))
   // Hints may follow the reason: "remove the file manually" alone would not say which file.
@@ -566,7 +569,8 @@ export function pushRefusal({ code, stdout, stderr }: GitFailure): string {
   const [line, byServer, reason = ''] = /^ ! \[(remote )?rejected\] .* \((.*)\)$/m.exec(stderr) ?? []
   if (line !== undefined && byServer === undefined) return gitErrorMessage(line)
   if (line !== undefined) {
-    const words = [...stderr.matchAll(SERVER_LINE)].map(([, said]) => said).join('\n')
+    const told = [...stderr.matchAll(SERVER_LINE)].map(([, said]) => said)
+    const words = told.join('\n').replace(SERVER_PROGRESS, '')
     const isHook = reason.includes('hook')
     if (isHook) return withReason(HOOK_REFUSED, words)
     return withReason('Le dépôt distant a refusé l’opération', words.trim() === '' ? reason : words)
