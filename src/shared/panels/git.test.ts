@@ -94,9 +94,9 @@ test('a worktree gets a branch and a folder of its own', () => {
   for (const wanted of ['', ' ', undefined]) assert.equal(worktreeBranchName(wanted, now), 'kivo/session-20250307-0905')
   for (const [repo, branch, folder] of [
     ['my repo', 'kivo/session-20250307-0905', 'my repo-session-20250307-0905'],
-    ['projet cafe\u0301', 'x', 'projet cafe\u0301-x'],
-    ['projet', 'fix/été/1', 'projet-fix-été-1'],
-    [' ', '~', 'projet-session'],
+    ['Café', 'x', 'Caf--x'],
+    ['projet', 'fix/été/1', 'projet-fix-t-1'],
+    [' ', 'é', 'projet-session'],
   ] as const) {
     assert.equal(worktreeDirName(repo, branch), folder)
   }

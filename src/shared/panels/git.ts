@@ -292,10 +292,10 @@ export function worktreeBranchName(wanted: unknown, now: Date): string | undefin
 export function worktreeDirName(repoFolder: string, branch: string): string {
   const slug = branch
     .replace(/^kivo\//, '')
-    .replace(/[^\p{L}\p{M}\p{N}_.-]+/gu, '-')
+    .replace(/[^\w.-]+/g, '-')
     .replace(/^-+|-+$/g, '')
     .slice(0, 60)
-  const base = repoFolder.replace(/[^\p{L}\p{M}\p{N}_. -]+/gu, '-').trim()
+  const base = repoFolder.replace(/[^\w. -]+/g, '-').trim()
   return `${base || 'projet'}-${slug || 'session'}`
 }
 
