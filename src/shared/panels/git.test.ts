@@ -195,6 +195,15 @@ test('a failure is told in one French message', () => {
     ["error: 'a' already exists, rejected", 'Ce nom existe déjà.'],
     [' ! [rejected] main -> main (fetch first)\nerror: failed to push some refs', behind],
     [
+      ' ! [remote rejected] main -> main (pre-receive hook declined)\nerror: failed to push some refs',
+      'Un script du dépôt (hook) a refusé l’opération.',
+    ],
+    ["fatal: '/webhooks' failed", "Git : '/webhooks' failed"],
+    [
+      "hint: The '.git/hooks/pre-push' hook was ignored because it's not set as executable.\nerror: RPC failed; HTTP 500",
+      'Git : RPC failed; HTTP 500',
+    ],
+    [
       "fatal: sha1 file '/a/.git/index.lock' write error. Out of diskspace",
       'Le disque est plein : faites de la place, puis réessayez.',
     ],

@@ -504,6 +504,7 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
 ]
 
 const MAX_GIT_LINE = 300
+const HOOK_REFUSED = 'Un script du dépôt (hook) a refusé l’opération'
 
 /** The last line of git's output when a push fails, whatever the reason. */
 const PUSH_FAILED = /^error: failed to push some refs.*$/gim
@@ -524,6 +525,7 @@ export function gitErrorMessage(written = ''): string {
     .split(/[\r\n]+/)
     .map((text) => text.trim())
     .filter((text) => text !== '' && !/^hint:/i.test(text))
+  if (lines.some((text) => /\bhook\b/i.test(text) && /fail|declined/i.test(text))) return `${HOOK_REFUSED}.`
   // Hints may follow the reason: "remove the file manually" alone would not say which file.
   const line = lines.findLast((text) => /^fatal: /i.test(text)) ?? lines.at(-1)
   return line ? `Git : ${line.replace(/^(?:fatal|error): /i, '').slice(0, MAX_GIT_LINE)}` : 'Git a échoué.'
@@ -544,8 +546,6 @@ function withReason(what: string, words: string): string {
   }
   return `${what} : ${reason}`
 }
-
-const HOOK_REFUSED = 'Un script du dépôt (hook) a refusé l’opération'
 
 export interface GitFailure {
   readonly code: number | null
