@@ -293,6 +293,14 @@ test('no commit is left behind on a detached HEAD', async () => {
   await service.switchTo('main')
   assert.equal(git(folder, 'log', '-1', '--format=%s', 'kept'), 'Alone')
 
+  // A colleague's commit is not lost: it can be fetched again.
+  const colleague = join(dirname(folder), 'colleague')
+  git(home, 'clone', '-q', folder, colleague)
+  git(colleague, 'commit', '-q', '--allow-empty', '-m', 'To review')
+  git(folder, 'fetch', '-q', colleague, 'HEAD')
+  git(folder, 'checkout', '-q', 'FETCH_HEAD')
+  await service.switchTo('main')
+
   // The rebase applies the first commit and stops at the second one, which is in conflict.
   write(folder, { 'a.txt': 'main' })
   await service.commit('Main', true)

@@ -466,6 +466,7 @@ export class GitService {
   async #refuseLosingCommits(): Promise<void> {
     if ((await this.#read(gitArgs.headBranch())) !== '') return
     if ((await this.ok(gitArgs.holdingHead(), { timeoutMs: LONG_TIMEOUT_MS })) !== '') return
+    if ((await this.run(gitArgs.isFetched())).code === 0) return
     // During a rebase git itself refuses to switch, and the person can't create a branch as the message below suggests.
     const folders = lines(await this.ok(gitArgs.rebaseFolders()))
     if ((await Promise.all(folders.map((folder) => isTaken(resolve(this.#root, folder))))).includes(true)) return

@@ -190,6 +190,8 @@ export const gitArgs = {
   /** Prints a branch or tag that contains the current commit, if there is one. */
   holdingHead: () =>
     readOnly('for-each-ref', '--count=1', '--contains=HEAD', 'refs/heads', 'refs/remotes', 'refs/tags'),
+  /** Succeeds if the current commit came with the last fetch. */
+  isFetched: () => readOnly('merge-base', '--is-ancestor', 'HEAD', 'FETCH_HEAD'),
   /** Prints the files in conflict, each of them several times. */
   unmerged: () => readOnly('ls-files', '--unmerged', '-z'),
   /** Prints the files that still have conflict markers. */
