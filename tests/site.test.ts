@@ -112,3 +112,18 @@ test('a folder whose agent says nothing can be closed and opened again', async (
   await kivo.press(button('Rouvrir ce dossier'))
   await kivo.find('Kivo CLI démarre…')
 })
+
+test('a folder in which the agent works is closed only after a question', async (t) => {
+  const kivo = await startInFolder(t, 'quick')
+  await kivo.press(MESSAGE)
+  await kivo.type('/essai silence\n')
+  await kivo.find(button('Arrêter'))
+  for (const [answer, next] of [
+    ['Cancel', 'Arrêter'],
+    ['OK', 'Rouvrir ce dossier'],
+  ] as const) {
+    await kivo.press(button('Fermer le dossier'))
+    await kivo.answer(answer)
+    await kivo.find(button(next))
+  }
+})

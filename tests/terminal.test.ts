@@ -275,13 +275,10 @@ test('what the person runs, and what is left to review, outlive an agent or a pa
   await kivo.find('Un terminal tourne encore dans ce dossier.')
   await kivo.press({ role: 'link', name: 'boutique' })
   await kivo.press(button('Fermer le dossier'))
-  await kivo.answer('Annuler')
+  await kivo.answer('Cancel')
   await kivo.find('serveur')
   await kivo.press(button('Fermer le dossier'))
-  await soon('the question', async () => {
-    return (await kivo.read()).questions[0]?.message === 'Un terminal tourne encore dans cette fenêtre'
-  })
-  await kivo.answer('Fermer quand même')
+  await kivo.answer('OK')
   await kivo.find(button('Rouvrir ce dossier'))
   await soon('its shell has ended', () => running('sleep 7811').length === 0)
 })

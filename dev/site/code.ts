@@ -90,12 +90,13 @@ function converse(site: Site, agents: CodeApi, folderId: string, session: string
   })
   agents.start(folderId, { allowUntrusted: true }).then(
     ({ connId, trusted }) => {
-      head.append(
-        ...folderMenu(site, agents, folderId),
-        button(site.t('closeFolder'), () => agents.stop(connId)),
-      )
-      transcript.openDocument = (path) => agents.openDocument(connId, path)
       let message: Composer | undefined
+      const close = async () => {
+        const mayRun = message?.isBusy || Panels.hadTerminals
+        if (!mayRun || confirm(site.t('closeFolderStops'))) await agents.stop(connId)
+      }
+      head.append(...folderMenu(site, agents, folderId), button(site.t('closeFolder'), close))
+      transcript.openDocument = (path) => agents.openDocument(connId, path)
       const panels = new Panels(site, agents, connId, page, {
         add: (text) => message?.add(text),
         focusMessage: () => message?.focus(),

@@ -59,6 +59,11 @@ export class Composer {
     this.#field.focus()
   }
 
+  /** True while the agent works on a message. */
+  get isBusy(): boolean {
+    return this.#stop !== undefined
+  }
+
   /** Holds messages back until `release`. Until then, `stop` replaces the send button. */
   hold(stop?: HTMLElement): void {
     this.#held = true

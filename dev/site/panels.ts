@@ -68,6 +68,8 @@ export class Panels {
   readonly #git = h('span', { className: 'hint' })
   readonly #review: ReviewList
   readonly #cleanups: (() => void)[] = []
+  /** True after a terminal panel was opened. Its shells may outlive it and the agent, which the site isn't told. */
+  static hadTerminals = false
 
   constructor(site: Site, agents: CodeApi, connId: string, page: HTMLElement, uses: PanelUses) {
     this.#site = site
@@ -208,6 +210,7 @@ export class Panels {
     this.close(place)
     const id = Promise.resolve().then(async () => (await mount()).panelId)
     this.#mounted.set(place, { kind, id })
+    Panels.hadTerminals ||= kind === 'terminal'
     id.catch((error: Error) => {
       this.close(place)
       this.#uses.note(error.message)

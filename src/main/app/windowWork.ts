@@ -35,17 +35,6 @@ export class WindowWork {
     }
   }
 
-  /** Whether the page may stop one of its agents. Asks the person first if running work would be lost. */
-  async mayStop(owner: number, connId: unknown): Promise<boolean> {
-    const { codeBridge, codePanels, leave, windows } = this.#application
-    const conn = codeBridge.connections.liveConn(owner, connId)
-    const window = windows.windowOf(owner)
-    if (!conn || !window) return true
-    const kivo = codeBridge.activity.connBusy(conn.id) ? 1 : 0
-    const terminals = codePanels.terminalsOf(conn.id)
-    return leave.confirmLeave('folder', window, { ...NO_WORK, kivo, terminals, shared: conn.remote !== null })
-  }
-
   /** Hides a window whose page goes on working. */
   toBackground(window: MainWindow): void {
     window.site.setVisible(false)

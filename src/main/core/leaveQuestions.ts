@@ -59,14 +59,11 @@ export class LeaveQuestions<Window extends LeavingWindow> {
     return mayLose(this.#atClose(window))
   }
 
-  /**
-   * Returns true when the action may go on. Without a window, the action concerns all windows. `stops` replaces the
-   * window's work for an action that ends only a part of it.
-   */
-  async confirmLeave(action: LeaveAction, window?: Window, stops?: LeaveWork): Promise<boolean> {
+  /** Returns true when the action may go on. Without a window, the action concerns all windows. */
+  async confirmLeave(action: LeaveAction, window?: Window): Promise<boolean> {
     const { lang, windows, workOf, installsOnQuit, ofApplication } = this.#deps
     const targets = window ? [window] : windows()
-    const ofWindow = window && (stops ?? (action === 'close' ? this.#atClose(window) : workOf(window)))
+    const ofWindow = window && (action === 'close' ? this.#atClose(window) : workOf(window))
     const question = leaveQuestion(lang, action, ofWindow ?? targets.map(workOf).reduce(addWork, ofApplication()), {
       scope: window ? 'window' : 'app',
       installOnQuit: action === 'update' && installsOnQuit(),

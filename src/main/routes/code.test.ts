@@ -17,7 +17,7 @@ const [CODE, CHAT, QUICK] = [1, 2, 3]
 function desk() {
   const seen: string[] = []
   const clicks = new Set<string>()
-  const hand = { gesture: true, copied: '', copyFails: false, mayStop: true }
+  const hand = { gesture: true, copied: '', copyFails: false }
   const called =
     (name: string | symbol) =>
     (...args: unknown[]) => {
@@ -32,7 +32,6 @@ function desk() {
     context: { lang: 'en', site: { allowedOrigins: [SITE] } },
     codeBridge,
     gestures: { recent: () => hand.gesture, take: (_: number, purpose: string) => clicks.delete(purpose) },
-    windowWork: { mayStop: async () => hand.mayStop },
     windows: { windowOf: (owner: number) => (owner === QUICK ? undefined : {}) },
     platform: {
       addressOf: (page: number) => (page === CODE ? `${SITE}/code?local=f` : `${SITE}/c/1`),
@@ -49,7 +48,7 @@ function desk() {
 }
 
 test('only the Code page reaches the agents, but a page that left it may still end them', async () => {
-  const { seen, hand, ask, tell } = desk()
+  const { seen, ask, tell } = desk()
   const logs = newFolder('log')
   initLog(logs)
   for (const owner of [CHAT, QUICK]) {
@@ -61,10 +60,6 @@ test('only the Code page reaches the agents, but a page that left it may still e
   assert.deepEqual(seen, [])
   const refusals = readFileSync(join(logs, 'main.log'), 'utf8')
   assert.match(refusals, new RegExp(`hors de la page Code ${CODE_IPC.status}\\n`))
-  hand.mayStop = false
-  await ask(CODE_IPC.stop, CHAT, { connId: 'c' })
-  assert.deepEqual(seen, [], 'the person kept what runs there')
-  hand.mayStop = true
   assert.equal(await ask(CODE_IPC.stop, CHAT, { connId: 'c' }), 'ok')
   tell(CODE_IPC.connectorRecorded, { sender: CHAT, payload: { connId: 'c', requestId: 7, ok: true } })
   tell(CODE_IPC.send, { sender: CODE, payload: { connId: 'c', text: '{}' } })

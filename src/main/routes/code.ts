@@ -6,7 +6,7 @@ import { BridgeError, type Ipc } from './ipc.ts'
 
 /** Registers the requests and messages of the site's Code page about the agents. */
 export function registerCodeRoutes(ipc: Ipc, application: Application, checks: Checks): void {
-  const { codeBridge, context, gestures, openers, pages, platform, windowWork } = application
+  const { codeBridge, context, gestures, openers, pages, platform } = application
   const { clicked, clickedFor, codePage: page, mayStartAgent, pageOfCode } = checks
   /**
    * Requires a recent click, and limits how often it can be used. It counts for a few seconds, in which a page could
@@ -91,9 +91,7 @@ export function registerCodeRoutes(ipc: Ipc, application: Application, checks: C
   ipc.handle(CODE_IPC.stop, {
     page: pageOfCode,
     read: membersOf,
-    run: async ({ connId }, { owner }) => {
-      if (await windowWork.mayStop(owner, connId)) await codeBridge.stop(owner, connId)
-    },
+    run: ({ connId }, { owner }) => codeBridge.stop(owner, connId),
   })
   ipc.handle(CODE_IPC.remoteShare, {
     page,

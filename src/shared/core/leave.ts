@@ -15,7 +15,7 @@ export interface LeaveWork {
 
 export const NO_WORK: LeaveWork = { kivo: 0, terminals: 0, unsaved: [], records: false, shared: false }
 
-export type LeaveAction = 'reload' | 'close' | 'quit' | 'update' | 'history' | 'folder'
+export type LeaveAction = 'reload' | 'close' | 'quit' | 'update' | 'history'
 
 export interface LeaveQuestion {
   readonly message: string

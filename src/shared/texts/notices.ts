@@ -144,7 +144,6 @@ export const noticeTexts = {
     fr: 'Changer de page recharge cette fenêtre et arrête {what}.',
     en: 'Changing page reloads this window and stops {what}.',
   },
-  'leave.folder': { fr: 'Fermer le dossier arrête {what}.', en: 'Closing the folder stops {what}.' },
   'leave.kept': { fr: 'Les fichiers déjà modifiés restent tels quels.', en: 'Files already changed stay as they are.' },
   'leave.updateLater': {
     fr: 'Sinon, la mise à jour s’installera à la fermeture de Kivo Desktop.',
@@ -160,5 +159,4 @@ export const noticeTexts = {
   'leave.quitYes': { fr: 'Quitter quand même', en: 'Quit anyway' },
   'leave.updateYes': { fr: 'Redémarrer quand même', en: 'Restart anyway' },
   'leave.historyYes': { fr: 'Changer de page quand même', en: 'Change page anyway' },
-  'leave.folderYes': { fr: 'Fermer quand même', en: 'Close anyway' },
 } as const satisfies TextTable
