@@ -167,24 +167,3 @@ test('a second window with an agent asks before it closes, and then tells what i
   process.kill(Number(agents.at(-1)?.[1]), 'SIGKILL')
   await soon('that it failed', async () => (await told('Kivo s’est arrêté · boutique')) === 1)
 })
-
-test('a second window whose session is shared asks before it closes', async (t) => {
-  const dir = project()
-  const env = { KIVO_DATA_DIR: join(dir, '..', 'agent'), KIVOAI_DESKTOP_TRAY: '1' }
-  const kivo = await openProject(t, dir, { env })
-  await kivo.find(FIELD)
-  await kivo.system.launch(`--open-folder=${project()}`)
-  await kivo.press(button('Faire confiance à ce dossier'))
-  await kivo.gone(button('Faire confiance à ce dossier'))
-  await kivo.press('Dossier')
-  await kivo.press(button('Piloter depuis un autre appareil'))
-  await kivo.press(button('Piloter à distance'))
-  await kivo.press(button('Continuer sans masque'))
-  await kivo.find('Cette session est pilotable depuis un autre appareil')
-  await kivo.frame('close')
-  await soon('a question', async () => {
-    return (await kivo.read()).questions[0]?.message === 'Une session est pilotable depuis un autre appareil'
-  })
-  await kivo.answer('Annuler')
-  await kivo.find('Cette session est pilotable depuis un autre appareil')
-})

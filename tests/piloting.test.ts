@@ -89,7 +89,6 @@ test('a closed window tells of its shared session and of who wants to steer it, 
   await kivo.find(STEERED)
 
   await kivo.key('Ctrl+R')
-  await kivo.answer('Recharger quand même')
   await kivo.gone('Pilotée à distance')
   await soon('no agent left', () => /Kivo CLI arrêté \S+ 0 page_closed/.test(kivo.log))
 })

@@ -20,7 +20,6 @@ export class WindowWork {
       terminals: codePanels.liveTerminals(owner),
       unsaved: codePanels.unsavedFiles(owner),
       records: meetings.records(owner),
-      shared: codeBridge.remote.remotesFor(owner).length > 0,
     }
   }
 

@@ -89,7 +89,6 @@ test('closing lets the agent finish unseen where the application can be brought 
     [{ kivo: 1 }, false, ['Fermer quand même', 'Annuler']],
     [{ terminals: 2 }, true, ['Fermer quand même', 'Annuler']],
     [{ records: true }, true, ['Fermer quand même', 'Annuler']],
-    [{ shared: true }, true, ['Finir en arrière-plan', 'Fermer quand même', 'Annuler']],
   ] as const) {
     const one = window(work)
     const { leave, shown, hidden, press } = questions([one], background)

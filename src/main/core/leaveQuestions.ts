@@ -81,7 +81,7 @@ export class LeaveQuestions<Window extends LeavingWindow> {
     const { lang, canLiveInBackground, toBackground } = this.#deps
     const work = this.#atClose(window)
     const question = leaveQuestion(lang, 'close', work, { scope: 'window', installOnQuit: false })
-    const canFinishUnseen = (work.kivo > 0 || work.shared) && canLiveInBackground()
+    const canFinishUnseen = work.kivo > 0 && canLiveInBackground()
     if (!question || !canFinishUnseen) return this.confirmLeave('close', window)
     const pressed = await this.#ask(window, window, this.#closeQuestion(question))
     if (pressed === undefined) return false

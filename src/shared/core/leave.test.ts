@@ -30,17 +30,17 @@ test('a question before leaving names what would stop', () => {
     ],
     [
       'reload',
-      { ...NO_WORK, records: true, shared: true },
+      { ...NO_WORK, records: true },
       one,
       'Une réunion est en cours d’enregistrement',
-      'L’enregistrement de la réunion s’arrêtera. La session ne pourra plus être pilotée depuis un autre appareil.',
+      'L’enregistrement de la réunion s’arrêtera.',
     ],
     [
       'quit',
-      { ...NO_WORK, shared: true, unsaved: ['a'] },
+      { ...NO_WORK, records: true, unsaved: ['a'] },
       { scope: 'app', installOnQuit: false },
-      'Une session est pilotable depuis un autre appareil',
-      'La session ne pourra plus être pilotée depuis un autre appareil. Ce que vous avez écrit dans l’éditeur sans l’enregistrer sera perdu.',
+      'Une réunion est en cours d’enregistrement',
+      'L’enregistrement de la réunion s’arrêtera. Ce que vous avez écrit dans l’éditeur sans l’enregistrer sera perdu.',
     ],
   ] as const) {
     const question = leaveQuestion('fr', action, work, options)

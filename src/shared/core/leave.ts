@@ -1,7 +1,7 @@
 import type { Lang } from '../texts/language.ts'
 import { t } from '../texts/messages.ts'
 
-/** The work that would stop with a page: busy agents, terminals, a recording and a shared session. */
+/** The work that would stop with a page: busy agents, terminals and a recording. */
 export interface LeaveWork {
   readonly kivo: number
   readonly terminals: number
@@ -9,11 +9,9 @@ export interface LeaveWork {
   readonly unsaved: readonly string[]
   /** True while a page records a meeting. */
   readonly records: boolean
-  /** True while a session can be controlled from another device. */
-  readonly shared: boolean
 }
 
-export const NO_WORK: LeaveWork = { kivo: 0, terminals: 0, unsaved: [], records: false, shared: false }
+export const NO_WORK: LeaveWork = { kivo: 0, terminals: 0, unsaved: [], records: false }
 
 export type LeaveAction = 'reload' | 'close' | 'quit' | 'update' | 'history'
 
@@ -27,14 +25,13 @@ export interface LeaveQuestion {
 const runs = ({ kivo, terminals }: LeaveWork): boolean => kivo > 0 || terminals > 0
 
 /** Returns true when any work would stop with a page. */
-const hasWork = (work: LeaveWork): boolean => runs(work) || work.records || work.shared
+const hasWork = (work: LeaveWork): boolean => runs(work) || work.records
 
 export const addWork = (a: LeaveWork, b: LeaveWork): LeaveWork => ({
   kivo: a.kivo + b.kivo,
   terminals: a.terminals + b.terminals,
   unsaved: [...new Set([...a.unsaved, ...b.unsaved])],
   records: a.records || b.records,
-  shared: a.shared || b.shared,
 })
 
 /** Returns true when closing a window for good must be confirmed. */
@@ -57,8 +54,7 @@ function unsavedTitle(lang: Lang, paths: readonly string[]): string {
 function titleOf(lang: Lang, work: LeaveWork, scope: 'window' | 'app'): string {
   const { title } = running(work)
   if (runs(work)) return t(lang, scope === 'app' ? `leave.appTitle${title}` : `leave.title${title}`)
-  if (work.records) return t(lang, 'leave.titleRecording')
-  return work.shared ? t(lang, 'leave.titleShared') : unsavedTitle(lang, work.unsaved)
+  return work.records ? t(lang, 'leave.titleRecording') : unsavedTitle(lang, work.unsaved)
 }
 
 /** Returns the question before an action that stops work, or undefined when nothing would be lost. */
@@ -75,7 +71,6 @@ export function leaveQuestion(
   const detail: string[] = []
   if (runs(work)) detail.push(t(lang, `leave.${action}`, { what: t(lang, `leave.what${what}`) }), t(lang, 'leave.kept'))
   if (work.records) detail.push(t(lang, 'leave.recording'))
-  if (work.shared) detail.push(t(lang, 'leave.shared'))
   if (unsaved.length > 0) detail.push(t(lang, 'leave.unsaved'))
   if (action === 'update' && options.installOnQuit) detail.push(t(lang, 'leave.updateLater'))
   return {

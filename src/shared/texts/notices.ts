@@ -109,14 +109,6 @@ export const noticeTexts = {
     fr: 'L’enregistrement de la réunion s’arrêtera.',
     en: 'The recording of the meeting will stop.',
   },
-  'leave.titleShared': {
-    fr: 'Une session est pilotable depuis un autre appareil',
-    en: 'A session can be controlled from another device',
-  },
-  'leave.shared': {
-    fr: 'La session ne pourra plus être pilotée depuis un autre appareil.',
-    en: 'The session can no longer be controlled from another device.',
-  },
   'leave.titleUnsaved': { fr: '« {name} » n’est pas enregistré', en: '“{name}” is not saved' },
   'leave.titleUnsavedMany': { fr: '{n} fichiers ne sont pas enregistrés', en: '{n} files are not saved' },
   'leave.unsaved': {
