@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 
 import { startKivo } from './kivo.ts'
 import { soon } from './soon.ts'
@@ -73,7 +74,7 @@ test('the light shows wherever the person looks, until the page stops or is stop
   await kivo.find('Demande refusée.')
 })
 
-test('a recording ends with no window, reload or quit unasked', async (t) => {
+test('a recording ends with no window or quit unasked, and its page keeps it from a reload', async (t) => {
   const intercept = ({ url }: IncomingMessage, response: ServerResponse): boolean => {
     if (url === '/') response.setHeader('Content-Type', 'text/html').end(PAGE)
     return url === '/'
@@ -86,7 +87,6 @@ test('a recording ends with no window, reload or quit unasked', async (t) => {
   await kivo.find('Enregistrement en cours')
   for (const [leave, yes] of [
     [() => kivo.frame('close'), 'Fermer quand même'],
-    [() => kivo.key('Ctrl+R'), 'Recharger quand même'],
     [() => kivo.key('Ctrl+Q'), 'Quitter quand même'],
   ] as const) {
     await leave()
@@ -96,6 +96,9 @@ test('a recording ends with no window, reload or quit unasked', async (t) => {
     })
     await kivo.answer('Annuler')
   }
+  await kivo.key('Ctrl+R')
+  await wait(500)
+  assert.deepEqual((await kivo.read()).questions, [])
   await kivo.find('Enregistrement en cours')
   await kivo.frame('close')
   await kivo.answer('Fermer quand même')

@@ -29,13 +29,6 @@ test('a question before leaving names what would stop', () => {
       'Redémarrer pour la mise à jour arrête les terminaux de l’outil de code et ce qui y tourne. Les fichiers déjà modifiés restent tels quels. Sinon, la mise à jour s’installera à la fermeture de Kivo Desktop.',
     ],
     [
-      'reload',
-      { ...NO_WORK, records: true },
-      one,
-      'Une réunion est en cours d’enregistrement',
-      'L’enregistrement de la réunion s’arrêtera.',
-    ],
-    [
       'quit',
       { ...NO_WORK, records: true, unsaved: ['a'] },
       { scope: 'app', installOnQuit: false },
@@ -50,6 +43,9 @@ test('a question before leaving names what would stop', () => {
   const quit = leaveQuestion('en', 'quit', { ...NO_WORK, kivo: 1, terminals: 0 }, { scope: 'app', installOnQuit: true })
   assert.deepEqual([quit?.message, quit?.yes, quit?.no], ['Kivo is still working', 'Quit anyway', 'Cancel'])
   assert.equal(leaveQuestion('fr', 'quit', addWork(NO_WORK, NO_WORK), one), undefined)
+  for (const action of ['reload', 'history'] as const) {
+    assert.equal(leaveQuestion('fr', action, { ...NO_WORK, records: true }, one), undefined, 'the page itself refuses')
+  }
 })
 
 test('text that was never saved is asked about where it would be lost', () => {

@@ -24,9 +24,6 @@ export interface LeaveQuestion {
 
 const runs = ({ kivo, terminals }: LeaveWork): boolean => kivo > 0 || terminals > 0
 
-/** Returns true when any work would stop with a page. */
-const hasWork = (work: LeaveWork): boolean => runs(work) || work.records
-
 export const addWork = (a: LeaveWork, b: LeaveWork): LeaveWork => ({
   kivo: a.kivo + b.kivo,
   terminals: a.terminals + b.terminals,
@@ -34,8 +31,8 @@ export const addWork = (a: LeaveWork, b: LeaveWork): LeaveWork => ({
   records: a.records || b.records,
 })
 
-/** Returns true when closing a window for good must be confirmed. */
-export const mayLose = (work: LeaveWork): boolean => hasWork(work) || work.unsaved.length > 0
+/** Returns true when an action that stops this work must be confirmed. */
+export const mayLose = (work: LeaveWork): boolean => runs(work) || work.records || work.unsaved.length > 0
 
 /** Returns the parts of the text keys that name the running work. The title names only Kivo when both run. */
 function running({ kivo, terminals }: LeaveWork) {
@@ -61,17 +58,17 @@ function titleOf(lang: Lang, work: LeaveWork, scope: 'window' | 'app'): string {
 export function leaveQuestion(
   lang: Lang,
   action: LeaveAction,
-  work: LeaveWork,
+  all: LeaveWork,
   options: { readonly scope: 'window' | 'app'; readonly installOnQuit: boolean },
 ): LeaveQuestion | undefined {
-  // The editor gets its unsaved text back when the page loads again.
-  const unsaved = action === 'reload' || action === 'history' ? [] : work.unsaved
-  if (!hasWork(work) && unsaved.length === 0) return undefined
+  // The editor gets its unsaved text back when the page loads again. A page that records can itself refuse to leave.
+  const work = action === 'reload' || action === 'history' ? { ...all, records: false, unsaved: [] } : all
+  if (!mayLose(work)) return undefined
   const { what } = running(work)
   const detail: string[] = []
   if (runs(work)) detail.push(t(lang, `leave.${action}`, { what: t(lang, `leave.what${what}`) }), t(lang, 'leave.kept'))
   if (work.records) detail.push(t(lang, 'leave.recording'))
-  if (unsaved.length > 0) detail.push(t(lang, 'leave.unsaved'))
+  if (work.unsaved.length > 0) detail.push(t(lang, 'leave.unsaved'))
   if (action === 'update' && options.installOnQuit) detail.push(t(lang, 'leave.updateLater'))
   return {
     message: titleOf(lang, work, options.scope),
