@@ -165,26 +165,3 @@ test('a page that changes while the person chooses gets nothing', async (t) => {
   await soon('the refusal', () => kivo.log.includes('partage d’écran refusé : la page a changé pendant le choix'))
   assert.deepEqual(seen, ['page'])
 })
-
-test('a window whose page may see the screen does not vanish with it, and the tray tells of it', async (t) => {
-  const { kivo } = await startKivo(t, { intercept: serve([]), env: { KIVOAI_DESKTOP_TRAY: '1' } })
-  const tray = async () => (await kivo.read()).trays[0]?.tooltip.replaceAll('\u00a0', ' ')
-  await kivo.press({ role: 'button', name: 'Montrer' })
-  await kivo.press({ role: 'button', name: 'Partager' })
-  await kivo.find('Vu :')
-  assert.equal(await tray(), 'Kivo Desktop')
-  await kivo.frame('close')
-  await soon(
-    'the tray',
-    async () => (await tray()) === 'Kivo Desktop · Une page de Kivo AI voit peut-être encore votre écran',
-  )
-  assert.equal((await kivo.read()).windows[0]?.state, 'minimized')
-
-  await kivo.tray('click')
-  await soon('nothing more to tell', async () => (await tray()) === 'Kivo Desktop')
-  await kivo.key('Ctrl+R')
-  await kivo.gone('Vu :')
-  await kivo.frame('close')
-  await soon('a hidden window', async () => (await kivo.read()).windows[0]?.visible === false)
-  assert.notEqual((await kivo.read()).windows[0]?.state, 'minimized')
-})

@@ -7,7 +7,7 @@ test('a menu that was built while the agent worked for a moment stops calling th
   t.mock.timers.enable({ apis: ['setInterval'] })
   // Only macOS has a permanent application menu besides the tray.
   t.mock.property(process, 'platform', 'darwin')
-  const tray = { busyFolders: [] as string[], setRemote() {}, setWatched() {} }
+  const tray = { busyFolders: [] as string[], setRemote() {} }
   const appMenu = { busyFolders: [] as string[] }
   let refreshed = 0
   const refresh = () => {
@@ -21,8 +21,6 @@ test('a menu that was built while the agent worked for a moment stops calling th
     tray,
     menus: { busyFolders: [], refresh },
     keepAwake,
-    meetings: { mayStillSee: () => false },
-    quickWindow: { visible: false },
     windows: { all: [] },
   }
   new ActivityPoll(application as unknown as Application).start()

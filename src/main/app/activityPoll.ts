@@ -23,7 +23,7 @@ export class ActivityPoll {
   }
 
   #look(): void {
-    const { appMenu, codeBridge, keepAwake, meetings, menus, quickWindow, tray, windows } = this.#application
+    const { appMenu, codeBridge, keepAwake, menus, tray, windows } = this.#application
     keepAwake.refresh()
     // Compared with what the menus show, not with the last poll, because other events rebuild the menus in between.
     const standing = process.platform === 'darwin' ? [appMenu, tray] : [tray]
@@ -31,7 +31,6 @@ export class ActivityPoll {
     if (standing.some((menu) => menu.busyFolders.join('\n') !== busyFolders)) menus.refresh()
     const awake = keepAwake.active
     const steeredAway = new Set<number>()
-    let isWatched = !quickWindow.visible && meetings.mayStillSee(quickWindow.siteContents?.id)
     let mostTelling: keyof typeof trayRemoteRank = ''
     for (const window of windows.all) {
       const owner = window.siteContentsId
@@ -41,10 +40,8 @@ export class ActivityPoll {
       window.strip.setRemote(remote)
       if (trayRemoteRank[remote.state] > trayRemoteRank[mostTelling]) mostTelling = remote.state
       if (remote.state !== '' && window.closedAway) steeredAway.add(owner)
-      if (!window.visible && meetings.mayStillSee(owner)) isWatched = true
     }
     tray.setRemote(mostTelling)
-    tray.setWatched(isWatched)
     for (const owner of steeredAway) if (!this.#told.has(owner)) this.#tellOfRemote()
     this.#told = steeredAway
   }

@@ -44,11 +44,6 @@ export class Meetings {
     return this.#board.records(owner)
   }
 
-  /** Whether the person shared a screen or window with the page. Chromium doesn't report when sharing ends. */
-  mayStillSee(owner: number | undefined): boolean {
-    return owner !== undefined && this.#board.mayStillSee(owner)
-  }
-
   overlay(window: Pick<MainWindow, 'win'>): boolean {
     return this.#light.overlay(window)
   }
@@ -87,11 +82,9 @@ export class Meetings {
     return true
   }
 
-  /** Must be called when the person shares a screen or window with the page, with or without the computer's sound. */
-  sharesScreen(owner: number, withSound: boolean): void {
+  /** Must be called when the person shares a screen with the page, together with the computer's sound. */
+  sharesSound(owner: number): void {
     if (!this.#application.pages.isSite(owner)) return
-    this.#board.showScreen(owner)
-    if (!withSound) return
     this.#refreshAfter(this.#board.grant(owner))
     log.info('partage d’écran : son de l’ordinateur donné à la page')
   }

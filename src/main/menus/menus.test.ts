@@ -74,7 +74,7 @@ test('the quick settings show what holds', () => {
 })
 
 test('the tray tells what runs, and how to stop it', () => {
-  const state: TrayState = { badge: 3, activity: 'Appel en cours', recording: null, remote: '', watched: false }
+  const state: TrayState = { badge: 3, activity: 'Appel en cours', recording: null, remote: '' }
   const groups = (menu: MenuItemConstructorOptions[]) => labels(menu).join().split(',—,')
   const plain = groups(trayMenu(context(), { ...state, activity: null }, [[{ label: 'Kivo Bot' }], []]))
   assert.match(plain[0] ?? '', /^Ouvrir Kivo.Desktop,(.+,)?Nouvelle conversation,(.+,)?Fenêtre rapide,/)
@@ -92,10 +92,4 @@ test('the tray tells what runs, and how to stop it', () => {
     '—',
   ])
   assert.equal(trayTooltip('en', busy), 'Kivo\u00a0Desktop · 3 to review · Recording · Session controlled remotely')
-  const watched = { ...state, activity: null, watched: true }
-  assert.equal(
-    labels(trayMenu(context(), watched))[0],
-    '(● Une page de Kivo\u00a0AI voit peut-être encore votre écran)',
-  )
-  assert.match(trayTooltip('en', watched), / · A Kivo.AI page may still see your screen$/)
 })

@@ -30,7 +30,7 @@ const LOOK_LATER_MS = 5 * 60_000
  */
 export class AppTray {
   readonly #deps: AppTrayDeps
-  readonly #state: TrayState = { badge: 0, activity: null, recording: null, remote: '', watched: false }
+  readonly #state: TrayState = { badge: 0, activity: null, recording: null, remote: '' }
   #tray: Tray | undefined
   #seen = process.platform !== 'linux'
   /** The folders that the tray's menu shows as busy. */
@@ -104,12 +104,6 @@ export class AppTray {
   setRemote(state: RemoteIndicator['state']): void {
     if (this.#state.remote === state) return
     this.#state.remote = state
-    this.rebuild()
-  }
-
-  setWatched(watched: boolean): void {
-    if (this.#state.watched === watched) return
-    this.#state.watched = watched
     this.rebuild()
   }
 

@@ -15,8 +15,6 @@ export interface TrayState {
   activity: string | null
   recording: RecordingLight | null
   remote: RemoteIndicator['state']
-  /** Whether a page that is not visible may still see a screen that the person shared with it. */
-  watched: boolean
 }
 
 function recordingLine(lang: Lang, light: RecordingLight): string {
@@ -29,21 +27,16 @@ function remoteLine(lang: Lang, remote: RemoteIndicator['state']): string | unde
   return t(lang, remote === 'confirming' ? 'tray.remoteConfirming' : 'tray.remoteWaiting')
 }
 
-export function trayTooltip(lang: Lang, { badge, recording, activity, remote, watched }: TrayState): string {
+export function trayTooltip(lang: Lang, { badge, recording, activity, remote }: TrayState): string {
   const head = badge > 0 ? t(lang, 'tray.tooltipBadge', { count: badge }) : t(lang, 'tray.tooltip')
-  const parts = [
-    head,
-    recording ? recordingLine(lang, recording) : activity,
-    remoteLine(lang, remote),
-    watched && t(lang, 'tray.watched'),
-  ]
+  const parts = [head, recording ? recordingLine(lang, recording) : activity, remoteLine(lang, remote)]
   return parts.filter((part) => part).join(' · ')
 }
 
 /** Returns the tray's menu. `more` are the items of other features, in groups. */
 export function trayMenu(context: MenuContext, state: TrayState, more: readonly (readonly Item[])[] = []): Item[] {
   const { actions, lang, updateReady } = context
-  const { recording, remote, activity, watched } = state
+  const { recording, remote, activity } = state
   const line = (label: string): Item => ({ label, enabled: false })
   const piloted = remoteLine(lang, remote)
   return grouped(
@@ -54,7 +47,6 @@ export function trayMenu(context: MenuContext, state: TrayState, more: readonly 
         ]
       : [],
     piloted ? [line(`● ${piloted}`), entry(context, 'tray.remoteStop', actions.stopRemote)] : [],
-    watched ? [line(`● ${t(lang, 'tray.watched')}`)] : [],
     activity ? [line(activity)] : [],
     [
       entry(context, 'tray.open', actions.showMain),

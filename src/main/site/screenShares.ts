@@ -21,7 +21,7 @@ export interface ScreenShareOptions {
   readonly lang: Lang
   readonly allowedOrigins: readonly string[]
   readonly devicePermissions: Pick<DevicePermissions, 'takeShareGesture'>
-  readonly meetings: Pick<Meetings, 'takeSound' | 'sharesScreen'>
+  readonly meetings: Pick<Meetings, 'takeSound' | 'sharesSound'>
   readonly notifications: Pick<NotificationCenter, 'notice'>
   readonly pages: Pick<SitePages, 'windowFor'>
   readonly sharePicker: Pick<SharePicker, 'pick'>
@@ -52,7 +52,7 @@ export class ScreenShares {
       else if (choice === MEETING_SOUND) answer(frame && !frame.parent ? { video: frame, audio: 'loopback' } : null)
       else {
         answer({ video: choice.source, ...(choice.audio && { audio: 'loopback' }) })
-        this.#options.meetings.sharesScreen(contents.id, choice.audio)
+        if (choice.audio) this.#options.meetings.sharesSound(contents.id)
       }
     })
   }

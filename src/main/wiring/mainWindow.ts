@@ -31,11 +31,8 @@ export function createMainWindow(application: Application, start: WindowStart): 
       !lifecycle.quitting &&
       windows.all.length <= 1 &&
       (isMac || (settings.get().closeToTray && application.tray.available)),
-    // A page that records or uses the microphone or camera must not disappear from the taskbar.
-    minimizeOnClose: () =>
-      !lifecycle.quitting &&
-      !isMac &&
-      (application.meetings.light !== null || application.meetings.mayStillSee(window.siteContentsId)),
+    // While a page records or has the computer's sound, the taskbar must go on showing the recording light.
+    minimizeOnClose: () => !lifecycle.quitting && !isMac && application.meetings.light !== null,
     beforeClose: () => !leave.asksAtClose(window) || leave.confirmClose(window),
     beforeLeavePage: () => leave.confirmLeave('history', window),
     onHiddenByClose: () => windowWork.onHidden(window),

@@ -38,13 +38,12 @@ export class MeetingAudioGate {
 }
 
 /**
- * Keeps which pages record, and which got the computer's sound or the picture of a screen. The platform doesn't report
- * when a page stops using sound or picture, so the page counts as using them until `forget` is called.
+ * Keeps which pages record, and which got the computer's sound. The platform doesn't report when a page stops using the
+ * sound, so the page counts as using it until `forget` is called.
  */
 export class RecordingBoard {
   readonly #recording = new Set<number>()
   readonly #hearing = new Set<number>()
-  readonly #seeing = new Set<number>()
 
   get state(): RecordingLight | null {
     if (this.#recording.size > 0) return 'recording'
@@ -63,15 +62,6 @@ export class RecordingBoard {
     return this.#recording.has(owner)
   }
 
-  /** Remembers that the page got the picture of a screen. It doesn't change `state`. */
-  showScreen(owner: number): void {
-    this.#seeing.add(owner)
-  }
-
-  mayStillSee(owner: number): boolean {
-    return this.#seeing.has(owner)
-  }
-
   /** Records whether a page is recording. Returns true when that changes `state`. */
   set(owner: number, on: boolean): boolean {
     return this.#change(() => (on ? this.#recording.add(owner) : this.#recording.delete(owner)))
@@ -87,7 +77,6 @@ export class RecordingBoard {
     return this.#change(() => {
       this.#recording.delete(owner)
       this.#hearing.delete(owner)
-      this.#seeing.delete(owner)
     })
   }
 

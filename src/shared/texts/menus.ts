@@ -76,10 +76,6 @@ export const menuTexts = {
   'tray.remoteWaiting': { fr: 'Session pilotable à distance', en: 'Session controllable remotely' },
   'tray.remoteAttached': { fr: 'Session pilotée à distance', en: 'Session controlled remotely' },
   'tray.remoteConfirming': { fr: 'Une page demande à piloter une session', en: 'A page asks to control a session' },
-  'tray.watched': {
-    fr: 'Une page de Kivo AI voit peut-être encore votre écran',
-    en: 'A Kivo AI page may still see your screen',
-  },
   'tray.remoteStop': { fr: 'Arrêter le pilotage à distance', en: 'Stop remote control' },
   'jump.pinned': { fr: 'Conversations épinglées', en: 'Pinned chats' },
   'jump.pinnedHidden': { fr: 'Conversation épinglée {n}', en: 'Pinned chat {n}' },
