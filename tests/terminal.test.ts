@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -240,12 +240,17 @@ async function write(kivo: Running, text: string): Promise<void> {
   await kivo.type(`${text}\n`)
 }
 
-test('what the person runs, and what is left to review, outlive an agent or a page that crashes', async (t) => {
+test('what the person runs, and what is left to review, outlive crashes of the agent and the page, but no quit', async (t) => {
   const dir = project()
-  const kivo = await openProject(t, dir, { env: { ...shellOf(dir), KIVO_DATA_DIR: join(dir, '..', 'agent') } })
+  // The application lists the processes of a terminal before it ends them. On a busy machine, that takes a while.
+  const tools = join(dir, '..', 'tools')
+  mkdirSync(tools)
+  writeFileSync(join(tools, 'ps'), '#!/bin/sh\nsleep 1\nexec /bin/ps "$@"\n', { mode: 0o755 })
+  const env = { ...shellOf(dir), KIVO_DATA_DIR: join(dir, '..', 'agent'), PATH: `${tools}:${process.env.PATH}` }
+  const kivo = await openProject(t, dir, { env })
   await openTerminal(kivo)
   await kivo.find('prêt>')
-  await kivo.type('echo serveur; sleep 7811\n')
+  await kivo.type('echo serveur; sleep 7811 &\n')
   await soon('it runs', () => running('sleep 7811').length === 1)
   await write(kivo, 'écris README.md Autre chose')
   await kivo.press(button('Autoriser une fois'))
@@ -257,7 +262,10 @@ test('what the person runs, and what is left to review, outlive an agent or a pa
   await wait(1000)
   writeFileSync(join(dir, 'src/prix.ts'), 'export const prix = 4\n')
   assert.equal(running('sleep 7811').length, 1)
-  await kivo.press(button('Rouvrir ce dossier'))
+  await kivo.press({ role: 'link', name: 'Code' })
+  await kivo.press(button('Retirer : boutique'))
+  await kivo.find('Un terminal tourne encore dans ce dossier.')
+  await kivo.press({ role: 'link', name: 'boutique' })
   await kivo.find('serveur')
   await kivo.find('À relire')
   await kivo.gone('prix.ts')
@@ -270,15 +278,10 @@ test('what the person runs, and what is left to review, outlive an agent or a pa
   await kivo.find('À relire')
   assert.equal(running('sleep 7811').length, 1)
 
-  await kivo.press({ role: 'link', name: 'Code' })
-  await kivo.press(button('Retirer : boutique'))
-  await kivo.find('Un terminal tourne encore dans ce dossier.')
-  await kivo.press({ role: 'link', name: 'boutique' })
-  await kivo.press(button('Fermer le dossier'))
-  await kivo.answer('Cancel')
-  await kivo.find('serveur')
-  await kivo.press(button('Fermer le dossier'))
-  await kivo.answer('OK')
+  await write(kivo, '/essai mourir')
   await kivo.find(button('Rouvrir ce dossier'))
-  await soon('its shell has ended', () => running('sleep 7811').length === 0)
+  await kivo.key('Ctrl+Q')
+  await kivo.answer('Quitter quand même')
+  assert.equal(await kivo.ended, 0)
+  assert.deepEqual(running('sleep 7811'), [])
 })

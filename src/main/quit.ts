@@ -35,14 +35,14 @@ export function registerQuit(application: Application, handOver: HandOver): void
       event.preventDefault()
       return
     }
-    if (!hasWaited && codeBridge.busy) {
+    if (!hasWaited && (codeBridge.busy || application.codePanels.hasTerminals)) {
       isWaiting = true
       event.preventDefault()
       codeBridge
         .shutdown(AGENTS_END_MS)
         .catch((error) => log.warn('arrêt des sessions en échec', error))
-        // The agents' terminals were closed with them.
-        .then(() => application.codePanels.terminalsEnded())
+        // A crashed agent leaves its terminals open.
+        .then(() => application.codePanels.endTerminals())
         .finally(() => {
           isWaiting = false
           hasWaited = true

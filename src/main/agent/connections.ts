@@ -75,8 +75,8 @@ export interface CodeBridgeDeps {
   onConnStart(connId: string): void
   /** `hasCrashed` is true unless a stop, the end of the page or the end of the application ended the agent. */
   onConnEnd(connId: string, hasCrashed?: boolean): void
-  /** Returns how many terminals of the person belong to the connection and would end with it. */
-  liveTerminals(connId: string): number
+  /** Returns how many terminals of the person run in the folder, including those that a crashed agent has left. */
+  liveTerminals(folder: string): number
   /** Called when a page on another device wants to control a session of this page, just before the person is asked. */
   onAttach(owner: Owner): void
 

@@ -70,13 +70,13 @@ export class FolderChanges {
     return dir
   }
 
-  /** Throws while the agent works in the folder or a terminal runs there, because both would end. */
+  /** Throws while the agent works in the folder or a terminal runs there. They would end, or go on unseen. */
   #refuseBusy(dir: string): void {
     if (this.folderBusy(dir)) {
       const why = 'Kivo travaille dans ce dossier. Attendez la fin ou arrêtez-le, puis retirez-le de la liste.'
       throw new CodeBridgeError('busy', why)
     }
-    if (this.#connsIn(dir).some(({ id }) => this.#bridge.deps.liveTerminals(id) > 0)) {
+    if (this.#bridge.deps.liveTerminals(dir) > 0) {
       throw new CodeBridgeError('busy', 'Un terminal tourne encore dans ce dossier. Fermez-le, puis réessayez.')
     }
   }
@@ -132,9 +132,10 @@ export class FolderChanges {
     return this.#saveWithout((list) => forgetFolderIn(list, dir, same)) > 0
   }
 
-  /** Removes all folders from the list except the open ones. Returns the number of removed folders. */
+  /** Removes all folders from the list except those with an agent or a terminal. Returns how many were removed. */
   clearFolders(): number {
-    return this.#saveWithout((list) => keepOpenFolders(list, (path) => this.folderOpenAnywhere(path)))
+    const isOpen = (path: string) => this.folderOpenAnywhere(path) || this.#bridge.deps.liveTerminals(path) > 0
+    return this.#saveWithout((list) => keepOpenFolders(list, isOpen))
   }
 
   #saveWithout(shorten: (list: readonly CodeFolder[]) => CodeFolder[]): number {

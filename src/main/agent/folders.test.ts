@@ -139,15 +139,22 @@ test('a folder that moved on the disk is found again by the person, with its pla
 })
 
 test('a folder leaves the list with what idles in it, but never from under an agent at work or a terminal', async (t) => {
-  let terminals = 1
-  const desk = new Desk({ ...puppet, liveTerminals: () => terminals })
+  let withTerminal = ''
+  const desk = new Desk({ ...puppet, liveTerminals: (dir) => (dir === withTerminal ? 1 : 0) })
   t.after(() => desk.close())
   const shop = desk.folder('shop')
   const blog = desk.folder('blog', false)
   const page = await desk.open(1, shop.folderId)
   const waiting = await desk.open(2, blog.folderId, { allowUntrusted: true })
-  desk.folder('other')
+  const other = desk.folder('other')
   const { bridge } = desk
+  const refusal = { code: 'busy', message: /Un terminal tourne encore/ }
+
+  // The agent that ran here has crashed.
+  withTerminal = other.dir
+  await assert.rejects(bridge.folderChanges.forgetFolder(other.folderId, true), refusal)
+  assert.equal(bridge.folderChanges.clearFolders(), 0)
+  withTerminal = shop.dir
 
   page.send({ id: 1, method: 'session/prompt', params: { sessionId: 's', prompt: [] } })
   assert.equal(bridge.folderChanges.folderBusy(shop.dir), true)
@@ -158,10 +165,9 @@ test('a folder leaves the list with what idles in it, but never from under an ag
   await page.hear({ id: 1, result: { stopReason: 'end_turn' } })
   assert.equal(bridge.folderChanges.folderBusy(shop.dir), false)
   await assert.rejects(bridge.folderChanges.forgetFolder(shop.folderId, false), { code: 'gesture_required' })
-  const refusal = { code: 'busy', message: /Un terminal tourne encore/ }
   await assert.rejects(bridge.folderChanges.forgetFolder(shop.folderId, true), refusal)
   await assert.rejects(bridge.folderChanges.relocateFolder(1, shop.folderId, true), refusal)
-  terminals = 0
+  withTerminal = ''
   await bridge.folderChanges.forgetFolder(shop.folderId, true)
   await bridge.folderChanges.forgetFolder(shop.folderId, false)
   assert.equal((await page.exit()).reason, 'stopped')

@@ -273,14 +273,20 @@ export class CodePanels {
     return this.#services.terminals.live(owner)
   }
 
-  /** Returns how many shells would end with the connection. */
-  terminalsOf(connId: string): number {
-    return this.#services.terminals.liveIn(connId)
+  /** Returns how many shells run in the folder, for all pages. */
+  terminalsIn(folder: string): number {
+    const conns = [...this.#host.conns.values()].filter((conn) => folderKey(conn.folder) === folderKey(folder))
+    return conns.reduce((sum, { connId }) => sum + this.#services.terminals.liveIn(connId), 0)
   }
 
-  /** Resolves when all processes of the closed terminals have ended or were killed. */
-  terminalsEnded(): Promise<void> {
-    return this.#services.terminals.ended()
+  /** True while a shell runs, or while processes of a closed terminal still end. */
+  get hasTerminals(): boolean {
+    return this.#services.terminals.running
+  }
+
+  /** Closes all terminals. Resolves when their processes have ended or were killed. */
+  endTerminals(): Promise<void> {
+    return this.#services.terminals.endAll()
   }
 
   trustChanged(): void {

@@ -29,6 +29,10 @@ export class ShellEnds {
     this.#ends.add(ending)
   }
 
+  get running(): boolean {
+    return this.#ends.size > 0
+  }
+
   /** Resolves when all these processes have exited or were killed. */
   async settled(): Promise<void> {
     await Promise.all(this.#ends)

@@ -174,8 +174,12 @@ export class PanelTerminals {
     return this.#host.connsOf(owner).reduce((sum, { connId }) => sum + this.liveIn(connId), 0)
   }
 
-  ended(): Promise<void> {
-    return this.#terminals.ended()
+  get running(): boolean {
+    return this.#terminals.running
+  }
+
+  endAll(): Promise<void> {
+    return this.#terminals.endAll()
   }
 
   killNow(): void {

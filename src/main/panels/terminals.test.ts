@@ -156,10 +156,9 @@ test('shells outlive a crash beside them, until the person ends them some other 
   first.type(id, 'seq 400000; echo f""in\r')
   await soon('output', () => outputOf(first.page, id).length > 1024 * 1024)
   panels.connEnded(connId('a'), true)
-  assert.deepEqual([first.page.gone, live()], [true, 1])
+  assert.deepEqual([first.page.gone, live(), panels.terminalsIn(folder)], [true, 1, 1])
 
   panels.sessionStarted(connId('b'))
-  assert.deepEqual([panels.terminalsOf(connId('a')), panels.terminalsOf(connId('b'))], [0, 1])
   const again = await open(AREA, connId('b'))
   await soon('it went on', async () => (await again.list())[0]?.replay.includes('fin\r') === true)
   assert.equal((await again.create()).title, 'bash 2')
@@ -207,15 +206,15 @@ test('eight shells run beside each other; closing one ends what runs in it, howe
   assert.equal((await list()).length, 7)
   await wait(1000)
   assert.deepEqual(pids().map(isThere), [true, true], 'they have time to end by themselves')
-  await panels.panels.terminalsEnded()
   await soon('both are gone', () => !pids().some(isThere))
 
   type(second, 'exit\r')
   await soon('one ends by itself', async () => (await list()).some(({ exited }) => exited))
   assert.equal((await create()).title, 'bash 9')
   panels.panels.connEnded(connId('a'))
-  assert.equal(panels.panels.liveTerminals(OWNER), 0)
-  await panels.panels.terminalsEnded()
+  assert.deepEqual([panels.panels.liveTerminals(OWNER), panels.panels.hasTerminals], [0, true])
+  await panels.panels.endTerminals()
+  assert.equal(panels.panels.hasTerminals, false)
 })
 
 test('a shell waits for the eyes of the person, and for nobody else', async (t) => {

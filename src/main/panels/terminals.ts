@@ -235,8 +235,14 @@ export class Terminals {
     this.#started.clear()
   }
 
-  /** Resolves when all processes of the closed terminals have ended or were killed. */
-  ended(): Promise<void> {
+  /** True while a shell runs, or while processes of a closed terminal still end. */
+  get running(): boolean {
+    return this.#ends.running || [...this.#entries.values()].some(({ exited }) => !exited)
+  }
+
+  /** Closes all terminals. Resolves when their processes have ended or were killed. */
+  endAll(): Promise<void> {
+    this.closeAll()
     return this.#ends.settled()
   }
 

@@ -88,7 +88,7 @@ export function codeBridgeDeps(application: Application): CodeBridgeDeps {
       application.previews.closeConn(connId)
       application.codePanels.connEnded(connId, hasCrashed)
     },
-    liveTerminals: (connId) => application.codePanels.terminalsOf(connId),
+    liveTerminals: (folder) => application.codePanels.terminalsIn(folder),
     onAttach: (owner) => tellOfAttach(application, owner),
   }
 }
