@@ -103,7 +103,13 @@ test('a question stays above all views, and waits its time again when something 
 
 test('what belongs to a page goes with it: with the next one, the platform’s error page or a crash', () => {
   const gone: number[] = []
-  const { window, failLoad } = openWindow({ onSitePageGone: (owner) => gone.push(owner) })
+  const crashed: boolean[] = []
+  const { window, failLoad } = openWindow({
+    onSitePageGone: (owner, hasCrashed) => {
+      gone.push(owner)
+      crashed.push(hasCrashed)
+    },
+  })
   const page = window.site.webContents
   page.emit('did-fail-load', {}, -3, '', SITE, true)
   page.emit('did-fail-load', {}, -102, '', SITE, false)
@@ -118,6 +124,11 @@ test('what belongs to a page goes with it: with the next one, the platform’s e
     assert.equal(window.pageModal, false)
     assert.deepEqual(gone.splice(0), [page.id])
   }
+  page.emit('did-navigate', {}, SITE)
+  // The site reports that it is ready. Parts of its page may never finish loading.
+  window.siteReady()
+  page.emit('did-navigate', {}, SITE)
+  assert.deepEqual(crashed, [false, false, true, true, false])
 })
 
 test('what a gateway answers for the site is a problem, not a page', () => {

@@ -35,6 +35,8 @@ export class MainWindow {
   readonly strip: TitleStrip
   readonly #approval: ApprovalHost
   readonly #navigation: SiteNavigation
+  /** True from a crash of the site's page until the next page is ready. What the person runs there goes on. */
+  #hasCrashed = false
 
   constructor(options: MainWindowOptions) {
     const { siteTheme, notifications } = options.settings.get()
@@ -110,22 +112,21 @@ export class MainWindow {
     const page = this.site.webContents
     // Read here because a destroyed page no longer has its id.
     const owner = page.id
-    let hasCrashed = false
     const onGone = () => {
       this.strip.setPageBar(null)
-      options.onSitePageGone(owner, hasCrashed)
+      options.onSitePageGone(owner, this.#hasCrashed)
     }
     page.on('did-navigate', onGone)
     onErrorPage(page, onGone)
     page.on('render-process-gone', () => {
-      hasCrashed = true
+      this.#hasCrashed = true
       onGone()
     })
     page.on('did-finish-load', () => {
-      if (!this.#window.isErrorPage) hasCrashed = false
+      if (!this.#window.isErrorPage) this.#hasCrashed = false
     })
     page.on('destroyed', () => {
-      hasCrashed = false
+      this.#hasCrashed = false
       onGone()
       // Chromium lets a script close the first page of a window. The window would then stay empty.
       this.close()
@@ -284,6 +285,8 @@ export class MainWindow {
 
   /** Removes the start screen. Called when the site reports that its page is ready. */
   siteReady(): void {
+    // Parts of the page may still load, or never end loading.
+    if (!this.#window.isErrorPage) this.#hasCrashed = false
     this.#loader.siteReady()
   }
 
