@@ -129,8 +129,10 @@ test('with a tray the agent can finish out of sight, and the next start brings i
   await kivo.frame('close')
   await kivo.answer('Finir en arrière-plan')
   await soon('one window', async () => !(await kivo.read()).windows.every((one) => one.visible))
+  const rest = (await kivo.read()).windows.find((one) => one.visible)
   assert.equal(await kivo.system.launch(), 0)
-  await kivo.find(FIELD)
+  await soon('both windows', async () => (await kivo.read()).windows.every((one) => one.visible))
+  assert.equal((await kivo.read()).windows.find((one) => one.focused)?.id, rest?.id, 'the person goes on there')
 })
 
 test('a second window with an agent asks before it closes, and then tells what it waits for and how it ends', async (t) => {
@@ -158,6 +160,7 @@ test('a second window with an agent asks before it closes, and then tells what i
   assert.equal(await visible(), 1)
   await kivo.tray('click')
   await soon('both windows', async () => (await visible()) === 2)
+  await kivo.notice('Kivo attend votre autorisation · boutique')
   await kivo.press(button('Refuser'))
 
   await say('Une question')

@@ -29,9 +29,10 @@ export class Lifecycle {
   /** Shows the main window, and each hidden window whose page goes on running. */
   showAll(): void {
     const main = this.mainWindow()
-    main?.showAndFocus()
     if (!main) return
     for (const window of this.#application.windows.all) if (window.closedAway) window.showAndFocus()
+    // The last window shown gets the keyboard.
+    main.showAndFocus()
   }
 
   /** Makes every window close without asking the person. */
