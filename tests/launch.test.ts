@@ -74,15 +74,20 @@ test('settings that another program holds at the start are in force as soon as t
   const file = join(config, 'Kivo Desktop (développement)', 'settings.json')
   mkdirSync(join(file, '..'))
   const place = { x: 60, y: 50, width: 1000, height: 700 }
-  const settings = { quickShortcut: 'Alt+Shift+M', captureShortcut: null, autoUpdate: false, window: place }
+  const shop = join(config, 'boutique')
+  mkdirSync(shop)
+  const folders = { codeFolders: [{ path: shop, lastOpened: 1 }], codeSalt: 'ab'.repeat(16) }
+  const settings = { quickShortcut: 'Alt+Shift+M', captureShortcut: null, autoUpdate: false, window: place, ...folders }
   writeFileSync(file, JSON.stringify(settings))
   const { kivo } = await startKivo(t, { config, main: join(import.meta.dirname, 'launch', 'heldSettings.ts') })
-  await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })
+  await kivo.press({ role: 'link', name: 'Code' })
+  await kivo.find({ role: 'button', name: 'Ouvrir un dossier' })
   assert.equal(await kivo.call('takesUpdates'), true)
   await kivo.call('letGo')
   await soon('the settings are back', async () => Boolean(await kivo.call('hasSettings')))
   assert.equal(await kivo.call('takesUpdates'), false)
   assert.deepEqual((await kivo.read()).windows[0]?.bounds, place)
+  await kivo.find({ role: 'link', name: 'boutique' })
   const works = (keys: string) => kivo.system.shortcut(keys)
   assert.deepEqual([await works('Alt+Space'), await works('Ctrl+Shift+Space')], [false, false])
   assert.equal(await works('Alt+Shift+M'), true)

@@ -160,6 +160,8 @@ export class SettingsFlow {
     badge: () => this.#application.badge.refresh(),
     keepAwake: () => this.#application.keepAwake.refresh(),
     window: () => this.#application.windows.all.find(({ isPrimary }) => isPrimary)?.goToPlace(),
+    // The pages have to ask for the new ids of the folders.
+    codeSalt: () => this.#application.codeBridge.deps.onFoldersChanged(),
   }
 
   /** Applies settings that could only be read after the start. */

@@ -153,6 +153,23 @@ test('a folder opened while the file was held joins the recent folders', (t) => 
   assert.deepEqual(read().codeFolders, [folder('/work/new', 30), folder('/work/site', 2), folder('/work/shop', 20)])
 })
 
+test('a salt that was stored before outlives one made while the file was held', (t) => {
+  const [old, made] = ['ab'.repeat(16), 'cd'.repeat(16)]
+  for (const [stored, codeSalt] of [
+    [{ codeSalt: old }, old],
+    [{}, made],
+  ] as const) {
+    const { dir, file, read } = place(t)
+    mkdirSync(file, { recursive: true })
+    const store = new SettingsStore(dir)
+    store.set('codeSalt', made)
+    rmSync(file, { recursive: true })
+    writeFileSync(file, JSON.stringify(stored))
+    store.flush()
+    assert.equal(read().codeSalt, codeSalt)
+  }
+})
+
 test('a file that another program holds for a moment is waited for', (t) => {
   const { dir, warnings } = place(t, '{"badge": false}')
   const read = fs.readFileSync

@@ -109,8 +109,10 @@ export class SettingsStore {
     const before = this.#settings
     // Without the settings, the window opened at a default place that the person did not choose.
     this.#changed.delete('window')
-    const changes = Object.fromEntries([...this.#changed].map((key) => [key, before[key]]))
     const stored = sanitizeSettings(content)
+    // With another salt, the ids under which the site stored the folders would be unknown.
+    if (stored.codeSalt) this.#changed.delete('codeSalt')
+    const changes = Object.fromEntries([...this.#changed].map((key) => [key, before[key]]))
     // A folder that was opened meanwhile is added to the stored list. It must not replace that list.
     const codeFolders = before.codeFolders.reduceRight<Settings['codeFolders']>(
       (list, { path, lastOpened }) => rememberFolder(list, path, lastOpened, isSameFolder),
