@@ -155,6 +155,9 @@ test('the title strip shows the controls of the application and those that the p
   ])
   assert.equal(await run('document.querySelector(".count").textContent'), '99+')
 
+  await tell('push', titleState({ ...BUSY, labels: {} as typeof TITLE_LABELS }))
+  assert.equal(await run('document.querySelector("#kivo").title'), 'shop', 'the folder is named without any text, too')
+
   // While a question is shown, the page's controls are hidden, but the strip keeps the site's colour.
   await tell('push', titleState({ page: null }))
   assert.deepEqual(await tooltips(), ['Menu', 'Back (Alt+←)', 'Forward (Alt+→)'])

@@ -88,8 +88,7 @@ function drawControl(element: HTMLElement, control: TitleControl | null | undefi
 
 function draw(state: TitleState): void {
   const { colors, lang, page, nav } = state
-  // A key that `TITLE_LABELS` lacks shows itself, instead of an empty button.
-  const label = (key: TitleLabel): string => state.labels[key] ?? key
+  const label = (key: TitleLabel): string => state.labels[key] ?? ''
   applyColors(colors)
   root.lang = lang
   root.classList.toggle('fullscreen', state.fullscreen)
@@ -144,10 +143,10 @@ function draw(state: TitleState): void {
     working: label('kivoWorking'),
     waiting: label('kivoWaiting'),
     asking: label('kivoAsking'),
-    folders: label('kivoFolders'),
-    placeWorking: label('kivoPlaceWorking'),
-    placeWaiting: label('kivoPlaceWaiting'),
-    placeAsking: label('kivoPlaceAsking'),
+    folders: label('kivoFolders') || '{count}',
+    placeWorking: label('kivoPlaceWorking') || '{folder}',
+    placeWaiting: label('kivoPlaceWaiting') || '{folder}',
+    placeAsking: label('kivoPlaceAsking') || '{folder}',
     awake: label('kivoAwake'),
   })
   kivo.hidden = agent.state === ''
