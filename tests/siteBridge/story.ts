@@ -78,11 +78,11 @@ async function sent(page: WebContents, channel: string): Promise<unknown> {
 }
 
 async function open(url: string, script = 'site'): Promise<WebContents> {
-  const argument = bridgeArgument({ allowed: [site], os: 'linux', appVersion: '1.0.0', notifications: true })
+  const config = { allowed: [site], os: 'linux', appVersion: '1.0.0', notifications: true }
   const view = new WebContentsView({
     webPreferences: {
       preload: join(import.meta.dirname, `../../dist/bridge/${script}.cjs`),
-      additionalArguments: [argument],
+      additionalArguments: [bridgeArgument({ ...config, surface: 'main' })],
       sandbox: true,
       contextIsolation: true,
     },

@@ -68,7 +68,7 @@ function start(config: BridgeConfig, surface: Surface): void {
 
 /**
  * Creates the globals of the site's page. Each kind of window has its own script, which passes `surface`. The process's
- * arguments can't contain it, because one process may render the pages of several windows.
+ * arguments may name that of another window, because one process may render the pages of several windows.
  */
 export function startBridge(surface: Surface): void {
   const config = readBridgeConfig(process.argv)

@@ -51,6 +51,7 @@ export class MainWindow {
       appVersion: options.appVersion,
       notifications,
       devtools: options.devtools,
+      surface: 'main',
     })
     this.site.setBackgroundColor(colors.background)
     this.#window = {

@@ -57,6 +57,7 @@ export class QuickPage {
       appVersion: options.appVersion,
       notifications: options.settings.get().notifications,
       devtools: options.devtools,
+      surface: 'quick',
     })
     this.#listen(this.view.webContents)
   }

@@ -1,6 +1,6 @@
 import { type Session, type WebContents, WebContentsView } from 'electron'
 
-import { bridgeArgument } from '../../shared/site/siteBridge.ts'
+import { bridgeArgument, type Surface } from '../../shared/site/siteBridge.ts'
 import { PAGE_RIGHTS } from './pageRights.ts'
 
 /** Chromium's error code for a load that was stopped or replaced by another one. The page stays. */
@@ -16,17 +16,18 @@ interface SiteViewOptions {
   /** The current value of the setting. The page is notified of later changes. */
   readonly notifications: boolean
   readonly devtools: boolean
+  readonly surface: Surface
 }
 
 /** Creates a view for the chat site. Its page is untrusted: it is sandboxed and gets only the site's bridge. */
 export function createSiteView(options: SiteViewOptions): WebContentsView {
-  const { allowedOrigins: allowed, appVersion, notifications } = options
+  const { allowedOrigins: allowed, appVersion, notifications, surface } = options
   const view = new WebContentsView({
     webPreferences: {
       ...PAGE_RIGHTS,
       session: options.session,
       preload: options.bridgeScript,
-      additionalArguments: [bridgeArgument({ allowed, os: process.platform, appVersion, notifications })],
+      additionalArguments: [bridgeArgument({ allowed, os: process.platform, appVersion, notifications, surface })],
       spellcheck: true,
       devTools: options.devtools,
     },

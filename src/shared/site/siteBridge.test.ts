@@ -13,8 +13,9 @@ const config: BridgeConfig = {
 const argument = (value: unknown) => `--kivoai-bridge=${Buffer.from(JSON.stringify(value)).toString('base64url')}`
 
 test('the bridge reads what the view was made with', () => {
-  assert.equal(bridgeArgument(config), argument(config))
-  assert.deepEqual(readBridgeConfig(['app', '--other', bridgeArgument(config), argument({ allowed: [] })]), config)
+  const sent = bridgeArgument({ ...config, surface: 'quick' })
+  assert.equal(sent, argument({ ...config, surface: 'quick' }))
+  assert.deepEqual(readBridgeConfig(['app', '--other', sent, argument({ allowed: [] })]), config)
 })
 
 test('wrong fields fall back, and a wrong configuration is none', () => {

@@ -36,8 +36,11 @@ export interface BridgeConfig {
 
 const SWITCH = '--kivoai-bridge='
 
-/** Returns the start argument for every view that shows the site. */
-export function bridgeArgument(config: BridgeConfig): string {
+/**
+ * Returns the start argument for a view that shows the site. The bridge script doesn't read `surface`, because one
+ * process may render the pages of several windows.
+ */
+export function bridgeArgument(config: BridgeConfig & { readonly surface: Surface }): string {
   const bytes = new TextEncoder().encode(JSON.stringify(config))
   const text = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
   return SWITCH + text.replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
