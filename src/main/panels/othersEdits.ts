@@ -15,6 +15,7 @@ export function carriedBaseline(base: Baseline, before: Baseline, after: Baselin
   if (base === undefined || after === undefined) return undefined
   if (isSame(base, after)) return base
   if (before === undefined) return undefined
+  if (isSame(before, after)) return base
   if (isSame(base, before)) return after
   const [old, current, edited] = [reviewText(base), reviewText(before), reviewText(after)]
   const text = old && current && edited && carryEdits(old.text, current.text, edited.text)

@@ -62,14 +62,21 @@ async function reviewed(
   work: (folder: string) => void,
   prepare = (_folder: string) => {},
 ) {
-  const state = { dies: false, started: 0 }
+  const state = { dies: false, started: 0, beforeReplace: async () => {}, afterReplace: async () => {} }
   const trash: Record<string, string | undefined> = {}
   const panels = testPanels(before, {
     startReview: () => {
       state.started += 1
       return counter(() => state.dies)
     },
-    startSearch: replacer,
+    startSearch: () => {
+      const worker = replacer()
+      return {
+        ...worker,
+        post: (job) => void state.beforeReplace().then(() => worker.post(job)),
+        onMessage: (listener) => worker.onMessage((message) => void state.afterReplace().then(() => listener(message))),
+      }
+    },
     trashItem: async (path) => {
       trash[basename(path)] = existsSync(path) ? readFileSync(path, 'latin1') : undefined
       rmSync(path)
@@ -479,6 +486,40 @@ test('what the agent and the person write while a pull waits for the server stay
   assert.equal(p.text('pulled.txt'), 'pulled\n')
   for (const path of Object.keys(start)) await p.ask('revert', { path })
   assert.deepEqual([p.text('agents.txt'), p.text('both.txt')], [TEN, `mine\n${TEN}`])
+})
+
+test('a line that the person saves during a replacement is in the file once', async () => {
+  const names = ['before.txt', 'after.txt', 'last.txt', 'outside.txt']
+  // The panels read all these files after the replacement, which leaves time for one more save.
+  const others = Array.from({ length: 1000 }, (_, at) => `${at}.txt`)
+  const p = await reviewed(Object.fromEntries([...names, ...others].map((name) => [name, TEN])), names, (folder) => {
+    for (const name of names) appendFileSync(join(folder, name), 'agent\n')
+  })
+  const { page } = p.mount('search')
+  await p.panels.call(page.id, { op: 'ready' })
+  await wait(2 * PANEL_ARM_MS)
+  const withMine = (path: string) => p.text(path).replace(/^(3|three)\n/m, '$1\nmine\n')
+  const save = (path: string) => p.ask('write', { path, text: withMine(path), encoding: 'utf8' })
+  p.state.beforeReplace = async () => {
+    await save('before.txt')
+    writeFileSync(join(p.folder, 'outside.txt'), withMine('outside.txt'))
+  }
+  let last: Promise<unknown> | undefined
+  p.state.afterReplace = async () => {
+    await save('after.txt')
+    last = wait(50).then(() => save('last.txt'))
+  }
+  const files = [...names, ...others].map((path) => {
+    return { path, targets: [{ line: 4, col: 0, text: names.includes(path) ? '3' : 'none' }] }
+  })
+  await p.ask('replace', { query: { query: '3', replace: 'three' }, files }, page)
+  await last
+  for (const path of names) {
+    const mine = TEN.replace('3\n', 'three\nmine\n')
+    assert.equal(p.text(path), `${mine}agent\n`)
+    await p.ask('revert', { path })
+    assert.equal(p.text(path), mine, path)
+  }
 })
 
 test('a file that grows while the panels read it can still be abandoned', async (t) => {

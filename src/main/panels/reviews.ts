@@ -12,6 +12,7 @@ import type { Baseline, Earlier, Versions } from './baselines.ts'
 import type { FolderChange } from './diskChanges.ts'
 import { isThere } from './diskProbe.ts'
 import type { PanelConn, PanelHost } from './host.ts'
+import { carriedBaseline } from './othersEdits.ts'
 import {
   MAX_REVIEW_BYTES,
   MAX_REVIEW_FILES,
@@ -50,6 +51,13 @@ interface Counted {
   readonly file: ReviewedFile | null
 }
 
+/** A running action of the person, with the contents of its files before and after it, as far as they have been read. */
+interface Action {
+  readonly ws: PanelConn['ws']
+  readonly before: Map<string, Baseline>
+  readonly after: Map<string, Baseline>
+}
+
 /** The state of one connection's list of changed files. */
 interface ReviewList {
   /** Counts and sends the list after `LIST_DELAY_MS`. */
@@ -81,6 +89,7 @@ export class Reviews {
    * handled one after the other.
    */
   readonly #outside = new WeakMap<PanelConn, Promise<void>>()
+  readonly #running = new Set<Action>()
 
   constructor(host: PanelHost) {
     const shadowRoot = join(host.deps.dataFolder, 'code-snapshots')
@@ -157,14 +166,39 @@ export class Reviews {
     const places = new Set(paths)
     const touched = conns.flatMap(({ connId }) => this.changes.touched(connId).filter((path) => isUnder(path, places)))
     const changed = [...new Set([...paths, ...touched])]
-    // This includes files that the agent has not changed, because it may change them during the action.
-    const before = await this.#contents(ws, changed)
+    const action: Action = { ws, before: new Map(), after: new Map() }
+    const { before, after } = action
+    this.#running.add(action)
     try {
-      return await run()
+      // This includes files that the agent has not changed, because it may change them during the action.
+      await this.#contents(ws, changed, before)
+      try {
+        return await run()
+      } finally {
+        const its = changed.filter(hasChanged)
+        await this.#contents(ws, its, after)
+        this.#running.delete(action)
+        this.#addToRunning(ws, its, before, after)
+        for (const { connId } of conns) await this.changes.changedByOthers(connId, its, before, after)
+      }
     } finally {
-      const its = changed.filter(hasChanged)
-      const after = await this.#contents(ws, its)
-      for (const { connId } of conns) await this.changes.changedByOthers(connId, its, before, after)
+      this.#running.delete(action)
+    }
+  }
+
+  /**
+   * Adds a change of the person to the contents that the other running actions have read. Each action compares these to
+   * find what it changed. Without this, a line that the person saves during a long replacement would be found twice, and
+   * the baseline would contain it twice.
+   */
+  #addToRunning(ws: PanelConn['ws'], paths: readonly string[], from: Versions, to: Versions): void {
+    for (const action of this.#running) {
+      if (action.ws !== ws) continue
+      for (const versions of [action.before, action.after]) {
+        for (const path of paths) {
+          if (versions.has(path)) versions.set(path, carriedBaseline(versions.get(path), from.get(path), to.get(path)))
+        }
+      }
     }
   }
 
@@ -229,8 +263,11 @@ export class Reviews {
    * Reads files from the disk. The result has null for a missing file, and no entry for a folder or a file that is too
    * big.
    */
-  async #contents(ws: PanelConn['ws'], paths: readonly string[]): Promise<Versions> {
-    const found = new Map<string, Baseline>()
+  async #contents(
+    ws: PanelConn['ws'],
+    paths: readonly string[],
+    found = new Map<string, Baseline>(),
+  ): Promise<Versions> {
     const budget = { left: MAX_REVIEW_TOTAL }
     for (const path of paths) {
       const size = (await this.#onDisk(ws, path))?.size
