@@ -30,21 +30,32 @@ export function regularOrAbsent(abs: string): Stats | undefined {
 /** The flag that keeps `open` from blocking if a named pipe has replaced the file. */
 const NO_WAIT = constants.O_NONBLOCK ?? 0
 
-/** Returns a file's content, or `too_big` if it is larger than `max`. Ignores what is appended during the read. */
+/** How often a file is read again because another program changed it during the read. */
+const MAX_REREADS = 3
+
+/**
+ * Returns a file's content, or `too_big` if it is larger than `max`. A file that another program keeps changing, such
+ * as a growing log, is returned as far as it was read.
+ */
 export async function readUpTo(abs: string, max: number): Promise<Uint8Array | 'too_big'> {
   const file = await open(abs, constants.O_RDONLY | NO_WAIT)
   try {
-    const info = await file.stat()
-    if (!info.isFile()) throw new PanelError(NO_FILE)
-    if (info.size > max) return 'too_big'
-    const bytes = Buffer.alloc(info.size)
-    let length = 0
-    while (length < bytes.length) {
-      const { bytesRead } = await file.read(bytes, length, bytes.length - length, length)
-      if (bytesRead === 0) break
-      length += bytesRead
+    let info = await file.stat()
+    for (let rereads = 0; ; rereads++) {
+      if (!info.isFile()) throw new PanelError(NO_FILE)
+      if (info.size > max) return 'too_big'
+      const bytes = Buffer.alloc(info.size)
+      let length = 0
+      while (length < bytes.length) {
+        const { bytesRead } = await file.read(bytes, length, bytes.length - length, length)
+        if (bytesRead === 0) break
+        length += bytesRead
+      }
+      const now = await file.stat()
+      const isWhole = now.size === info.size && now.mtimeMs === info.mtimeMs
+      if (isWhole || rereads === MAX_REREADS) return bytes.subarray(0, length)
+      info = now
     }
-    return bytes.subarray(0, length)
   } finally {
     await file.close()
   }

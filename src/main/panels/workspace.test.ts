@@ -15,6 +15,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { posixOnly, project, snapshot } from './workspaceFixture.ts'
 
 const OUTSIDE = { message: 'Chemin refusé\u00a0: il n’est pas dans le dossier du projet.' }
@@ -195,6 +196,21 @@ test('what is saved has reached the disk, so that a power cut takes nothing from
   assert.deepEqual(flushed, ['saved'])
   await workspace.versions.replaceKeepingCopy('a.txt', Buffer.from('earlier'))
   assert.deepEqual(flushed, ['saved', 'saved', 'earlier'], 'the copy that goes to the trash, then the file')
+})
+
+test('a file that another program replaces during a read is read whole', async () => {
+  const { workspace, root } = project('during', { 'a.txt': '' })
+  for (let steps = 1; steps < 8; steps++) {
+    writeFileSync(join(root, 'a.txt'), 'old end')
+    const read = workspace.bytesUpTo('a.txt', 100)
+    // Each turn of the event loop lets the read take its next step.
+    for (let step = 0; step < steps; step++) {
+      await setImmediate()
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5)
+    }
+    writeFileSync(join(root, 'a.txt'), 'a longer text with a new end')
+    assert.match(String(await read), /end$/, `after ${steps} steps`)
+  }
 })
 
 test('what no editor opens is told apart without waiting for it', posixOnly, async () => {
