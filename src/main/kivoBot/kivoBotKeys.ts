@@ -73,7 +73,7 @@ export class NodeKeyStore {
   async save(pending: PendingKey, { nodeId, name, origin }: Omit<LinkedNode, 'publicKey'>): Promise<void> {
     if (!(await this.available())) throw new Error('keychain_unavailable')
     const privateEnc = Buffer.from(await this.#vault.encrypt(pending.exportPrivate())).toString('base64')
-    // A temporary file that a killed process left behind would keep its own permissions.
+    // A temporary file that a killed process left behind would give its permissions to the new content for a moment.
     rmSync(`${this.#file}.tmp`, { force: true })
     const record = { v: 1, nodeId, name, origin, publicKey: pending.publicKey, privateEnc }
     writeWhole(this.#file, JSON.stringify(record), { mode: 0o600 })

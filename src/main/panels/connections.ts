@@ -143,8 +143,7 @@ export class PanelConnections {
       this.#reviews.onFolderChange(conn, change)
     }
     if (trust || all) conn.git.forgetRepo()
-    // The shells that a crash left end only when the person changes the list of trusted folders. A command in such a
-    // shell may have changed the repository.
+    // A command in a shell that a crash left may have changed the repository, and that must not end the shell.
     if ((trust || all) && !conn.isLeft) this.recheckTrust(conn)
     if (git) this.#host.scheduleGit(conn)
   }

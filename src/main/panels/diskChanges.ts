@@ -117,7 +117,10 @@ export class DiskChanges {
     this.markOwnWrite(rel, stateOf(join(this.#root, rel)))
   }
 
-  /** Returns true if the application made the last change of this path, or moved or deleted a folder around it. */
+  /**
+   * Returns true if the application made the last change of this path, or moved or deleted a folder around it. A mark of
+   * the project folder itself doesn't count for its files.
+   */
   wroteRecently(rel: string): boolean {
     const now = steadyNow()
     for (let end = rel.length; end > 0; end = rel.lastIndexOf('/', end - 1)) {

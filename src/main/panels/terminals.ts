@@ -247,7 +247,8 @@ export class Terminals {
   }
 
   /**
-   * Closes all terminals and kills their processes immediately, because the application exits right after this call.
+   * Closes all terminals and kills their shells immediately, because the application exits right after this call.
+   * Programs in the background of a shell may keep running. `closeAll` and `endAll` also end those.
    */
   killNow(): void {
     this.closeAll()

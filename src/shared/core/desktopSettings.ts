@@ -40,7 +40,7 @@ const SAME_KEYS = [
   ...NOTIFY_KEYS,
   'preferredEditor',
 ] as const satisfies readonly SettingKey[]
-/** The settings in `SAME_KEYS` whose change only needs to be stored. */
+/** `SAME_KEYS` without the agent's updates, because turning these on must also check for an update at once. */
 export const STORED_KEYS = SAME_KEYS.filter((key) => key !== 'kivoCliAutoUpdate')
 
 export const PERMISSION_CHOICES = ['ask', 'allow', 'deny'] as const
