@@ -9,8 +9,8 @@ import type { TitleStrip } from './titleStrip.ts'
 import type { ViewStack } from './viewStack.ts'
 import { pageOf, type WindowState } from './windowState.ts'
 
-/** How long the page may take to answer. After this it is busy or hung. */
-const ANSWER_MS = 1000
+/** How long the page may take to answer. After this it counts as hung and is replaced, which ends its agents. */
+const ANSWER_MS = 5000
 
 function snapshot({ navigationHistory }: WebContents): HistorySnapshot {
   return { index: navigationHistory.getActiveIndex(), urls: navigationHistory.getAllEntries().map(({ url }) => url) }
