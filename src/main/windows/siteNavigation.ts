@@ -24,6 +24,8 @@ export class SiteNavigation {
   readonly #title: TitleStrip
   /** The path of the newest link, while the person is asked whether it may replace the page. */
   #wanted: string | undefined
+  /** How many links were opened. An earlier one must not replace the page after a later one. */
+  #links = 0
 
   constructor(window: WindowState, stack: ViewStack, loader: SiteLoader, title: TitleStrip) {
     this.#window = window
@@ -58,7 +60,10 @@ export class SiteNavigation {
 
   /** Opens a path. If the page can't do that by itself, it is replaced, and the person may be asked first. */
   async open(path: string): Promise<void> {
+    this.#links += 1
+    const link = this.#links
     if (this.#wanted === undefined && (await this.openInPage(path))) return
+    if (link < this.#links) return
     const isAsked = this.#wanted !== undefined
     this.#wanted = path
     if (isAsked) return
