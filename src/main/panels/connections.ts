@@ -188,9 +188,10 @@ export class PanelConnections {
     }
   }
 
+  /** Selects a file in the connection's explorer, or in the next one that is ready. The last file counts. */
   revealInExplorer(conn: PanelConn, path: string): void {
     const explorer = conn.current.explorer
-    if (explorer) this.#host.toView(explorer, { type: 'reveal', path })
+    if (explorer?.ready) this.#host.toView(explorer, { type: 'reveal', path })
     else conn.pendingReveal = path
   }
 
@@ -213,7 +214,10 @@ export class PanelConnections {
     const conn = this.#host.connOf(view)
     const deliver: Partial<Record<PanelKind, () => void>> = {
       editor: () => {
-        if (conn.current.editor !== view) return
+        // The person may have gone back to another editor meanwhile. The files still open here, where they don't get in
+        // the way of what the person types there. If the other editor is starting too, it opens them.
+        const { editor } = conn.current
+        if (editor !== view && !editor?.ready) return
         const opens = conn.pendingOpens
         conn.pendingOpens = []
         for (const file of opens) this.#host.toView(view, { type: 'open-file', ...file })

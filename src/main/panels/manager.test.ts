@@ -86,6 +86,22 @@ test('what is opened before the editor is ready waits for it, in its order', asy
     Array.from({ length: 20 }, (_, n) => n + 1),
   )
   assert.throws(() => panels.panels.openFile(OWNER, connId('a'), '', {}), /pas un fichier/)
+
+  // The person goes back to the first editor while a second one starts.
+  const second = panels.mount('editor', { ...AREA, x: 400 }).page
+  open(22)
+  await ask(panels, page, 'focusEditor')
+  open(23)
+  await ask(panels, second, 'ready')
+  const lastLine = ({ events }: TestPage) => events.at(-1)?.line
+  assert.deepEqual([lastLine(page), lastLine(second)], [23, 22])
+
+  const reveal = (path: string) => panels.panels.reveal(OWNER, connId('a'), path)
+  reveal('a.ts')
+  const explorer = panels.mount('explorer', { ...AREA, x: 800 }).page
+  reveal('b.ts')
+  await ask(panels, explorer, 'ready')
+  assert.deepEqual(explorer.events.at(-1), { type: 'reveal', path: 'b.ts' })
 })
 
 test('every window that works on a folder follows a new name, and so does what waits for an editor', async (t) => {

@@ -128,9 +128,9 @@ export const viewOperations = {
     },
   },
   revealInTree: {
-    run: ({ host, conn, args }) => {
+    run: ({ connections, conn, args }) => {
       const path = conn.ws.rel(args.path)
-      if (conn.current.explorer) host.toView(conn.current.explorer, { type: 'reveal', path })
+      if (conn.current.explorer) connections.revealInExplorer(conn, path)
       return null
     },
   },
