@@ -3,7 +3,6 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { setTimeout } from 'node:timers/promises'
 import { newFolder } from '../core/testFolder.ts'
 import { AREA, connId, OWNER, type TestPage, testPanels } from './fixture.ts'
 import type { PanelView } from './host.ts'
@@ -263,7 +262,8 @@ test('unsaved text goes from an editor that is gone to the next one, and never b
   assert.deepEqual(panels.panels.unsavedFiles(), [])
 })
 
-test('what was typed last is kept when the agent ends in the middle of a word', async () => {
+test('what was typed last is kept when the agent ends in the middle of a word', async (t) => {
+  const tick = atTime(t)
   const { panels, mount } = testPanels()
   const { page } = mount('editor')
   await panels.call(page.id, { op: 'ready' })
@@ -271,12 +271,14 @@ test('what was typed last is kept when the agent ends in the middle of a word', 
   panels.connEnded(connId('a'))
   assert.deepEqual([page.gone, page.at, page.events.at(-1)?.type], [false, null, 'ending'])
   assert.equal((await panels.call(page.id, { op: 'list', args: { dir: '' } })).ok, false)
+  // A busy page answers late.
+  tick(4000)
   await panels.call(page.id, { op: 'setState', args: { state: { dirty: { 'a.ts': 'A word' } } } })
   const next = mount('editor', AREA, connId('b'))
   const init = await panels.call(next.page.id, { op: 'init' })
   assert.ok(init.ok)
   assert.deepEqual((init.value as { state: { dirty: object } }).state.dirty, { 'a.ts': 'A word' })
-  await setTimeout(600)
+  tick(1000)
   assert.ok(page.gone)
 })
 

@@ -24,8 +24,8 @@ const OWN_KEYS: Readonly<Partial<Record<PanelKind, readonly string[]>>> = {
  */
 const TYPED_IN_PAGE: readonly PanelShortcut[] = ['palette', 'quick-open', 'agent']
 
-/** How long a closed editor can still send the text that the person typed last. */
-const LAST_WORDS_MS = 500
+/** How long a closed editor can still send the text that the person typed last. A busy page takes seconds for it. */
+const LAST_WORDS_MS = 5000
 
 /**
  * Creates, places and closes the views of the panels. The site's page requests a place for each view. The host clips it
@@ -273,7 +273,7 @@ export class PanelViews {
     this.#layOut(view.window.win)
   }
 
-  /** Hides a closed editor and destroys it a moment later, so that it can still send what the person typed last. */
+  /** Hides a closed editor and destroys it some seconds later, so that it can still send what the person typed last. */
   #hearOut(view: PanelView, folder: string): void {
     const { page } = view
     this.#host.leaving.set(page.id, { view, folder })
