@@ -84,6 +84,23 @@ test('files of every kind open in tabs, and are saved in the form that they had'
   assert.deepEqual(await kivo.call('overlapping', '.find-widget .button'), [])
   await kivo.key('Escape')
   await kivo.find('Ligne 7, col. 8')
+
+  // The next editor shows one file after the other. It takes no text until all are there: the next letter would go into
+  // another file.
+  await kivo.press(button('Éditeur'))
+  await kivo.gone(tab('a.txt'))
+  await kivo.call('holdBack', 'c-latin.txt')
+  await kivo.press(button('Éditeur'))
+  await kivo.point('hiver')
+  await settled()
+  await kivo.hold()
+  await kivo.release()
+  await kivo.type('égaré')
+  await kivo.call('holdBack', '')
+  await kivo.find(tab('e-long.txt'))
+  await kivo.press(tab('b-utf16.txt'))
+  await kivo.find('hiver')
+  await kivo.gone('égaré')
 })
 
 test('what changes on the disk comes together with what the person writes, or asks', async (t) => {

@@ -1,5 +1,22 @@
-/** Runs the unchanged application. The story can check the layout of the editor, and the texts for a screen reader. */
+/**
+ * Runs the unchanged application. The story can check the layout of the editor and the texts for a screen reader, and
+ * make the disk slow.
+ */
+import fs from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import { app, webContents } from 'electron'
+
+let heldBack = ''
+const { open } = fs.promises
+fs.promises.open = async (path, ...how) => {
+  while (heldBack !== '' && String(path).endsWith(heldBack)) await wait(50)
+  return open(path, ...how)
+}
+
+/** Makes the application wait for files whose paths end like this, until the next call. */
+export const holdBack = (end: string): void => {
+  heldBack = end
+}
 
 /** Returns the visible elements of the editor's page that overlap. */
 export const overlapping = (selector: string): Promise<string[]> | undefined =>

@@ -89,8 +89,21 @@ export class StateKeeper {
   }
 }
 
-/** Restores the tabs and the unsaved texts of the last editor of this folder. */
+/**
+ * Restores the tabs and the unsaved texts of the last editor of this folder. The page ignores all input until then,
+ * because each tab takes the place of the one before.
+ */
 export async function restoreState(bench: Workbench, state: unknown): Promise<void> {
+  document.body.inert = true
+  try {
+    await restoreTabs(bench, state)
+  } finally {
+    document.body.inert = false
+  }
+  bench.focus()
+}
+
+async function restoreTabs(bench: Workbench, state: unknown): Promise<void> {
   const { tabs, active } = recordOf(state)
   for (const [path, unsaved] of readUnsaved(state)) bench.documents.left.set(path, unsaved)
   for (const tab of Array.isArray(tabs) ? tabs.slice(0, MAX_RESTORED_TABS) : []) {
