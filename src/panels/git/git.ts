@@ -43,6 +43,9 @@ class GitPage {
   #sendsPr = false
   #loading: Promise<void> | undefined
   #isOutdated = false
+  /** How many actions have begun, and how many of them `#state` includes. */
+  #begun = 0
+  #included = 0
   #messageWait: number | undefined
   readonly #collapsed = new Set<Section>()
 
@@ -125,6 +128,11 @@ class GitPage {
     return commitPlan(this.#groups, this.#repository?.merging)
   }
 
+  /** True from the start of an action until its result is read. A commit would take files that the person left out. */
+  get #hidesResult(): boolean {
+    return this.#included < this.#begun
+  }
+
   // Reading
 
   /**
@@ -149,6 +157,7 @@ class GitPage {
   }
 
   async #read(): Promise<void> {
+    const included = this.#busy === '' ? this.#begun : this.#included
     let state: GitAnswer | undefined
     let failure = ''
     let history: readonly GitCommit[] = []
@@ -160,6 +169,7 @@ class GitPage {
       failure = errorText(error)
     }
     this.#state = state
+    this.#included = included
     this.#history = history
     this.#failure = failure
     if (this.#list.rows.length === 0) {
@@ -311,7 +321,7 @@ class GitPage {
     const isFree = this.#busy === '' && this.#repository !== undefined
     this.#progress.classList.toggle('on', this.#busy !== '')
     const commit = textButton(this.#commitLabel(), () => this.#commit(), 'btn primary', 'check')
-    commit.disabled = !isFree || kind === 'none' || this.#message.value.trim() === ''
+    commit.disabled = !isFree || this.#hidesResult || kind === 'none' || this.#message.value.trim() === ''
     const ask = workingButton('git.kivoMessage', 'sparkle', this.#waitsForMessage, () => void this.#askForMessage())
     ask.title = t('git.kivoMessageHint')
     ask.disabled = !isFree || this.#waitsForMessage || n === 0
@@ -480,6 +490,7 @@ class GitPage {
 
   async #run(name: string, work: () => Promise<unknown>, done?: string): Promise<void> {
     this.#busy = name
+    this.#begun += 1
     this.#showButtons()
     const outcome = await withErrorToast(work)
     if (outcome !== undefined && outcome !== CANCELLED && done) showToast(done)
@@ -541,7 +552,7 @@ class GitPage {
   #commit(): void {
     const { kind, stagePaths } = this.#plan
     const message = this.#message.value.trim()
-    if (message === '' || kind === 'none') return
+    if (message === '' || kind === 'none' || this.#hidesResult) return
     const args = { message, all: false, ...(stagePaths.length > 0 && { stagePaths }) }
     const texts = armingTexts(this.#commitLabel())
     const work = async () => {
