@@ -204,14 +204,16 @@ test('nothing is staged, given up or committed that the person did not see', asy
   await kivo.find(button('⟨U+202E⟩gnp.exe, Nouveau'))
   await settled()
 
-  // The rows move after the first click, and "Tout indexer" is then under the pointer.
+  // The rows move after the first click, and "Tout indexer" is then under the pointer. The person clicks on, even if the
+  // page is slow.
   await kivo.point(button('b.txt, Modifié'))
-  await kivo.press(button('Indexer'))
-  for (let click = 2; click <= 6; click++) {
+  await kivo.point(button('Indexer'))
+  const clicks: Promise<void>[] = []
+  for (let click = 1; click <= 6; click++) {
+    clicks.push(kivo.hold(), kivo.release())
     await wait(100)
-    await kivo.hold()
-    await kivo.release()
   }
+  await Promise.all(clicks)
   await kivo.find(button('Indexés, 1'))
   await wait(1000)
   assert.equal(git(dir, 'diff', '--cached', '--name-only').trim(), 'b.txt')

@@ -17,12 +17,14 @@ export class ClickSeries {
     this.#movedAt = performance.now()
   }
 
-  /** Returns true when a click was meant for the row that was there before. */
-  isLate({ clientX: x, clientY: y, detail }: MouseEvent, key: string | undefined): boolean {
+  /**
+   * Returns true when a click was meant for the row that was there before. Only the time of the click itself counts,
+   * because a busy page may get it much later.
+   */
+  isLate({ clientX: x, clientY: y, detail, timeStamp: now }: MouseEvent, key: string | undefined): boolean {
     // The keyboard caused this click, so the position of the pointer doesn't matter.
     if (detail === 0) return false
     const last = this.#last
-    const now = performance.now()
     const goesOn =
       Math.hypot(x - last.x, y - last.y) < SAME_PLACE_PX && now - Math.max(last.at, this.#movedAt) < PANEL_ARM_MS
     const isLate = goesOn && key !== undefined && key !== last.key
