@@ -21,6 +21,7 @@ const SILENT_PAGE_MS = 1500
 const WHEEL_PX = 600
 const KILL_AFTER_MS = 8000
 const KEY_HEARD_MS = 1500
+const BETWEEN_CLICKS_MS = 100
 /** Commands that only read. After a restart they are sent again, and all other pending commands count as done. */
 const LOOKS: readonly string[] = ['state', 'evaluate', 'picture', 'address'] satisfies (keyof Errands)[]
 
@@ -257,10 +258,17 @@ export class Running {
       return still ? ready : undefined
     })
     await this.#moveTo(found)
-    for (let click = 1; click <= clicks; click++) {
-      await this.#mouse('press', button, click)
-      await this.#mouse('release', button, click)
+    if (clicks === 1) {
+      await this.#mouse('press', button, 1)
+      await this.#mouse('release', button, 1)
+      return
     }
+    // A person doesn't wait for a slow page between the clicks of a double click. It would become two single clicks.
+    const click = async (count: number) => {
+      await wait((count - 1) * BETWEEN_CLICKS_MS)
+      await Promise.all([this.#mouse('press', button, count), this.#mouse('release', button, count)])
+    }
+    await Promise.all(Array.from({ length: clicks }, (_, at) => click(at + 1)))
   }
 
   /** Moves the pointer to the target, even if it can't be pressed yet. */

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
+import { PANEL_ARM_MS } from '../src/shared/panels/arming.ts'
 import { button, openProject, project, settled } from './panels/folder.ts'
 import { soon } from './soon.ts'
 
@@ -122,16 +123,21 @@ test('nothing runs in a shell that the person did not type or confirm', async (t
 
   await kivo.type('touch derrière')
   await copy('touch vo\x1b[201~lé\n')
+  const asked = Date.now()
   await kivo.key('Ctrl+V')
   await kivo.find('Coller plusieurs lignes ?')
   // The person continues to type. No key may answer the question or reach the shell.
   await kivo.type('\n')
+  // On a slow computer this key comes so late that it refuses. The next one would then be meant for the shell.
+  const isLate = Date.now() - asked > PANEL_ARM_MS
   await settled()
-  await kivo.key('Enter')
+  await kivo.key(isLate ? 'Escape' : 'Enter')
   await kivo.gone('Coller plusieurs lignes ?')
   await wait(300)
   assert.ok(!existsSync(join(dir, 'volé')) && !existsSync(join(dir, 'derrière')))
 
+  // In the shell, Escape changes the meaning of the next key.
+  if (isLate) await kivo.key('Ctrl+U')
   await kivo.key('Ctrl+U')
   await kivo.key('Ctrl+V')
   await settled()
