@@ -209,19 +209,19 @@ function keepTabInside(event: KeyboardEvent): void {
 }
 
 function onKey(event: KeyboardEvent): void {
-  guard.keyDown(event)
+  const beganArmed = guard.keyDown(event)
   // The delay before an answer counts starts again.
   if (event.isTrusted && !guard.armed && (event.key === 'Enter' || event.key === ' ')) arm()
   if (event.key === 'Tab') keepTabInside(event)
   if (event.key !== 'Escape' || !event.isTrusted || !state) return
   event.preventDefault()
-  if (guard.armed && !event.repeat) answer(buttons.find(({ option }) => !accepts(option))?.option.optionId ?? '')
+  if (beganArmed && !event.repeat) answer(buttons.find(({ option }) => !accepts(option))?.option.optionId ?? '')
 }
 
-function onPointerDown({ isTrusted, pointerType }: PointerEvent): void {
-  guard.pointerDown(isTrusted, pointerType === 'touch')
+function onPointerDown(event: PointerEvent): void {
+  guard.pointerDown(event)
   // The click may have been meant for the site, so the delay before an answer counts starts again.
-  if (isTrusted && !guard.armed) arm()
+  if (event.isTrusted && !guard.armed) arm()
 }
 
 function onMove(event: PointerEvent): void {

@@ -12,9 +12,12 @@ const BUTTON = { left: 100, right: 200, top: 50, bottom: 80 }
 const ON = { x: 100, y: 80 }
 const BESIDE = { x: 99, y: 60 }
 
+const START = 100_000
+
 /** Shows a question and returns what the person can do. Each action comes a moment after the previous one. */
 function shown(details: ApprovalDetails, { wroteMsAgo = -1 } = {}) {
-  let time = 100_000
+  let time = START
+  const press = (more = {}) => ({ isTrusted: true, repeat: false, pointerType: 'mouse', timeStamp: ++time, ...more })
   const guard = new Guard(() => ++time)
   if (wroteMsAgo >= 0) guard.wrote(wroteMsAgo)
   guard.show(details)
@@ -25,11 +28,11 @@ function shown(details: ApprovalDetails, { wroteMsAgo = -1 } = {}) {
     wait: (ms: number) => {
       time += ms
     },
-    down: () => guard.pointerDown(true),
-    touch: () => guard.pointerDown(true, true),
-    script: () => guard.pointerDown(false),
+    down: (more = {}) => guard.pointerDown(press(more)),
+    touch: () => guard.pointerDown(press({ pointerType: 'touch' })),
+    script: () => guard.pointerDown(press({ isTrusted: false })),
     move: (...places: (typeof ON)[]) => guard.pointerMove(places, BUTTON),
-    key: (key: string, more = {}) => guard.keyDown({ key, isTrusted: true, repeat: false, ...more }),
+    key: (key: string, more = {}) => guard.keyDown({ key, ...press(more) }),
     reach: () => guard.reached(),
   }
   return { guard, ...act }
@@ -43,6 +46,10 @@ test('only a press that begins after arming accepts, once all was in sight', () 
   assert.deepEqual([clicks(), types()], ['ignore', 'ignore'])
   arm()
   assert.deepEqual([clicks(), types()], ['ignore', 'ignore'], 'held since before')
+  down({ timeStamp: START })
+  assert.deepEqual([key('Escape', { timeStamp: START }), key('Escape')], [false, true])
+  key('Enter', { timeStamp: START })
+  assert.deepEqual([clicks(), types()], ['ignore', 'ignore'], 'from before, but a busy page gets them late')
   key('Enter', { repeat: true })
   script()
   assert.deepEqual([clicks(), types()], ['ignore', 'ignore'], 'held or made by a script')

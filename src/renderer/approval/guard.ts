@@ -80,26 +80,36 @@ export class Guard {
     this.#writing.elsewhere('', this.#now() - msAgo)
   }
 
-  pointerDown(isPerson: boolean, byFinger = false): void {
-    this.#pointerAt = isPerson ? this.#now() : NEVER
-    this.#byFinger = byFinger
-    if (isPerson && this.armed) this.#writing.click(this.#now())
+  /** Returns when a press began. A busy page may get it only when another question is there. */
+  #beginOf({ timeStamp }: Pick<Event, 'timeStamp'>): number {
+    return Math.min(timeStamp, this.#now())
   }
 
-  keyDown({ key, isTrusted, repeat }: Pick<KeyboardEvent, 'key' | 'isTrusted' | 'repeat'>): void {
-    const now = this.#now()
-    const mayBeMeant = this.#wasTab || this.#writing.hasPaused(now)
+  pointerDown(event: Pick<PointerEvent, 'isTrusted' | 'pointerType' | 'timeStamp'>): void {
+    const at = this.#beginOf(event)
+    this.#pointerAt = event.isTrusted ? at : NEVER
+    this.#byFinger = event.pointerType === 'touch'
+    if (event.isTrusted && at >= this.#armedAt) this.#writing.click(at)
+  }
+
+  /** Returns true when the press began after the question was armed. */
+  keyDown(event: Pick<KeyboardEvent, 'key' | 'isTrusted' | 'repeat' | 'timeStamp'>): boolean {
+    const { key, isTrusted, repeat } = event
+    const at = this.#beginOf(event)
+    const beganArmed = at >= this.#armedAt
+    const mayBeMeant = this.#wasTab || this.#writing.hasPaused(at)
     this.#wasTab = key === 'Tab'
     // Before the question is armed, the person can't have read it, so Tab still belongs to the text.
-    if (isTrusted && !this.armed && this.#writing.goesOn) this.#writing.elsewhere(key, now)
-    else if (isTrusted) this.#writing.inQuestion(key, now)
-    if (key === 'Tab') this.#tabAt = isTrusted ? now : NEVER
-    if (key !== 'Enter' && key !== ' ') return
+    if (isTrusted && !beganArmed && this.#writing.goesOn) this.#writing.elsewhere(key, at)
+    else if (isTrusted) this.#writing.inQuestion(key, at)
+    if (key === 'Tab') this.#tabAt = isTrusted ? at : NEVER
+    if (key !== 'Enter' && key !== ' ') return beganArmed
     const isPress = isTrusted && !repeat
     const counts = isPress && !this.#writing.hasLast
-    this.#keyAt = counts ? now : NEVER
-    this.#refusalKeyAt = isPress && this.#writing.mayRefuse ? now : NEVER
-    this.#keyInVain = isPress && !counts && mayBeMeant && this.armed
+    this.#keyAt = counts ? at : NEVER
+    this.#refusalKeyAt = isPress && this.#writing.mayRefuse ? at : NEVER
+    this.#keyInVain = isPress && !counts && mayBeMeant && beganArmed
+    return beganArmed
   }
 
   /** Records where the pointer went. Returns true after it has moved onto the accepting button from outside. */
