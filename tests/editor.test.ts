@@ -411,7 +411,7 @@ test('a comparison that is read slowly leaves the person in the file that they c
   const dir = project({ 'a.txt': TEN, 'b.txt': 'bé\n' })
   writeFileSync(join(dir, 'a.txt'), TEN.replace('ligne 9', 'neuvième'))
   const { env, begin, finish } = slowGit('*cat-file*a.txt')
-  const kivo = await openProject(t, dir, { env })
+  const kivo = await openProject(t, dir, { env, main: join(import.meta.dirname, 'editor/main.ts') })
   await kivo.press(button('Fichiers'))
   await kivo.find(item('a.txtM'))
   await settled()
@@ -432,6 +432,19 @@ test('a comparison that is read slowly leaves the person in the file that they c
   await kivo.find('bé écrit ici')
 
   await kivo.press(tab('a.txtGit'))
+  await kivo.find('neuvième')
+
+  await kivo.press(tab('b.txt'))
+  writeFileSync(join(dir, 'b.txt'), 'leur bé\n')
+  await kivo.find(button('Garder ma version'))
+  await kivo.press('bé écrit ici')
+  await kivo.key('Ctrl+S')
+  await kivo.find(button('Enregistrer quand même'))
+  await kivo.call('holdBack', 'b.txt')
+  await kivo.press(button('Comparer'))
+  await kivo.press(tab('a.txtGit'))
+  await kivo.call('holdBack', '')
+  await kivo.find(tab('b.txtDisque'))
   await kivo.find('neuvième')
 })
 

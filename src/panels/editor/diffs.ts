@@ -63,6 +63,7 @@ async function makeTab(bench: Workbench, path: string, kind: Comparison) {
 export async function compareWithDisk(bench: Workbench, document: EditorDocument, text?: string): Promise<void> {
   const { path, model } = document
   if (!model) return
+  const choice = bench.newChoice()
   const reply = text === undefined ? await withErrorToast(() => panelBridge.call('read', { path })) : undefined
   const onDisk = text ?? (reply?.kind === 'text' ? reply.text : '')
   if (model.isDisposed()) return
@@ -70,7 +71,7 @@ export async function compareWithDisk(bench: Workbench, document: EditorDocument
   if (older) bench.removeTab(older)
   const tab = bench.insertTab({ kind: 'disk', path, before: createSideModel(path, 'disk', onDisk), after: model })
   nameSides(bench, tab)
-  bench.activateTab(tab)
+  bench.showChosen(tab, choice)
 }
 
 /** Tells the person where a comparison with the disk shows which version. It must be called again for a new layout. */
