@@ -11,7 +11,7 @@ const item = (name: string) => ({ role: 'treeitem', name })
 
 test('the project’s files beside the conversation: found, named, made, thrown away', async (t) => {
   const dir = project()
-  const kivo = await openProject(t, dir)
+  const kivo = await openProject(t, dir, { main: join(import.meta.dirname, 'editor/main.ts') })
   await kivo.press(button('Fichiers'))
   await kivo.find(item('README.md'))
   await settled()
@@ -37,10 +37,23 @@ test('the project’s files beside the conversation: found, named, made, thrown 
   await kivo.type('outils/a.ts\n')
   await kivo.find(item('a.ts'))
   await kivo.find({ role: 'tab', name: 'a.ts' })
-  await wait(500)
+  await settled()
   await kivo.type('outil()')
   await kivo.key('Ctrl+S')
   await soon('the new text', () => readFileSync(join(dir, 'src/outils/a.ts'), 'utf8') === 'outil()')
+
+  // The tree reads the new folder slowly. The person goes back to the file before, and renames that one.
+  await kivo.call('holdBack', 'lent')
+  await kivo.press(button('Nouveau fichier'))
+  await kivo.type('lent/b.ts\n')
+  await kivo.find({ role: 'tab', name: 'b.ts' })
+  await kivo.press(item('a.ts'))
+  await kivo.call('holdBack', '')
+  await kivo.find(item('b.ts'))
+  await kivo.key('F2')
+  await kivo.type('taxe\n')
+  await kivo.find(item('taxe.ts'))
+  assert.ok(existsSync(join(dir, 'src/outils/taxe.ts')))
 
   await kivo.press(item('README.md'), { button: 'right' })
   await kivo.press({ role: 'menuitem', name: 'Ajouter au message pour Kivo' })

@@ -7,13 +7,15 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { app, webContents } from 'electron'
 
 let heldBack = ''
-const { open } = fs.promises
-fs.promises.open = async (path, ...how) => {
-  while (heldBack !== '' && String(path).endsWith(heldBack)) await wait(50)
-  return open(path, ...how)
+for (const name of ['open', 'readdir'] as const) {
+  const read = fs.promises[name] as (path: unknown, ...how: unknown[]) => Promise<never>
+  fs.promises[name] = async (path: unknown, ...how: unknown[]) => {
+    while (heldBack !== '' && String(path).endsWith(heldBack)) await wait(50)
+    return read(path, ...how)
+  }
 }
 
-/** Makes the application wait for files whose paths end like this, until the next call. */
+/** Makes the application wait for files and folders whose paths end like this, until the next call. */
 export const holdBack = (end: string): void => {
   heldBack = end
 }

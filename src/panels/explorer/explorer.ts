@@ -39,6 +39,8 @@ class Explorer {
   /** The number of the latest request for each folder. Responses to earlier requests are dropped. */
   readonly #loads = new Map<string, number>()
   #isTrashing = false
+  /** The path that is selected as soon as it is read, unless the person selects a row before. */
+  #revealing: string | undefined
 
   readonly #save = debounce(() => {
     const expanded = [...this.#tree.expanded].slice(0, MAX_SAVED_FOLDERS)
@@ -239,6 +241,7 @@ class Explorer {
   }
 
   #select(path: string): void {
+    this.#revealing = undefined
     this.#tree.selected = path
     this.draw()
     this.#list.reveal(path)
@@ -249,6 +252,7 @@ class Explorer {
   async #act(entry: DirEntry, fromKeyboard = false): Promise<void> {
     const { path, type } = entry
     if (type === 'dir') {
+      this.#revealing = undefined
       this.#tree.selected = path
       await this.#toggle(path, !this.#tree.expanded.has(path))
       return
@@ -271,6 +275,7 @@ class Explorer {
   }
 
   async reveal(path: string): Promise<void> {
+    this.#revealing = path
     const above: string[] = []
     for (let folder = dirName(path); folder !== ''; folder = dirName(folder)) above.unshift(folder)
     const closed = above.find((folder) => !this.#tree.isOpen(folder))
@@ -282,8 +287,9 @@ class Explorer {
     }
     if (closed !== undefined) await this.#loadBelow(closed)
     await this.#findNew(path)
-    this.#select(path)
     this.#save()
+    if (this.#revealing === path) this.#select(path)
+    else void this.#drawAtRest()
   }
 
   /** Reads the parent folder of a path that the tree doesn't contain yet. */
@@ -496,6 +502,7 @@ class Explorer {
     })
     this.#field = field
     this.#endRename = () => void end(true)
+    this.#revealing = undefined
     this.#tree.selected = path
     this.#tree.renaming = path
     this.#drawNow()
