@@ -16,6 +16,11 @@ test('the project’s files beside the conversation: found, named, made, thrown 
   await kivo.find(item('README.md'))
   await settled()
 
+  // The explorer moves under the pointer. Its page gets the click only when it accepts clicks again.
+  await kivo.point(item('package.json'))
+  await kivo.call('armBusy')
+  await kivo.hold()
+  await kivo.release()
   await kivo.press(item('src'))
   await kivo.press(item('prix.ts'))
   await kivo.key('F2')
@@ -28,6 +33,8 @@ test('the project’s files beside the conversation: found, named, made, thrown 
   await kivo.key('Enter')
   await kivo.find(item('tarif.ts'))
   await kivo.find(item('a-côté.txt'))
+  await kivo.find({ role: 'tab', name: 'tarif.ts' })
+  await kivo.gone({ role: 'tab', name: 'package.json' })
   assert.equal(readFileSync(join(dir, 'src/tarif.ts'), 'utf8'), 'export const prix = 3\n')
 
   await kivo.press(button('Nouveau fichier'))

@@ -1,10 +1,11 @@
 /**
  * Runs the unchanged application. The story can check the layout of the editor and the texts for a screen reader, and
- * make the disk slow.
+ * make the disk or the explorer slow.
  */
 import fs from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { app, webContents } from 'electron'
+import { PANEL_IPC } from '../../src/shared/panels/channels.ts'
 
 let heldBack = ''
 for (const name of ['open', 'readdir'] as const) {
@@ -35,6 +36,17 @@ export const overlapping = (selector: string): Promise<string[]> | undefined =>
 
 export const startScreenReader = (): void => {
   app.accessibilitySupportEnabled = true
+}
+
+/** Makes the explorer ignore input for 3 seconds, as after a move, and keeps its page busy for longer than that. */
+export const armBusy = async (): Promise<void> => {
+  const explorer = webContents.getAllWebContents().find((page) => page.getURL().includes('/explorer.html'))
+  explorer?.send(PANEL_IPC.event, { type: 'arm', ms: 3000 })
+  await explorer?.executeJavaScript(`new Promise((resolve) => {
+    const wait = () => (document.documentElement.classList.contains('arming') ? resolve() : setTimeout(wait, 10))
+    wait()
+  })`)
+  void explorer?.executeJavaScript('for (const end = performance.now() + 4000; performance.now() < end; );')
 }
 
 /** Returns the text that the editor or the terminal provides for a screen reader. */

@@ -26,6 +26,11 @@ export function isSettled(): boolean {
   return performance.now() >= armedAt + PANEL_SETTLE_MS
 }
 
+/** Returns true when a press began before the view was armed. A busy page may get it only afterwards. */
+function isEarly({ timeStamp }: Event): boolean {
+  return !isArmed() || timeStamp < armedAt
+}
+
 export function arm(ms: unknown): void {
   const isUsable = typeof ms === 'number' && ms > 0 && ms <= MAX_ARM_MS
   armedAt = performance.now() + (isUsable ? ms : PANEL_ARM_MS)
@@ -83,7 +88,7 @@ function listen(types: readonly string[], listener: (event: Event) => void): voi
 }
 
 listen(['pointerdown', 'touchstart'], (event) => {
-  isBlocked = !isArmed()
+  isBlocked = isEarly(event)
   isHeld = !isBlocked
   if (isBlocked) stop(event)
 })
@@ -92,7 +97,7 @@ listen(['mousedown', 'pointerup', 'mouseup', 'click', 'dblclick', 'auxclick', 'c
   if (isBlocked) stop(event)
 })
 listen(['keydown'], (event) => {
-  if (!isArmed()) stop(event)
+  if (isEarly(event)) stop(event)
 })
 for (const type of ['pointermove', 'wheel']) window.addEventListener(type, onMove, { capture: true, passive: true })
 window.addEventListener('blur', onRelease)
