@@ -9,6 +9,11 @@ const PICTURE_MS = 5000
  */
 const FILM_AGAIN_MS = 150
 const FILM_RARELY_MS = 5000
+/**
+ * How long after the last picture of a change the screencast restarts. This is longer than a cursor's blinking, because
+ * each restart draws the whole page.
+ */
+const FILM_LAST_MS = 700
 /** How long after a resize a picture may show the old content, even if it reports the new size. */
 const OLD_PICTURE_MS = 300
 
@@ -43,6 +48,8 @@ export class Appearance {
   #visible = true
   #screen: DeviceScreen | undefined
   #filmsAgain: NodeJS.Timeout | undefined
+  /** The number of the screencast that sent the last picture. Each restart has a new one. */
+  #screencast = 0
   #sizedAt = 0
 
   constructor(page: Subject, look: Look) {
@@ -209,11 +216,16 @@ export class Appearance {
     this.#expectPicture(wait)
   }
 
-  filmed(data: string, size: { deviceWidth: number; deviceHeight: number }): void {
+  filmed(data: string, screencast: number, size: { deviceWidth: number; deviceHeight: number }): void {
     const { width, height, zoom } = this.#look
+    const isFirst = screencast !== this.#screencast
+    const isSized = performance.now() - this.#sizedAt > OLD_PICTURE_MS
+    this.#screencast = screencast
+    // While the application is busy, Chromium skips pictures, even the last one, but never the first of a screencast.
+    if (isSized && !isFirst) this.#expectPicture(FILM_LAST_MS)
     // After a resize, some pictures still have the old size.
     if (Math.abs(size.deviceWidth - width / zoom) > 1 || Math.abs(size.deviceHeight - height / zoom) > 1) return
-    if (performance.now() - this.#sizedAt > OLD_PICTURE_MS) clearTimeout(this.#filmsAgain)
+    if (isSized && isFirst) clearTimeout(this.#filmsAgain)
     const picture = Buffer.from(data, 'base64')
     for (const watcher of this.#watchers) watcher(picture)
   }

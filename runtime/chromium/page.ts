@@ -489,7 +489,7 @@ export class Page {
       session,
     ) => {
       browser.tell('Page.screencastFrameAck', { sessionId: params.sessionId }, session)
-      this.look.filmed(params.data, params.metadata)
+      this.look.filmed(params.data, params.sessionId, params.metadata)
     },
     'Inspector.targetCrashed': (_: unknown, session) => {
       if (session === this.#session) this.#owner.crashed()

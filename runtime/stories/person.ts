@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
-import { loadImage } from '@napi-rs/canvas'
+import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { app, BaseWindow, clipboard, globalShortcut, screen, WebContentsView } from 'electron'
 import type { DeskInput } from '../desk/model.ts'
 import { deskHost } from '../desk-host.ts'
@@ -248,6 +248,26 @@ async function story(): Promise<void> {
     while (wide !== width) await sleep(10)
   }
   stop()
+
+  // The last change of a page is shown, even if the application was too busy to take the pictures before it.
+  const colours: string[] = []
+  const end = deskHost.watch(page.id, async ({ data }) => {
+    const context = createCanvas(1, 1).getContext('2d')
+    context.drawImage(await loadImage(data), 0, -399)
+    colours.push(context.getImageData(0, 0, 1, 1).data.subarray(0, 3).join())
+  })
+  while (colours.length === 0) await sleep(10)
+  await page.executeJavaScript(`{
+    let blue = 250
+    const fade = setInterval(() => {
+      blue -= 25
+      document.body.style.background = 'rgb(0, 0, ' + blue + ')'
+      if (blue === 0) clearInterval(fade)
+    }, 20)
+  }`)
+  for (const until = Date.now() + 500; Date.now() < until; );
+  while (colours.at(-1) !== '0,0,0') await sleep(10)
+  end()
 
   // A window that is shown with `showInactive` doesn't take the focus from another one.
   await log()
