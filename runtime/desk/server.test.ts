@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createCanvas } from '@napi-rs/canvas'
 import { Browser } from '../chromium/browser.ts'
-import type { DeskAct, DeskHost, DeskInput, DeskQuestion, DeskState, DeskWindow } from './model.ts'
+import type { DeskAct, DeskHost, DeskInput, DeskMenuItem, DeskQuestion, DeskState, DeskWindow } from './model.ts'
 import { type Desk, serveDesk } from './server.ts'
 
 /** A window with one green view. */
@@ -355,6 +355,36 @@ test('an address that leaves the application opens beside the page in which the 
     return targetId !== undefined
   })
   await browser.ask('Target.closeTarget', { targetId })
+})
+
+test('a submenu stays while the pointer crosses another entry on its way there', async () => {
+  const entry = (id: number, items?: DeskMenuItem[]): DeskMenuItem => {
+    return {
+      id,
+      kind: items ? 'submenu' : 'normal',
+      label: `Entry ${id}`,
+      enabled: true,
+      checked: false,
+      ...(items && { items }),
+    }
+  }
+  state.menus = [{ id: 5, x: 600, y: 400, items: [entry(1, [entry(2)]), entry(3, [entry(4)])] }]
+  for (const listener of listeners) listener()
+  const shown = `[...document.querySelectorAll('.item')].map((item) => item.children[1].textContent.at(-1)).join('')`
+  await until(async () => (await evaluate(shown)) === '13')
+  /** Moves the pointer over these entries without a stop. */
+  const cross = (...ids: number[]) =>
+    evaluate(`for (const id of ${JSON.stringify(ids)}) {
+      const item = [...document.querySelectorAll('.item')].find((item) => item.textContent.includes('Entry ' + id))
+      for (const element of [item.parentElement, item]) element.dispatchEvent(new PointerEvent('pointerenter'))
+    }`)
+  await cross(1, 3, 2)
+  await wait(400)
+  assert.equal(await evaluate(shown), '132')
+  await cross(3)
+  await until(async () => (await evaluate(shown)) === '134')
+  state.menus = []
+  for (const listener of listeners) listener()
 })
 
 test('a notice goes after a while, but not from under the pointer', async () => {

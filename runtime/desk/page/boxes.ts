@@ -18,6 +18,10 @@ const QUESTION_PX = 500
 const PATHS_PX = { width: 640, height: 500 }
 /** How long a new dialog for files ignores Enter, because the person may have meant the page below it. */
 const MEANT_MS = 400
+/** How long an open submenu stays when the pointer reaches another entry, which it may only cross on its way there. */
+const SWITCH_MS = 300
+/** Replaces the open submenu after `SWITCH_MS`. There is one pointer, so all menus share this timer. */
+let switching: ReturnType<typeof setTimeout> | undefined
 
 /** Keeps one element for each item. It is drawn once and removed together with its item. */
 function keep<Thing extends { id: number }>(
@@ -195,7 +199,7 @@ function drawMenu(menu: DeskMenu, parent: DeskWindow | undefined, send: Send): H
   return shade
 }
 
-/** Opens one list of a menu. The list of a submenu closes when the pointer reaches another item of its parent. */
+/** Opens one list of a menu. The list of a submenu closes when the pointer rests on another item of its parent. */
 function openList(
   shade: HTMLElement,
   items: readonly DeskMenuItem[],
@@ -206,7 +210,9 @@ function openList(
 ): void {
   const list = make('div', 'menu')
   list.setAttribute('role', 'menu')
+  list.addEventListener('pointerenter', () => clearTimeout(switching))
   const openItem = (item: DeskMenuItem, element: HTMLElement) => {
+    clearTimeout(switching)
     while (list.nextElementSibling) list.nextElementSibling.remove()
     if (!item.items || !item.enabled) return
     const box = element.getBoundingClientRect()
@@ -230,7 +236,9 @@ function openList(
     element.append(make('kbd', '', item.items ? '›' : (item.accelerator ?? '')))
     element.addEventListener('pointerenter', () => {
       element.focus()
-      openItem(item, element)
+      clearTimeout(switching)
+      if (list.nextElementSibling) switching = setTimeout(openItem, SWITCH_MS, item, element)
+      else openItem(item, element)
     })
     element.addEventListener('keydown', (event) => {
       if (event.key !== 'ArrowRight' || !item.items) return
