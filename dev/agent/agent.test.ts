@@ -84,6 +84,12 @@ test('what the person refuses is not done, what was removed comes back', async (
   const refused = await start('refused', 'reject_once')
   await refused.say('crée notes.txt Bonjour')
   assert.equal(existsSync(join(refused.folder, 'notes.txt')), false)
+  await refused.say('Où en est ce projet ?')
+  const plan = refused.calls.findLast(({ params }) => params.update?.sessionUpdate === 'plan')?.params.update.entries
+  assert.deepEqual(
+    plan.map(({ status }: { status: string }) => status),
+    ['completed', 'pending', 'pending'],
+  )
   await refused.end()
 
   const agent = await start('removed')

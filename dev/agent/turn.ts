@@ -76,9 +76,9 @@ export class Turn {
     }
   }
 
-  /** Shows the steps of the work. The first `done` of them are finished. */
-  async plan(steps: readonly string[], done: number): Promise<void> {
-    const status = (at: number) => (at < done ? 'completed' : at === done ? 'in_progress' : 'pending')
+  /** Shows the steps of the work. `done` tells of each step before the current one whether it succeeded. */
+  async plan(steps: readonly string[], done: readonly boolean[]): Promise<void> {
+    const status = (at: number) => (done[at] ? 'completed' : at === done.length ? 'in_progress' : 'pending')
     const entries = steps.map((content, at) => ({ content, priority: 'medium', status: status(at) }))
     await this.update({ sessionUpdate: 'plan', entries })
   }

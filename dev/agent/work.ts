@@ -59,7 +59,7 @@ async function lookAround(turn: Turn): Promise<void> {
   const look = words('Parcourir le dossier', 'Look through the folder')
   const steps = [look, `${words('Écrire', 'Write')} ${NOTES}`, words('Vérifier le résultat', 'Check the result')]
   await turn.say(words('Je regarde d’abord ce que contient le projet.', 'First I look at what the project holds.'))
-  await turn.plan(steps, 0)
+  await turn.plan(steps, [])
 
   let notes = ''
   await turn.step({ kind: 'search', title: look, paths: [cwd] }, async (show) => {
@@ -67,11 +67,11 @@ async function lookAround(turn: Turn): Promise<void> {
     await show(notes)
   })
 
-  await turn.plan(steps, 1)
+  await turn.plan(steps, [true])
   const written = await edit(turn, join(cwd, NOTES), notes)
-  await turn.plan(steps, 2)
+  await turn.plan(steps, [true, written])
   const checked = await command(turn, existsSync(join(cwd, '.git')) ? 'git status --short' : 'ls -l')
-  await turn.plan(steps, 3)
+  await turn.plan(steps, [true, written, checked])
 
   await turn.say(
     [
