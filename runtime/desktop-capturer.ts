@@ -2,9 +2,9 @@ import type { SourcesOptions } from 'electron'
 import { NativeImage } from './native-image.ts'
 import { listSources, photograph, type Source } from './sources.ts'
 
-/** Returns the scale at which a picture of the source fits into this size. */
-function fit({ bounds }: Source, { width, height }: { width: number; height: number }): number {
-  return Math.min(width / bounds.width, height / bounds.height)
+/** Returns the scale at which a picture of the source fits into this size. No picture is larger than on the screen. */
+function fit({ bounds, scale }: Source, { width, height }: { width: number; height: number }): number {
+  return Math.min(width / bounds.width, height / bounds.height, scale)
 }
 
 export const desktopCapturer = {

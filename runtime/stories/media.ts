@@ -75,7 +75,7 @@ async function story(): Promise<void> {
   window.hide()
   assert.deepEqual((await colours()).slice(1), [
     ['Screen 2', 1600, 255, 0, 0],
-    ['Invoice', 1600, 255, 0, 0],
+    ['Invoice', 800, 255, 0, 0],
   ])
   window.show()
 
