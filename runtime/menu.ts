@@ -3,7 +3,7 @@ import type { BaseWindow, KeyboardEvent, MenuItemConstructorOptions, PopupOption
 import type { DeskAct, DeskMenuItem } from './desk/model.ts'
 import { newId, show } from './desk/surroundings.ts'
 import { type EditCommand, edit, isEditCommand } from './edit-commands.ts'
-import { pointer } from './system.ts'
+import { pointer, systemLanguages } from './system.ts'
 import { webContents } from './web-contents.ts'
 
 type Click = (item: MenuItem, window: BaseWindow | undefined, event: KeyboardEvent) => void
@@ -17,11 +17,15 @@ type Template = Omit<MenuItemConstructorOptions, 'submenu' | 'click'> & {
 /** Removes the `&` that marks the access key of an entry. Two of them stand for one character. */
 const plain = (label: string) => label.replace(/&(.?)/g, '$1')
 
+const FRENCH_KEYS: Readonly<Record<string, string>> = { Shift: 'Maj', Space: 'Espace', Enter: 'Entrée' }
+
 function written(accelerator: string): string {
+  const isFrench = systemLanguages()[0]?.startsWith('fr')
   return accelerator
     .replace(/CommandOrControl|CmdOrCtrl|Control/gi, 'Ctrl')
     .replace('Left', '←')
     .replace('Right', '→')
+    .replace(/[A-Z][a-z]+/g, (key) => (isFrench && FRENCH_KEYS[key]) || key)
 }
 
 export class MenuItem {

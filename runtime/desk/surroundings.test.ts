@@ -10,6 +10,8 @@ import { Notification } from '../notification.ts'
 import { Tray } from '../tray.ts'
 import { refused } from './surroundings.ts'
 
+process.env.LANGUAGE = 'fr_FR'
+
 /** The only parts of a window that these calls use. */
 const window = Object.assign(new EventEmitter(), { id: 7 }) as unknown as BaseWindow & EventEmitter
 
@@ -57,7 +59,13 @@ test('a folder dialog gives the typed path, or nothing when it is cancelled', as
 test('a menu runs the chosen entry and then says that it is closed', async () => {
   const heard: string[] = []
   const menu = Menu.buildFromTemplate([
-    { label: 'Tom && Léa', type: 'checkbox', checked: true, click: (item) => heard.push(`${item.checked}`) },
+    {
+      label: 'Tom && Léa',
+      type: 'checkbox',
+      checked: true,
+      accelerator: 'CommandOrControl+Shift+Space',
+      click: (item) => heard.push(`${item.checked}`),
+    },
     {
       label: 'Shortcut',
       submenu: ['Alt+Space', 'Aucun'].map((label) => ({ label, type: 'radio' as const, id: label })),
@@ -77,8 +85,11 @@ test('a menu runs the chosen entry and then says that it is closed', async () =>
   }
   await choose((items) => {
     assert.deepEqual(
-      items.map(({ label }) => label),
-      ['Tom & Léa', 'Shortcut'],
+      items.map(({ label, accelerator }) => [label, accelerator]),
+      [
+        ['Tom & Léa', 'Ctrl+Maj+Espace'],
+        ['Shortcut', undefined],
+      ],
     )
     return items[0]?.id
   })
