@@ -274,11 +274,11 @@ test('after a capture, no other window covers a question that came meanwhile', a
   await kivo.press(button('Faire confiance à ce dossier'))
   const message = { role: 'textbox', name: 'Écrire à Kivo' }
   await soon('the agent', async () => (await kivo.find(message)).enabled)
-  await kivo.press(message)
-  await kivo.type('/essai plus-tard\n')
   await kivo.press(button('Menu'))
   await kivo.choose('Aide', 'Assistant de bienvenue…')
   await kivo.find(button('Continuer'))
+  await kivo.press(message)
+  await kivo.type('/essai plus-tard\n')
   await kivo.system.shortcut('Ctrl+Shift+Space')
   await kivo.find('Zone')
   await soon('the question', async () => Boolean(await kivo.call('asks')))
