@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { FolderView } from '../../shared/agent/codeBridge.ts'
@@ -76,7 +77,9 @@ export class FolderChanges {
       const why = 'Kivo travaille dans ce dossier. Attendez la fin ou arrêtez-le, puis retirez-le de la liste.'
       throw new CodeBridgeError('busy', why)
     }
-    if (this.#bridge.deps.liveTerminals(dir) > 0) {
+    // After a crash of the agent, the person can only close its terminals by opening the folder again.
+    const canClose = () => this.#connsIn(dir).length > 0 || existsSync(dir)
+    if (this.#bridge.deps.liveTerminals(dir) > 0 && canClose()) {
       throw new CodeBridgeError('busy', 'Un terminal tourne encore dans ce dossier. Fermez-le, puis réessayez.')
     }
   }

@@ -154,6 +154,11 @@ test('a folder leaves the list with what idles in it, but never from under an ag
   withTerminal = other.dir
   await assert.rejects(bridge.folderChanges.forgetFolder(other.folderId, true), refusal)
   assert.equal(bridge.folderChanges.clearFolders(), 0)
+  // The folder is gone, so the person can't open it to close the terminal.
+  const moved = desk.folder('moved')
+  withTerminal = moved.dir
+  rmSync(moved.dir, { recursive: true })
+  await bridge.folderChanges.forgetFolder(moved.folderId, true)
   withTerminal = shop.dir
 
   page.send({ id: 1, method: 'session/prompt', params: { sessionId: 's', prompt: [] } })
