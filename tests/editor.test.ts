@@ -187,6 +187,20 @@ test('what came from the disk is not taken off it by an undo without a question'
   await soon('the person’s choice', () => text('a.txt').includes('ligne 5'))
 })
 
+test('an undo restores the text that a formatter rewrote with other line breaks', async (t) => {
+  const { kivo, text, write } = await edit(t, {})
+  await kivo.press('ligne 3')
+  write('a.txt', TEN.replace('ligne 2', 'deuxième').replaceAll('\n', '\r\n'))
+  await kivo.find('deuxième')
+  await kivo.key('Ctrl+Z')
+  await kivo.gone('deuxième')
+  // The line breaks come back last.
+  await kivo.key('Ctrl+Z')
+  await kivo.key('Ctrl+S')
+  await kivo.press(button('Enregistrer quand même'))
+  await soon('the text as it was', () => text('a.txt') === TEN)
+})
+
 test('a file that comes back, or is open through a link, is what the disk holds', async (t) => {
   const { kivo, dir, text, write } = await edit(t, {})
   const mixed = TEN.replace('ligne 2\n', 'ligne 2\r\n').replace('ligne 6\n', 'ligne 6\r\n')

@@ -223,8 +223,8 @@ export function createSideModel(path: string, side: 'base' | 'index' | 'gone' | 
 }
 
 /**
- * Replaces the text of a model in one step that can be undone. Changes only the lines that differ, so that the cursor
- * stays in its place while the person types.
+ * Replaces the text of a model in one step that can be undone, and its line breaks in another one. Changes only the lines
+ * that differ, so that the cursor stays in its place while the person types.
  */
 export function replaceText(model: editor.ITextModel, text: string): void {
   const old = model.getLinesContent()
@@ -237,11 +237,13 @@ export function replaceText(model: editor.ITextModel, text: string): void {
       : [...pairs, editLines(old, rest, end, lines.slice(pairs.length))]
   })
   model.pushStackElement()
-  if (edits.length > 0) model.pushEditOperations([], edits, () => null)
   const lineEnd = lineEndOf(text)
   if (text.includes('\n') && model.getEOL() !== lineEnd) {
     model.pushEOL(lineEnd === '\n' ? editor.EndOfLineSequence.LF : editor.EndOfLineSequence.CRLF)
+    // In a shared step, an undo would look for the changes in the wrong places and mix up both texts.
+    model.pushStackElement()
   }
+  if (edits.length > 0) model.pushEditOperations([], edits, () => null)
   model.pushStackElement()
 }
 
