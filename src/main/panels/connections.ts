@@ -4,11 +4,12 @@ import type { GitChanges } from '../../shared/panels/git.ts'
 import { renamedPath } from '../../shared/panels/tabs.ts'
 import type { FolderChange } from './diskChanges.ts'
 import { GitService } from './git.ts'
-import { folderKey, type PanelConn, type PanelHost, type PanelView, pageText } from './host.ts'
+import { folderKey, MAX_OUTBOX, type PanelConn, type PanelHost, type PanelView, pageText } from './host.ts'
 import type { Reviews } from './reviews.ts'
 import type { PanelTerminals } from './terminalViews.ts'
 import { Workspace } from './workspace.ts'
 
+/** How many files can wait while there is no editor. An editor that is starting takes more of them. */
 const MAX_PENDING_OPENS = 20
 const MAX_NAMED_PATHS = 2000
 
@@ -166,7 +167,7 @@ export class PanelConnections {
   openInEditor(conn: PanelConn, file: OpenFile): void {
     const editor = conn.current.editor
     if (editor?.ready) this.#host.toView(editor, { type: 'open-file', ...file })
-    else if (conn.pendingOpens.length < MAX_PENDING_OPENS) conn.pendingOpens.push(file)
+    else if (conn.pendingOpens.length < (editor ? MAX_OUTBOX : MAX_PENDING_OPENS)) conn.pendingOpens.push(file)
     this.#host.toPage(conn, { type: 'opened', path: file.path })
   }
 

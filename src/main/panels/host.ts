@@ -191,7 +191,7 @@ export interface PanelConn {
   isLeft: boolean
 }
 
-const MAX_OUTBOX = 500
+export const MAX_OUTBOX = 500
 const GIT_REFRESH_MS = 400
 
 /** Returns the same key for all spellings of a folder's path. */

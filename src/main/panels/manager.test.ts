@@ -72,18 +72,15 @@ test('a connection that has crashed opens no panel', () => {
 test('what is opened before the editor is ready waits for it, in its order', async () => {
   const panels = testPanels({ 'a.ts': '', 'b.ts': '' })
   const open = (line: number) => panels.panels.openFile(OWNER, connId('a'), line % 2 ? 'a.ts' : 'b.ts', { line })
-  for (let line = 1; line <= 10; line++) open(line)
+  for (let line = 1; line <= 21; line++) open(line)
   const { page } = panels.mount('editor')
-  for (let line = 11; line <= 21; line++) open(line)
-  assert.equal(panels.told.filter(({ type }) => type === 'opened').length, 21)
+  open(30)
+  assert.equal(panels.told.filter(({ type }) => type === 'opened').length, 22)
   assert.deepEqual(page.events, [], 'the page is not ready')
   await ask(panels, page, 'ready')
   assert.deepEqual(typesOf(page).slice(0, 2), ['arm', 'open-file'])
   const lines = page.events.filter(({ type }) => type === 'open-file').map(({ line }) => line)
-  assert.deepEqual(
-    lines,
-    Array.from({ length: 20 }, (_, n) => n + 1),
-  )
+  assert.deepEqual(lines, [...Array.from({ length: 20 }, (_, n) => n + 1), 30])
   assert.throws(() => panels.panels.openFile(OWNER, connId('a'), '', {}), /pas un fichier/)
 
   // The person goes back to the first editor while a second one starts.
