@@ -309,6 +309,21 @@ test('two windows that left unsaved text of one file each get their own again', 
   assert.deepEqual(texts.handOver('/work', next).dirty, { 'a (1).ts': 'A1', 'a.ts': 'B1' })
 })
 
+test('a late last word of a closed editor doesn’t replace what the person wrote since in the next one', () => {
+  const texts = new UnsavedTexts()
+  const editors = Array.from({ length: 3 }, () => ({ owner: 1, closed: false }) as PanelView)
+  const [first, second, third] = editors as [PanelView, PanelView, PanelView]
+  const write = (view: PanelView, text: string) => texts.keep('/work', view, { dirty: { 'a.ts': text } })
+  write(first, 'A')
+  first.closed = true
+  assert.deepEqual(texts.handOver('/work', second).dirty, { 'a.ts': 'A' })
+  write(second, 'A')
+  write(first, 'A word')
+  write(second, 'A whole page')
+  second.closed = true
+  assert.deepEqual(texts.handOver('/work', third).dirty, { 'a.ts': 'A whole page' })
+})
+
 test('the editor gets a file as the last commit and the index have it', async () => {
   const panels = testPanels({ 'a.ts': 'first\n', 'b.bin': 'a\0b' })
   const outside = testPanels({ 'a.ts': '' })

@@ -39,7 +39,10 @@ export class UnsavedTexts {
   handOver(folder: string, view: PanelView): { readonly dirty: JsonRecord; readonly bases: JsonRecord } {
     // An editor that got the texts a moment ago may not have reported them yet.
     const isFree = ({ heir }: Kept) => !heir || heir.closed || heir === view
-    const left = this.#of(folder).filter((kept) => kept.view.closed && isFree(kept))
+    // The latest first: a closed editor may have sent its last words after the next one had begun.
+    const left = this.#of(folder)
+      .filter((kept) => kept.view.closed && isFree(kept))
+      .reverse()
     const isOwn = (kept: Kept) => kept.view.owner === view.owner
     const taken = new Set<string>()
     const given = [...left.filter(isOwn), ...left.filter((kept) => !isOwn(kept))].filter(({ dirty }) => {
