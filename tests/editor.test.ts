@@ -86,7 +86,12 @@ test('files of every kind open in tabs, and are saved in the form that they had'
   await kivo.find('Ligne 7, col. 8')
 
   // The next editor shows one file after the other. It takes no text until all are there: the next letter would go into
-  // another file.
+  // another file. It also saves none that the person didn't choose.
+  await kivo.press(tab('b-utf16.txt'))
+  await kivo.press('hiver')
+  await goTo(kivo, 1)
+  await kivo.type('brouillon ')
+  await kivo.press(tab('a.txt'))
   await kivo.press(button('Éditeur'))
   await kivo.gone(tab('a.txt'))
   await kivo.call('holdBack', 'c-latin.txt')
@@ -96,11 +101,14 @@ test('files of every kind open in tabs, and are saved in the form that they had'
   await kivo.hold()
   await kivo.release()
   await kivo.type('égaré')
+  await kivo.key('Ctrl+S')
+  await wait(500)
   await kivo.call('holdBack', '')
   await kivo.find(tab('e-long.txt'))
   await kivo.press(tab('b-utf16.txt'))
-  await kivo.find('hiver')
+  await kivo.find('brouillon été')
   await kivo.gone('égaré')
+  assert.ok(readFileSync(join(dir, 'b-utf16.txt')).equals(saved))
 })
 
 test('what changes on the disk comes together with what the person writes, or asks', async (t) => {

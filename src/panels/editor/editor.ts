@@ -128,7 +128,8 @@ function listenToKeys(bench: Workbench): void {
     if (document.activeElement === document.body) bench.focus()
   })
   window.addEventListener('keydown', (event) => {
-    if (document.querySelector('[role="dialog"]')) return
+    // The page is inert while it restores its tabs, but the window still gets the keys.
+    if (document.body.inert || document.querySelector('[role="dialog"]')) return
     const saves = event.key.toLowerCase() === 's' && primaryModifier(event) && !event.altKey && !event.shiftKey
     const steps = event.key === 'Tab' && event.ctrlKey
     if (!saves && !steps) return
