@@ -401,6 +401,27 @@ test('the person’s work is not taken for the agent’s where the disk tells of
   assert.equal(await known(), undefined, 'the agent has come to it since')
 })
 
+test('a file that the agent moves while the person’s edit is handled is not told to be new', async () => {
+  const p = project('overtaken', { 'a.txt': 'a' })
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  p.begin()
+  p.write('made.txt', 'agent')
+  p.edit('made.txt')
+  const heard = p.changes.revision(CONN)
+  p.write('made.txt', 'agent and person')
+  const edited = new Map([['made.txt', Buffer.from('agent and person')]])
+  const handled = p.changes.changedByOthers(CONN, ['made.txt'], new Map(), edited, heard)
+  renameSync(join(p.folder, 'made.txt'), join(p.folder, 'there.txt'))
+  p.edit('made.txt', 'there.txt')
+  await handled
+  // The system's clock for files may be a few milliseconds late.
+  await wait(20)
+  p.write('new.txt', 'agent')
+  p.edit('new.txt')
+  assert.deepEqual(await Promise.all(['made.txt', 'there.txt', 'new.txt'].map(p.before)), [undefined, undefined, null])
+})
+
 test('changes that others took away follow a renamed folder and a new connection, and come back as the agent’s', async () => {
   const p = project('aside', { 'src/a.txt': 'one' })
   p.changes.enable(CONN, p.folder)

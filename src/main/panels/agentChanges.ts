@@ -301,8 +301,8 @@ export class AgentChanges {
         guessed.set(path, { earlier, announced: call && { toolCallId: call.toolCallId, revision: changedAt } })
     }
     if (!isSearching && deleted.size > 0) void this.#touchInside(conn)
-    const isLost = (path: string) => touched.get(path)?.kind === 'unknown' && !kindAt(folder, path)
-    if (touched.size > before ? [...touched.keys()].some(isLost) : paths.some(isLost)) markMoved(conn)
+    const candidates = touched.size > before ? [...touched.keys()] : paths
+    if (candidates.some((path) => isLost(conn, path))) markMoved(conn)
     if (touched.size > before) this.#deps.onChanged(conn.connId)
   }
 
@@ -420,6 +420,7 @@ export class AgentChanges {
     if (!conn) return
     const { aside, baselines, touched } = conn
     for (const path of paths) baselines.learn(path, after.get(path), readAt)
+    const lost = new Map(paths.map((path) => [path, baselines.lost(path)]))
     const isNews = (path: string) => {
       const [old, now] = [before.get(path), after.get(path)]
       const isFollowed = touched.has(path) || aside.has(path)
@@ -455,6 +456,10 @@ export class AgentChanges {
         if (now === null) touched.delete(path)
         else touched.set(path, baselines.inMemory(path, next))
       }
+      // The agent may have moved a file while its baseline was read.
+      const moved = left.filter((path) => isLost(conn, path))
+      for (const path of moved) touched.set(path, lost.get(path) ?? baselines.lost(path))
+      if (moved.length > 0) markMoved(conn)
       this.#deps.onChanged(conn.connId)
       left = again
     }
@@ -495,6 +500,11 @@ export class AgentChanges {
       this.#deps.onChanged(connId)
     }
   }
+}
+
+/** Returns true if the agent deleted or moved a file whose earlier content is unknown. */
+function isLost({ folder, touched }: ConnChanges, path: string): boolean {
+  return touched.get(path)?.kind === 'unknown' && !kindAt(folder, path)
 }
 
 /**
