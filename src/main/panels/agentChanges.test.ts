@@ -422,6 +422,21 @@ test('a file that the agent moves while the person’s edit is handled is not to
   assert.deepEqual(await Promise.all(['made.txt', 'there.txt', 'new.txt'].map(p.before)), [undefined, undefined, null])
 })
 
+test('a file of the person’s is not told to be new after the agent moved its folder', async () => {
+  const p = project('moved folder', { 'a.txt': 'a' })
+  const never = () => false
+  p.changes.enable(CONN, p.folder)
+  await p.settled()
+  p.write('src/mine.txt', 'made by the person')
+  p.changes.fsChanged(CONN, { paths: ['src/mine.txt'], all: false }, never, never)
+  p.begin()
+  p.edit('src/mine.txt')
+  renameSync(join(p.folder, 'src'), join(p.folder, 'lib'))
+  // The watcher reports the folder's old name, and not those of its files.
+  p.edit('src', 'lib/mine.txt')
+  assert.equal(await p.before('lib/mine.txt'), undefined)
+})
+
 test('changes that others took away follow a renamed folder and a new connection, and come back as the agent’s', async () => {
   const p = project('aside', { 'src/a.txt': 'one' })
   p.changes.enable(CONN, p.folder)

@@ -301,9 +301,24 @@ export class AgentChanges {
         guessed.set(path, { earlier, announced: call && { toolCallId: call.toolCallId, revision: changedAt } })
     }
     if (!isSearching && deleted.size > 0) void this.#touchInside(conn)
-    const candidates = touched.size > before ? [...touched.keys()] : paths
-    if (candidates.some((path) => isLost(conn, path))) markMoved(conn)
+    // When a whole folder is moved, the watcher may report only the folder, so all files are checked.
+    this.#noteLost(conn, touched.size > before ? [...touched.keys()] : paths)
     if (touched.size > before) this.#deps.onChanged(conn.connId)
+  }
+
+  /**
+   * Finds the files among `paths` that the agent deleted or moved and whose earlier content is unknown. `lost` has their
+   * records if the caller made them before the agent's change.
+   */
+  #noteLost(conn: ConnChanges, paths: readonly string[], lost?: ReadonlyMap<string, Earlier>): void {
+    const { baselines, folder, touched } = conn
+    const gone = paths.filter((path) => touched.get(path)?.kind === 'unknown' && !kindAt(folder, path))
+    for (const path of gone) {
+      const earlier = touched.get(path)
+      const isNoted = earlier?.kind === 'unknown' && earlier.seenAt !== undefined
+      if (!isNoted) touched.set(path, lost?.get(path) ?? baselines.lost(path))
+    }
+    if (gone.length > 0) markMoved(conn)
   }
 
   /** Adds the files of folders that the agent deleted, because the watcher may report only the folder. */
@@ -457,9 +472,7 @@ export class AgentChanges {
         else touched.set(path, baselines.inMemory(path, next))
       }
       // The agent may have moved a file while its baseline was read.
-      const moved = left.filter((path) => isLost(conn, path))
-      for (const path of moved) touched.set(path, lost.get(path) ?? baselines.lost(path))
-      if (moved.length > 0) markMoved(conn)
+      this.#noteLost(conn, left, lost)
       this.#deps.onChanged(conn.connId)
       left = again
     }
@@ -500,11 +513,6 @@ export class AgentChanges {
       this.#deps.onChanged(connId)
     }
   }
-}
-
-/** Returns true if the agent deleted or moved a file whose earlier content is unknown. */
-function isLost({ folder, touched }: ConnChanges, path: string): boolean {
-  return touched.get(path)?.kind === 'unknown' && !kindAt(folder, path)
 }
 
 /**
