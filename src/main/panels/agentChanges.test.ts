@@ -286,8 +286,8 @@ test('what the person writes while the agent waits for them is theirs', async ()
   p.report({ toolCallId: 'asked', status: 'failed' })
   write('mine.txt', 'mine too')
   assert.deepEqual(touched(), [], 'after a no')
-  const known = (await p.changes.lastKnown(CONN, ['asked.txt'])).get('asked.txt')
-  assert.equal(`${known}`, 'asked')
+  const known = async () => `${(await p.changes.lastKnown(CONN, ['asked.txt'])).get('asked.txt')}`
+  assert.equal(await known(), 'asked')
 
   ask(2)
   write('asked.txt', 'the person’s')
@@ -303,6 +303,13 @@ test('what the person writes while the agent waits for them is theirs', async ()
   write('made.txt', 'by an agent that never says that a call runs')
   assert.deepEqual(touched(), ['asked.txt', 'made.txt'])
   assert.equal(await p.before('asked.txt'), Buffer.from('the person’s').toString('latin1'))
+
+  p.report({ toolCallId: 'asked', status: 'completed' })
+  p.begin(2)
+  await p.settled()
+  assert.equal(await known(), 'the agent’s')
+  ask(3)
+  assert.equal(await known(), 'the agent’s', 'the agent asks for a file that it has changed before')
 })
 
 test('what the agent changed among thousands of files is found, and nothing that others made', async () => {

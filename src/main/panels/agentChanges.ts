@@ -28,7 +28,10 @@ export interface AgentChangesDeps extends ShadowDeps {
 
 /** A file in `touched` whose change is uncertain: the agent has only announced it and may ask for permission first. */
 interface Guess {
+  /** The last version before the uncertain change. */
   readonly earlier: Earlier
+  /** False if the agent had changed the file before, so that it stays in `touched`. */
+  readonly isNew: boolean
   /** The call that announced the change, and the revision that the change got. Undefined if the watcher reported it. */
   readonly announced: { readonly toolCallId: string; readonly revision: number } | undefined
 }
@@ -206,10 +209,12 @@ export class AgentChanges {
   #settleGuesses(conn: ConnChanges, { toolCallId, state }: CallNews): void {
     const { baselines, guessed, touched } = conn
     const before = touched.size
-    for (const [path, { earlier, announced }] of guessed) {
+    for (const [path, { earlier, isNew, announced }] of guessed) {
       if (announced && announced.toolCallId !== toolCallId) continue
       guessed.delete(path)
-      if (state !== 'begun' && touched.delete(path)) baselines.takeBack(path, earlier, announced?.revision)
+      if (state === 'begun' || !touched.has(path)) continue
+      if (isNew) touched.delete(path)
+      baselines.takeBack(path, earlier, announced?.revision)
     }
     if (touched.size < before) this.#deps.onChanged(conn.connId)
   }
@@ -297,8 +302,8 @@ export class AgentChanges {
       }
       const changedAt = baselines.changed(path)
       if (!isGuess) guessed.delete(path)
-      else if (isNew)
-        guessed.set(path, { earlier, announced: call && { toolCallId: call.toolCallId, revision: changedAt } })
+      else if (isNew || (call && !guessed.has(path)))
+        guessed.set(path, { earlier, isNew, announced: call && { toolCallId: call.toolCallId, revision: changedAt } })
     }
     if (!isSearching && deleted.size > 0) void this.#touchInside(conn)
     // When a whole folder is moved, the watcher may report only the folder, so all files are checked.
