@@ -222,6 +222,12 @@ class Game {
         old.length === 0 || !earlier.get(path) || earlier.get(path)?.includes(line) ? [line] : [...old, line],
       )
     }
+    // If the person deleted their only copy of a line, abandoning can bring back an older text from a baseline.
+    const lines = [...earlier.values()].flatMap((version) => version ?? [])
+    for (const key of before.keys()) {
+      const old = after.has(key) ? undefined : this.#lines.get(key)
+      if (old) this.#lines.set(key, [...old, ...lines.filter((text) => text.startsWith(`${key} `))])
+    }
     this.log.push(`person ${name} ${what}`)
     await this.#heard()
     if (process.env.DEBUG) this.log.push(`    ${JSON.stringify([...(await this.#earlier())])}`)
