@@ -50,6 +50,8 @@ export class Appearance {
   #filmsAgain: NodeJS.Timeout | undefined
   /** The number of the screencast that sent the last picture. Each restart has a new one. */
   #screencast = 0
+  /** True after Chromium refused to start the screencast, as it does while a page changes its process. */
+  #refused = false
   #sizedAt = 0
 
   constructor(page: Subject, look: Look) {
@@ -209,10 +211,16 @@ export class Appearance {
 
   #film(wait = FILM_AGAIN_MS): void {
     clearTimeout(this.#filmsAgain)
-    if (this.#watchers.size === 0 || !this.#visible) return
+    const session = this.#page.session()
+    if (!session || this.#watchers.size === 0 || !this.#visible) return
     // A static page sends a picture only when the screencast starts, so each new listener needs a restart.
     this.#tell('Page.stopScreencast')
-    this.#tell('Page.startScreencast', this.#look.transparent ? { format: 'png' } : { format: 'jpeg', quality: 85 })
+    const format = this.#look.transparent ? { format: 'png' } : { format: 'jpeg', quality: 85 }
+    this.#refused = false
+    browser.ask('Page.startScreencast', format, session).catch(() => {
+      this.#refused = true
+      this.#expectPicture(wait)
+    })
     this.#expectPicture(wait)
   }
 
@@ -225,7 +233,8 @@ export class Appearance {
     if (isSized && !isFirst) this.#expectPicture(FILM_LAST_MS)
     // After a resize, some pictures still have the old size.
     if (Math.abs(size.deviceWidth - width / zoom) > 1 || Math.abs(size.deviceHeight - height / zoom) > 1) return
-    if (isSized && isFirst) clearTimeout(this.#filmsAgain)
+    // After a refusal, a picture is a late one of the previous screencast, often of the empty page before the document.
+    if (isSized && isFirst && !this.#refused) clearTimeout(this.#filmsAgain)
     const picture = Buffer.from(data, 'base64')
     for (const watcher of this.#watchers) watcher(picture)
   }

@@ -5,6 +5,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { app, BaseWindow, clipboard, globalShortcut, screen, WebContentsView } from 'electron'
+import { browser } from '../chromium/browser.ts'
+import type { Page } from '../chromium/page.ts'
 import type { DeskInput } from '../desk/model.ts'
 import { deskHost } from '../desk-host.ts'
 import { serve, tell } from './site.ts'
@@ -268,6 +270,18 @@ async function story(): Promise<void> {
   for (const until = Date.now() + 500; Date.now() < until; );
   while (colours.at(-1) !== '0,0,0') await sleep(10)
   end()
+
+  // Chromium refuses to film a page that changes its process. A late picture from before must not end the attempts.
+  const { ask } = browser
+  browser.ask = () => Promise.reject(new Error('Not attached to an active page'))
+  let shown = 0
+  const leave = deskHost.watch(above.webContents.id, () => shown++)
+  await sleep(0)
+  browser.ask = ask
+  const { page: filmed } = above.webContents as unknown as { page: Page }
+  filmed.look.filmed('', 0, { deviceWidth: wide, deviceHeight: 200 })
+  while (shown < 2) await sleep(10)
+  leave()
 
   // A window that is shown with `showInactive` doesn't take the focus from another one.
   await log()
