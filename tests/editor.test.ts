@@ -202,7 +202,12 @@ test('an undo restores the text that a formatter rewrote with other line breaks'
   await kivo.find('deuxième')
   await kivo.key('Ctrl+Z')
   await kivo.gone('deuxième')
+  // The old text is back, so the save must already ask.
+  await kivo.key('Ctrl+S')
+  await kivo.find(button('Enregistrer quand même'))
+  assert.match(text('a.txt'), /deuxième/)
   // The line breaks come back last.
+  await kivo.press('ligne 3')
   await kivo.key('Ctrl+Z')
   await kivo.key('Ctrl+S')
   await kivo.press(button('Enregistrer quand même'))

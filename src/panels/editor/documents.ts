@@ -45,8 +45,7 @@ export function baseOf({ model, versions }: EditorDocument): DiskVersion {
 export function takeVersion(document: EditorDocument, version: DiskVersion, text: string): void {
   const { model, versions, edits } = document
   if (!model) return
-  const before = model.getAlternativeVersionId()
-  replaceText(model, text)
+  const before = replaceText(model, text)
   document.edits = edits
   if (model.getAlternativeVersionId() === before) versions.settle(before, version)
   else versions.merged(before, version)
@@ -224,9 +223,9 @@ export function createSideModel(path: string, side: 'base' | 'index' | 'gone' | 
 
 /**
  * Replaces the text of a model in one step that can be undone, and its line breaks in another one. Changes only the lines
- * that differ, so that the cursor stays in its place while the person types.
+ * that differ, so that the cursor stays in its place while the person types. Returns the last state with the old text.
  */
-export function replaceText(model: editor.ITextModel, text: string): void {
+export function replaceText(model: editor.ITextModel, text: string): number {
   const old = model.getLinesContent()
   const edits = changedLines(old, text.split(/\r\n|\r|\n/)).flatMap(({ start, end, lines }) => {
     // Each new line replaces one old line. If they were replaced together, the cursor could move to another line.
@@ -237,14 +236,19 @@ export function replaceText(model: editor.ITextModel, text: string): void {
       : [...pairs, editLines(old, rest, end, lines.slice(pairs.length))]
   })
   model.pushStackElement()
+  let before = model.getAlternativeVersionId()
   const lineEnd = lineEndOf(text)
   if (text.includes('\n') && model.getEOL() !== lineEnd) {
     model.pushEOL(lineEnd === '\n' ? editor.EndOfLineSequence.LF : editor.EndOfLineSequence.CRLF)
     // In a shared step, an undo would look for the changes in the wrong places and mix up both texts.
     model.pushStackElement()
   }
-  if (edits.length > 0) model.pushEditOperations([], edits, () => null)
+  if (edits.length > 0) {
+    before = model.getAlternativeVersionId()
+    model.pushEditOperations([], edits, () => null)
+  }
   model.pushStackElement()
+  return before
 }
 
 /** Replaces only the part of a line that differs, so that the cursor stays at its word. */
