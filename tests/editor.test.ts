@@ -209,6 +209,14 @@ test('an undo restores the text that a formatter rewrote with other line breaks'
   // The line breaks come back last.
   await kivo.press('ligne 3')
   await kivo.key('Ctrl+Z')
+  // A redo of both leads to the disk's version again, so the save needs no question.
+  await kivo.key('Ctrl+Y')
+  await kivo.key('Ctrl+Y')
+  await kivo.find('deuxième')
+  await kivo.type('!')
+  await kivo.key('Ctrl+S')
+  await soon('saved', () => text('a.txt').includes('!'))
+  for (let step = 0; step < 3; step++) await kivo.key('Ctrl+Z')
   await kivo.key('Ctrl+S')
   await kivo.press(button('Enregistrer quand même'))
   await soon('the text as it was', () => text('a.txt') === TEN)

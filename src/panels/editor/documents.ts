@@ -152,8 +152,9 @@ export class Documents {
     document.model = model
     markClean(document)
     let state = model.getAlternativeVersionId()
-    model.onDidChangeContent(({ isUndoing, isRedoing }) => {
-      if (!isUndoing && !isRedoing) document.versions.edited(state)
+    model.onDidChangeContent(() => {
+      // An undo or a redo restores an older id. Its event doesn't say so when it changed only the line breaks.
+      if (model.getAlternativeVersionId() === model.getVersionId()) document.versions.edited(state)
       state = model.getAlternativeVersionId()
       document.edits += 1
       this.#events.onText(document)
