@@ -104,7 +104,21 @@ test('the review holds while the person writes and Kivo goes on', async (t) => {
   await kivo.gone(tab('a.txtKivo'))
   assert.equal(text('a.txt'), mine.replace('trois', 'ligne 3'), 'what the person wrote stays')
 
-  // Abandoning the agent's new file would also delete the person's text in it, so the person is asked.
+  // A line of the person's own stays when the agent's new file is abandoned, so there is nothing to ask.
+  await change('liste.txt', 'pain\n')
+  await kivo.press(button('liste.txtnouveau+1 −0'))
+  await kivo.find('Morceau 1 sur 1')
+  await settled()
+  await kivo.press('pain')
+  await kivo.key('Ctrl+End')
+  await kivo.type('à moi')
+  await kivo.key('Ctrl+S')
+  await soon('saved', () => text('liste.txt').includes('à moi'))
+  await kivo.press(button('Tout abandonner…'))
+  await kivo.gone(tab('liste.txtKivo'))
+  assert.equal(text('liste.txt'), 'à moi')
+
+  // If the person changed the agent's own line, it would go to the trash with the file. So the person is asked.
   await change('neuf.txt', 'neuf')
   await kivo.press(button('neuf.txtnouveau+1 −0'))
   await kivo.find('Morceau 1 sur 1')

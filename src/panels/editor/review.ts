@@ -141,8 +141,13 @@ export class AgentReview {
     const tab = this.#bench.findTab(place)
     const document = this.#bench.documents.get(place.path)
     if (!tab || !document) return true
-    // A file that Kivo created goes to the trash as a whole, with what the person has saved in it.
-    const isTheirsToo = document.saves > 0 && this.#reviews.get(tab)?.note === 'created'
+    // A file that Kivo created goes to the trash as a whole, with what the person has saved in it. But it stays as soon as
+    // the earlier version has lines of theirs.
+    let isTheirsToo = document.saves > 0 && this.#reviews.get(tab)?.note === 'created'
+    if (isTheirsToo) {
+      const before = await panelBridge.call('baseline', { path: place.path, source: 'agent' }).catch(() => undefined)
+      isTheirsToo = !(before?.available && before.exists)
+    }
     if (!isDirty(document) && !isTheirsToo) return true
     const choice = { label: t('editor.revertButton'), value: 'revert', primary: true }
     const name = baseName(place.path)
