@@ -310,6 +310,20 @@ test('what the person writes while the agent waits for them is theirs', async ()
   assert.equal(await known(), 'the agent’s')
   ask(3)
   assert.equal(await known(), 'the agent’s', 'the agent asks for a file that it has changed before')
+
+  now += 1000
+  answer(3, 'allow_once')
+  now += 100
+  p.write('soon.txt', 'soon after the answer')
+  /** Stands for a busy machine. */
+  const isOwnSlowly = () => {
+    const start = Date.now()
+    while (Date.now() < start + 200);
+    now += Date.now() - start
+    return false
+  }
+  p.changes.fsChanged(CONN, { paths: ['soon.txt'], all: false }, isOwnSlowly, never)
+  assert.ok(touched().includes('soon.txt'), 'handled slowly')
 })
 
 test('what the agent changed among thousands of files is found, and nothing that others made', async () => {

@@ -239,12 +239,14 @@ export class AgentChanges {
     const hasWaited = now - calls.waitedUntil < LATE_REPORT_MS
     const isAgents = (path: string) => {
       if (!isLate && !hasWaited) return isWorking
+      // `changedAgo` counts from this moment. On a busy machine, `now` may be too long ago.
+      const checkedAt = this.#now()
       const ago = changedAgo(folder, path)
       if (!hasWaited || ago <= LATE_REPORT_MS) {
-        if (calls.workedAt(now - ago - CLOCK_STEP_MS)) return true
+        if (calls.workedAt(checkedAt - ago - CLOCK_STEP_MS)) return true
       }
       // The files of a moved folder keep their old times, so the folder's time decides.
-      return isWorking && (ago > LATE_REPORT_MS || isInYounger(folder, path, now - calls.waitedUntil))
+      return isWorking && (ago > LATE_REPORT_MS || isInYounger(folder, path, checkedAt - calls.waitedUntil))
     }
     const isUnclear = all && !isWorking
     if (all && (isWorking || isLate)) baselines.watcherMissed()
