@@ -210,16 +210,16 @@ class Game {
       copies.length > 1 && copies.length > (after.get(key)?.copies.length ?? 0)
     const ended = new Set([...before].filter(hadCopies).map(([key]) => key))
     for (const key of ended) this.#lines.delete(key)
-    for (const [key, { line, path }] of after) {
+    for (const [key, { line, path, copies }] of after) {
       if (ended.has(key) || before.get(key)?.line === line) continue
       // If the person deleted the other copy of a line, its texts are still in the baselines.
       const started = [...known.values()].flatMap((version) => version ?? [])
       const old = this.#lines.get(key) ?? started.filter((text) => text.startsWith(`${key} `))
       // If the person edited a line that the agent had written or moved, abandoning may undo the edit. Both texts are
-      // allowed.
+      // allowed, and those of other copies, which may be all that stays.
       this.#lines.set(
         key,
-        old.length === 0 || !earlier.get(path) || earlier.get(path)?.includes(line) ? [line] : [...old, line],
+        old.length === 0 || !earlier.get(path) || earlier.get(path)?.includes(line) ? [line] : [...old, ...copies],
       )
     }
     // If the person deleted their only copy of a line, abandoning can bring back an older text from a baseline.
