@@ -49,10 +49,12 @@ test('the project’s files beside the conversation: found, named, made, thrown 
   await kivo.key('Ctrl+S')
   await soon('the new text', () => readFileSync(join(dir, 'src/outils/a.ts'), 'utf8') === 'outil()')
 
-  // The tree reads the new folder slowly. The person goes back to the file before, and renames that one.
-  await kivo.call('holdBack', 'lent')
+  // The tree reads the new folder slowly. The person goes back to the file before, and renames that one. Its row is above
+  // the new folder's, so it stays in its place.
+  await kivo.press(item('README.md'))
+  await kivo.call('holdBack', 'tard')
   await kivo.press(button('Nouveau fichier'))
-  await kivo.type('lent/b.ts\n')
+  await kivo.type('tard/b.ts\n')
   await kivo.find({ role: 'tab', name: 'b.ts' })
   await kivo.press(item('a.ts'))
   await kivo.call('holdBack', '')
