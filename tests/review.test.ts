@@ -93,7 +93,10 @@ test('the review holds while the person writes and Kivo goes on', async (t) => {
   const mine = text('a.txt')
   await change('a.txt', mine.replace('ligne 30', 'trente'))
   await kivo.find('Morceau 1 sur 2')
-  await kivo.press('trois', { clicks: 2 })
+  // The editor is redrawing the changes, which could part the two clicks of a double click. So the keyboard selects.
+  await kivo.press('trois')
+  await kivo.key('Home')
+  await kivo.key('Shift+End')
   await kivo.press(button('Demander à KivoCtrl+L'))
   await kivo.find('Ajouté à votre message pour Kivo.')
   assert.match((await kivo.find(MESSAGE)).value ?? '', /^@a\.txt#3-3/)
