@@ -111,6 +111,8 @@ export class CodeBridge {
     workspace: string | undefined,
     allowUntrusted: boolean,
   ): Promise<{ connId: string; trusted?: false }> {
+    // Asked now, because a slow computer may need longer for the next steps than a click counts.
+    const hasClicked = this.deps.gestures.recent(owner)
     const stats = await stat(dir).catch(() => undefined)
     if (!stats?.isDirectory()) throw new CodeBridgeError('folder_missing', 'Ce dossier n’existe plus.')
     this.launches.checkRoom(owner, dir)
@@ -120,7 +122,7 @@ export class CodeBridge {
     if (this.deps.trust.isTrusted(dir)) {
       if (!(await this.grants.allowedToStart(owner, dir))) throw cancelledStart()
     } else {
-      const answer = await this.grants.trustQuestion(owner, dir, '', true)
+      const answer = await this.grants.trustQuestion(owner, dir, '', !hasClicked)
       if (presence.aborted) throw cancelledStart()
       if (answer === 'later' && allowUntrusted) {
         this.launches.checkRoom(owner, dir)

@@ -42,8 +42,15 @@ test('no agent runs in a folder before it is trusted, and none stays when trust 
 
 test('a page that answers the trust question has its agent, once, under the same id', async (t) => {
   const answers = [false, true]
+  let hasClicked = true
   const desk = new Desk({
     ...puppet,
+    gestures: { recent: () => hasClicked, take: () => false },
+    // The agent answers so late that the click that opened the folder is no longer recent.
+    readVersion: async () => {
+      hasClicked = false
+      return '0.7.0'
+    },
     askTrust: async ({ folder }) => {
       const yes = answers.shift() === true
       if (yes) desk.trust(folder)
