@@ -26,7 +26,7 @@ export function attached(params: { sessionId: string; targetInfo: { targetId: st
   const { targetId, openerId } = targetInfo
   if (!openerId) {
     sessions.set(targetId, sessionId)
-    setTimeout(() => setImmediate(closeStray, targetId), STRAY_MS).unref()
+    setTimeout(closeStray, STRAY_MS, targetId).unref()
     return
   }
   // The application has already handled the opener's request, and opens its own window if it wants one.
@@ -36,7 +36,9 @@ export function attached(params: { sessionId: string; targetInfo: { targetId: st
 }
 
 /** Closes a page that the runtime did not create. It would cover another page, which would then count as hidden. */
-function closeStray(targetId: string): void {
+async function closeStray(targetId: string): Promise<void> {
+  // The browser answers in order. However slow it is, the code that created the page has its answer before this one.
+  await browser.ask('Target.getTargetInfo', { targetId }).catch(() => {})
   if (sessions.delete(targetId)) browser.tell('Target.closeTarget', { targetId })
 }
 
