@@ -150,15 +150,19 @@ test('a page hears once that the pointer has left it, and the runtime which colo
 })
 
 test('the screen gets the size that the page has, once that stands still', async () => {
-  const resize = (width: number, height: number) =>
-    ask('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
-  await until(() => sizes.length > 0)
+  const resize = async (width: number, height: number) => {
+    await ask('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
+    await until(() => sizes.some((size) => 'width' in size && size.width === width))
+  }
+  await resize(1300, 840)
+  assert.deepEqual(sizes.at(-1), { act: 'screen', width: 1300, height: 800 })
+  // Many such events come while a person drags the edge of the browser's window. The page tells only the last size.
   sizes.length = 0
-  for (const width of [1100, 1200, 1300]) await resize(width, 840)
+  await evaluate(`for (let step = 0; step < 3; step++) dispatchEvent(new Event('resize'))
+    new Promise((resolve) => setTimeout(resolve, 300))`)
   await until(() => sizes.length > 0)
-  assert.deepEqual(sizes, [{ act: 'screen', width: 1300, height: 800 }])
+  assert.equal(sizes.length, 1)
   await resize(1000, 740)
-  await until(() => sizes.length > 1)
 })
 
 test('a double click arrives with its buttons and counts, and a drag keeps its own window', async () => {

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { type ChildProcessWithoutNullStreams, execFileSync, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { CHILD_OPTIONS } from '../core/killTree.ts'
 import { type Conn, Desk, devAgent, puppet } from './fixture.ts'
 
@@ -13,6 +15,18 @@ const known = { readVersion: async () => '0.7.0' }
 function left(pid: number | undefined): string[] {
   const lines = execFileSync('ps', ['-A', '-o', 'pgid=,stat=,args='], { encoding: 'utf8' }).split('\n')
   return lines.filter((line) => new RegExp(`^\\s*${pid}\\s+[^Z]`).test(line))
+}
+
+/** Stops the clock for all timers that start from now on. Returns a function that lets the time pass. */
+function stopClock({ mock }: TestContext): (ms: number) => void {
+  mock.timers.enable({ apis: ['setTimeout'] })
+  // The modules get their own imports of the timers replaced as well.
+  syncBuiltinESMExports()
+  return (ms) => {
+    mock.timers.tick(ms)
+    mock.timers.reset()
+    syncBuiltinESMExports()
+  }
 }
 
 test('an agent that fails says why, in a form for the person', async (t) => {
@@ -69,13 +83,13 @@ test('an agent that cannot start is told as an end, and one that does not answer
 })
 
 test('whatever an agent does, nothing of it is left after a stop', async (t) => {
-  const desk = new Desk({ ...known, stopGraceMs: 400 })
-  t.after(() => desk.close())
-  const { folderId } = desk.folder('shop')
-  for (const [words, code] of [
-    [['hang', 'ignore-signals', 'grandchild'], null],
-    [['grandchild'], 0],
+  for (const [words, code, stopGraceMs] of [
+    [['hang', 'ignore-signals', 'grandchild'], null, 400],
+    [['grandchild'], 0, 30_000],
   ] as const) {
+    const desk = new Desk({ ...known, stopGraceMs })
+    t.after(() => desk.close())
+    const { folderId } = desk.folder('shop')
     desk.agent = devAgent(...words)
     const page = await desk.open(1, folderId)
     await page.session()
@@ -85,7 +99,8 @@ test('whatever an agent does, nothing of it is left after a stop', async (t) => 
     assert.equal(page.send({ method: 'session/cancel', params: {} }), false)
     await stopped
     assert.deepEqual(page.exits, [{ code, reason: 'stopped' }])
-    assert.deepEqual(left(pid), [])
+    // A killed process may need a moment to disappear.
+    await desk.until(() => left(pid).length === 0)
   }
 })
 
@@ -103,8 +118,13 @@ test('what an agent started has a moment to put its things away', async (t) => {
   const page = await desk.open(1, folderId)
   await desk.until(() => existsSync(join(dir, 'started')))
   const pid = desk.pid(page)
-  await desk.bridge.stop(1, page.id)
-  assert.deepEqual([existsSync(join(dir, 'stopped')), left(pid)], [true, []])
+  // A busy machine may need longer for the server's end than the moment lasts.
+  const pass = stopClock(t)
+  const stopped = desk.bridge.stop(1, page.id)
+  while (!existsSync(join(dir, 'stopped'))) await setImmediate()
+  pass(1000)
+  await stopped
+  await desk.until(() => left(pid).length === 0)
 })
 
 test('a page that is reloaded takes its connections along, and only its own', async (t) => {
@@ -181,10 +201,12 @@ test('the application quits in time, whatever its agents do', async (t) => {
     pages.push(page)
   }
   const pids = pages.map((page) => desk.pid(page))
-  const start = performance.now()
-  await desk.bridge.shutdown(1000)
-  const took = performance.now() - start
-  assert.ok(took > 700 && took < 2500, `${took} ms`)
+  // The first agent ends by itself while the clock stands still. The second one has to be killed in time.
+  const pass = stopClock(t)
+  const quit = desk.bridge.shutdown(1000)
+  while (pages[0]?.exits.length === 0) await setImmediate()
+  pass(1000)
+  await quit
   assert.deepEqual(pages[0]?.exits, [{ code: 0, reason: 'app_quit' }])
   await desk.until(() => pids.flatMap(left).length === 0)
   await assert.rejects(desk.open(1, folderId), { code: 'refused' })

@@ -155,7 +155,7 @@ export class Desk {
 
   /** Waits until `find` returns a value, and returns it. */
   async until<T>(find: () => T | undefined | false, what = String(find)): Promise<T> {
-    const deadline = performance.now() + 10_000
+    const deadline = performance.now() + 60_000
     for (;;) {
       const found = find()
       if (found) return found

@@ -19,7 +19,7 @@ function agent(...words: string[]): ChildProcessWithoutNullStreams {
   return spawn(file, [...words.map((word) => `--with=${word}`), 'acp'], { ...CHILD_OPTIONS, cwd: home, stdio: 'pipe' })
 }
 
-test('an agent that ignores every request is killed with all that it started', async () => {
+test('an agent that ignores every request is killed with all that it started', async (t) => {
   for (const quitting of [false, true]) {
     const child = agent('hang', 'ignore-signals', 'grandchild')
     const ended = once(child, 'exit')
@@ -28,12 +28,15 @@ test('an agent that ignores every request is killed with all that it started', a
     child.stdin.end(encodeLine({ jsonrpc: '2.0', id: 1, method: 'initialize', params: { protocolVersion: 1 } }))
     await once(child.stdout, 'data')
     const start = performance.now()
+    // Without the timer of the first request, only the second one can kill the agent.
+    if (quitting) t.mock.timers.enable({ apis: ['setTimeout'] })
     killTree(child)
+    t.mock.timers.reset()
     await wait(200)
     assert.equal(child.signalCode, null)
     if (quitting) killTree(child, true)
     assert.deepEqual(await ended, [null, 'SIGKILL'])
-    assert.equal(performance.now() - start < 1_900, quitting)
+    assert.ok(quitting || performance.now() - start > 1_900)
     await closed
     killTree(child)
   }

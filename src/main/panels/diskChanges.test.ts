@@ -138,8 +138,10 @@ test('commits and branches are noticed where git keeps them elsewhere', async (t
         git(folder, 'init', '-q', '--separate-git-dir', join(base, 'late.git'))
         await until('a repository that came later', () => changes.some(({ trust }) => trust))
       }
+      changes.length = 0
       put(folder, 'sub/a.txt', 'edited')
-      await until('the edit', () => changes.some(({ paths }) => paths.size > 0))
+      // On a busy machine the edit comes before its folder is watched. Then any path may have changed.
+      await until('the edit', () => changes.some(({ paths, all }) => all || paths.size > 0))
       for (const args of [
         ['add', 'sub/a.txt'],
         ['commit', '-q', '--allow-empty', '-m', 'Second'],

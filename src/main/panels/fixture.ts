@@ -163,16 +163,16 @@ function createPage(id: number, listeners: PageListeners): TestPage {
   }
 }
 
-/** Waits until all snapshots so far are complete and in use. Git keeps the index locked while it writes a snapshot. */
+/**
+ * Waits until all snapshots so far are complete and in use. That is so when this process has run no git for a second.
+ * The second is counted in short waits, because a busy machine may stop this process for longer than one of them.
+ */
 export async function snapshotsCount(shadowRoot: string): Promise<void> {
-  let before = ''
-  for (let still = 0; still < 6; await wait(50)) {
-    const [repo = ''] = existsSync(shadowRoot) ? readdirSync(shadowRoot) : []
-    const now = repo && readdirSync(join(shadowRoot, repo)).join()
-    still = now === before && now.includes('index') && !now.includes('index.lock') ? still + 1 : 0
-    before = now
+  for (let still = 0; still < 20; await wait(50)) {
+    const [repo] = existsSync(shadowRoot) ? readdirSync(shadowRoot) : []
+    const isTaken = repo !== undefined && existsSync(join(shadowRoot, repo, 'index'))
+    still = isTaken && !process.getActiveResourcesInfo().includes('ProcessWrap') ? still + 1 : 0
   }
-  await wait(700)
 }
 
 /** Returns a replacement for the worker process that replaces text in files. */

@@ -12,7 +12,6 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { after, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -40,6 +39,12 @@ test('changes keep arriving, whatever way they are made', async (t) => {
   const paths = new Set<string | null>()
   const watcher = watchFolder(root, (path) => paths.add(path), assert.ifError)
   t.after(() => watcher.close())
+  for (const path of ['build/old.txt', 'src/a.txt']) {
+    await until(`${path} is watched`, () => {
+      appendFileSync(join(root, path), 'x')
+      return paths.has(path)
+    })
+  }
   await pause(100)
   for (const [what, change] of [
     ['src/a.txt', () => saveAtomically(root, 'src/a.txt')],
@@ -86,11 +91,17 @@ test('40,000 files hold up nothing', {
       fs.mkdirSync(folder, { recursive: true })
       for (let j = 0; j < 19; j++) fs.linkSync('seed', folder + '/f' + j)
     }`
-  // Node's recursive watcher would block the process for more than a second here. A busy machine blocks it for far
-  // less.
+  // Node's recursive watcher would block the process for more than a second here. Only the thread's own work counts,
+  // because a busy machine stops it for a while.
   const longestMs = 400
-  const delay = monitorEventLoopDelay({ resolution: 5 })
-  delay.enable()
+  let longest = 0
+  let before = process.threadCpuUsage()
+  const measure = setInterval(() => {
+    const { user, system } = process.threadCpuUsage(before)
+    longest = Math.max(longest, (user + system) / 1000)
+    before = process.threadCpuUsage()
+  }, 5)
+  t.after(() => clearInterval(measure))
   const paths = new Set<string | null>()
   const watchLarge = () => watchFolder(root, (path) => paths.add(path), assert.ifError)
 
@@ -111,8 +122,8 @@ test('40,000 files hold up nothing', {
     return paths.has(path)
   }
   await until('a change deep inside', changed('d20/e2099/late'), 15_000)
-  delay.disable()
-  assert.ok(delay.max / 1e6 < longestMs, `held up for ${delay.max / 1e6} ms`)
+  clearInterval(measure)
+  assert.ok(longest < longestMs, `held up for ${longest} ms`)
 
   // The system drops events when too many are pending. The watcher must then explore the folder again.
   for (let i = 0; i < 20_000; i++) appendFileSync(join(root, `d20/e2099/${i % 2}`), '.')

@@ -122,9 +122,9 @@ test('no pattern of a prepared project keeps the process', () => {
   const leaps = '**/a/'.repeat(12)
   put(folder, '.gitignore', `${leaps}b\n${'**/a/**/a/**/a/b\n'.repeat(50_000)}**/x/**/y\n`)
   const rules = new IgnoreRules(folder)
-  const began = performance.now()
+  const began = process.cpuUsage()
   for (const depth of [30, 1000]) assert.equal(rules.ignored(`${'a/'.repeat(depth)}c`, false), false)
-  assert.ok(performance.now() - began < 10_000)
+  assert.ok(process.cpuUsage(began).user < 10_000_000)
   put(folder, 'usual/.gitignore', '**/x/**/y\n')
   assert.equal(rules.ignored('usual/x/1/2/y', false), true)
 
@@ -134,10 +134,10 @@ test('no pattern of a prepared project keeps the process', () => {
   put(folder, 'turns/.gitignore', `*.log\n${many((id) => `*${id}z\n!*${id}z`)}`)
   // This pattern is too long for a regular expression.
   put(folder, 'long/.gitignore', `${'*a'.repeat(400_000)}\n*.log\n`)
-  const start = performance.now()
+  const start = process.cpuUsage()
   for (const dir of ['many', 'turns', 'long']) {
     for (let name = 0; name < 30; name++) rules.ignored(`${dir}/${'ab1c'.repeat(50)}${name}`, false)
     assert.equal(rules.ignored(`${dir}/day.log`, false), true, dir)
   }
-  assert.ok(performance.now() - start < 5000)
+  assert.ok(process.cpuUsage(start).user < 5_000_000)
 })

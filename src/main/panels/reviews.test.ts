@@ -401,8 +401,9 @@ test('what the person does with the panels while the agent works is none of its 
   await p.ask('write', { path: 'link.txt', text: 'mine\n', encoding: 'utf8', force: true })
   assert.equal(await p.ask('gitSwitch', { name: 'other' }, gitView), null)
   assert.equal(p.text('branch.txt'), 'other\n')
-  // A new snapshot records the files that the switch replaced.
-  await wait(3000)
+  // A new snapshot records the files that the switch replaced. It begins up to a second later.
+  await wait(1000)
+  await snapshotsCount(join(p.dataFolder, 'code-snapshots'))
   const expected = {
     'new name.txt': TEN,
     'words.txt': words.replaceAll('word', 'term'),

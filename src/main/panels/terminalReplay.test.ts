@@ -29,8 +29,8 @@ test('a sequence that never ends takes no more room than other output', () => {
 
 test('an endless mode number costs no time', () => {
   const replay = new TerminalReplay()
-  const began = performance.now()
+  const began = process.cpuUsage()
   for (const chunk of [`\x1b[?${'1'.repeat(40)}x`, PAGE, PAGE]) replay.add(chunk)
-  assert.ok(performance.now() - began < 5000)
+  assert.ok(process.cpuUsage(began).user < 5_000_000)
   assert.equal(replay.text[0], 'x')
 })

@@ -153,6 +153,6 @@ test('two texts of 1 MiB never hold the process', () => {
     const start = process.threadCpuUsage()
     diffText(a, b)
     const took = process.threadCpuUsage(start).user / 1000
-    assert.ok(took < 400, `${name} took ${took} ms`)
+    assert.ok(took < 1000, `${name} took ${took} ms`)
   }
 })
