@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
+import { APPROVAL_ARM_MS } from '../src/shared/approvals/kinds.ts'
 import { startAsking } from './approvals/asking.ts'
 import { PERMISSIONS, SAMPLES } from './approvals/samples.ts'
 import { soon } from './soon.ts'
@@ -126,7 +127,7 @@ test('every question says what it is about and takes the yes of the person', asy
 test('no click and no key that began before the question could be read accepts it', async (t) => {
   const { kivo, ask, permission } = await startAsking(t)
   // The story needs time to point at the button before it is armed.
-  await kivo.call('setArmMs', 3000)
+  await kivo.call('setArmMs', 10_000)
   await kivo.press(FIELD)
   let answer: unknown
   permission(COMMAND).then((chosen) => {
@@ -142,6 +143,7 @@ test('no click and no key that began before the question could be read accepts i
   await kivo.hold()
   await kivo.release()
   await soon('the yes', () => answer === 'once')
+  await kivo.call('setArmMs', APPROVAL_ARM_MS)
 
   // A question that a page causes also needs a pointer that comes to the button, or Tab.
   const YES = { role: 'button', name: 'Lancer au démarrage' }
@@ -187,7 +189,9 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
       () => {},
     )
   }
-  // The page makes the person click quickly at the place where the accepting button will appear.
+  // The page makes the person click quickly at the place where the accepting button will appear. All clicks together
+  // take longer than the question needs to be armed, but no pause between two of them does.
+  await kivo.call('setArmMs', 3000)
   for (const [question, yes, calm] of [
     [() => ask(...SAMPLES.trust), TRUST, undefined],
     [() => permission(COMMAND), ALLOW, 'once'],
@@ -198,7 +202,7 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
     await kivo.gone(yes)
     await click()
     note(question())
-    for (let clicks = 0; clicks < 8; clicks++) {
+    for (let clicks = 0; clicks < 11; clicks++) {
       await wait(300)
       await click()
     }
@@ -217,6 +221,8 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
     }
   }
 
+  await kivo.call('setArmMs', APPROVAL_ARM_MS)
+
   // A finger can't come from elsewhere, so a touch needs no movement.
   const touched = ask(...SAMPLES.trust)
   await soon('a question that can be answered', async () => (await kivo.find(TRUST)).enabled)
@@ -228,8 +234,8 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
   await kivo.type('cd src/ap')
   note(permission(COMMAND))
   await soon('a question that can be answered', async () => (await kivo.find(ALLOW)).enabled)
-  await kivo.type('p')
-  await kivo.key('Tab')
+  // After a pause, Tab would no longer belong to the text.
+  await Promise.all([kivo.type('p'), kivo.key('Tab')])
   await kivo.type('\n et puis \n')
   await wait(300)
   assert.equal(answer, undefined)
@@ -251,13 +257,14 @@ test('a hand that is busy with the page says neither yes nor no', async (t) => {
   await kivo.key('Enter')
   await soon('the no', () => answer === 'no')
 
-  // The second half of a double click must not refuse the next question.
+  // The second half of a double click must not refuse the next question, nor an Escape before it is armed.
+  await kivo.call('setArmMs', 3000)
   const [first, second] = [permission(COMMAND), permission(COMMAND, { more: 1 })]
   await kivo.press('Refuser', { clicks: 2 })
   assert.equal(await first, 'no')
   await wait(300)
   await kivo.key('Escape')
-  await wait(700)
+  await soon('a question that can be answered', async () => (await kivo.find(ALLOW)).enabled)
   await kivo.type('vi')
   await kivo.key('Escape')
   assert.equal(await second, 'no')

@@ -9,6 +9,7 @@ export function systemBrowser(): { env: Record<string, string>; opened: () => st
   writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${file}'\n`, { mode: 0o755 })
   return {
     env: { PATH: `${folder}:${process.env.PATH}` },
-    opened: () => (existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : []),
+    // The text after the last line break is an address that is still being written.
+    opened: () => (existsSync(file) ? readFileSync(file, 'utf8').split('\n').slice(0, -1) : []),
   }
 }

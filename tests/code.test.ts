@@ -91,7 +91,8 @@ test('from a folder to a result: the agent works where the person lets it', asyn
   await soon('the agent gone', () => agents(kivo).join() === 'false')
   await kivo.press(button('Ouvrir'))
   await kivo.press({ role: 'combobox', name: 'Sessions' })
-  await kivo.type('Fais\n')
+  // The page gets the sessions late, and typing chooses only among those that it has.
+  await kivo.press({ role: 'option', name: 'Fais le point' })
   await kivo.find('Je n’ai pas vérifié l’état du dossier.')
 
   await kivo.press({ role: 'combobox', name: 'Mode d’autorisation' })
@@ -195,14 +196,25 @@ test('a person who looks elsewhere is told when the agent waits and when it is d
   await kivo.type('lance ls\n')
   await kivo.press(button('Refuser'))
   assert.deepEqual((await kivo.read()).notices, [], 'the person had it before them')
+  /** Stops the agent while the person acts, so that it neither asks nor ends before they look elsewhere. */
+  const beforeAgent = async (act: () => Promise<void>) => {
+    const [agent = Number.NaN] = pids(kivo)
+    process.kill(agent, 'SIGSTOP')
+    await act()
+    process.kill(agent, 'SIGCONT')
+  }
 
   await kivo.press(MESSAGE)
-  await kivo.type('/essai plus-tard\n')
-  await kivo.frame('minimize')
+  await beforeAgent(async () => {
+    await kivo.type('/essai plus-tard\n')
+    await kivo.frame('minimize')
+  })
   await kivo.notice('Kivo attend votre autorisation · boutique')
-  await kivo.press(button('Autoriser une fois'))
-  await kivo.press({ role: 'link', name: 'Nouvelle conversation' })
-  await kivo.frame('minimize')
+  await beforeAgent(async () => {
+    await kivo.press(button('Autoriser une fois'))
+    await kivo.press({ role: 'link', name: 'Nouvelle conversation' })
+    await kivo.frame('minimize')
+  })
   await kivo.notice('Kivo a fini · boutique')
   await kivo.find('Essai terminé.')
 })

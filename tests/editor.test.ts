@@ -153,8 +153,7 @@ test('what changes on the disk comes together with what the person writes, or as
 
   await kivo.press('leur cinq')
   await kivo.type('!')
-  const unsaved = (await kivo.find('leur')).text
-  assert.notEqual(unsaved, 'leur cinq')
+  await soon('the typed letter', async () => (await kivo.find('leur')).text !== 'leur cinq')
   rmSync(join(dir, 'a.txt'))
   await kivo.press(button('Recréer le fichier'))
   await soon('there again', () => existsSync(join(dir, 'a.txt')) && text('a.txt').includes('!'))
@@ -363,7 +362,8 @@ test('unsaved text outlives its editor, and nothing ends it without a question',
   await settled()
 
   await kivo.system.crash((await kivo.find(tab('a.txt'))).view.contents)
-  await kivo.gone(tab('a.txt'))
+  // Before the site knows of the crash, its button would close the panel.
+  await kivo.find('Ce panneau s’est arrêté.')
   await kivo.press(button('Éditeur'))
   await kivo.find('à garder ligne 2')
   await settled()
@@ -592,6 +592,7 @@ test('a file follows its name, a reload of the page, and a word of the agent', a
 test('closing several tabs asks for each that is not saved, and goes on', async (t) => {
   const { kivo, text } = await edit(t, { 'b.txt': 'un mot\n', 'c.txt': 'fin\n' })
   await kivo.press(item('c.txt'))
+  await kivo.find(tab('c.txt'))
   await kivo.press(tab('a.txt'))
   // Quick clicks at the same place close one tab after the other.
   await kivo.press(button('Fermer l’onglet'), { clicks: 2 })

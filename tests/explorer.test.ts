@@ -147,6 +147,7 @@ test('the tree goes on while the person is elsewhere, and the folder too', async
   await kivo.key('F2')
   await kivo.find({ role: 'textbox', name: 'Renommer' })
   await kivo.key('Ctrl+L')
+  await soon('the keyboard in the message', async () => (await kivo.find(message)).focused)
   await kivo.type('Bonjour')
   assert.equal((await kivo.find(message)).value, 'Bonjour')
   // A changed name is accepted when the person continues in the conversation.

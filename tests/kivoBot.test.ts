@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Running } from '../runtime/control.ts'
@@ -155,6 +155,8 @@ test('a page that is loaded anew or closed refuses neither a task nor its steps'
 
   await kivo.key('Ctrl+N')
   await soon('another window in front', async () => (await kivo.read()).windows[1]?.focused === true)
+  // A page that still loads would take the question away while it is answered.
+  await kivo.find('Bonjour, que puis-je faire pour vous ?')
   site.bot.offer('Une autre', 'écris autre.md Deux')
   await accept(kivo, dir)
   await asks()
@@ -167,11 +169,15 @@ test('a page that is loaded anew or closed refuses neither a task nor its steps'
 
 test('a task that waits for the person is told wherever they look, and ends with no quit unasked', async (t) => {
   const { kivo, site, tasks } = await startLinked(t)
+  const dir = project()
+  const hold = join(dir, 'attendre')
+  writeFileSync(hold, '')
   site.bot.offer('Plus tard', '/essai plus-tard')
-  await accept(kivo, project())
+  await accept(kivo, dir)
   await say(kivo, 'Faire confiance à ce dossier')
   await soon('it runs', () => tasks[0]?.state === 'running')
   await kivo.frame('minimize')
+  rmSync(hold)
   const told = async () => {
     const { notices } = await kivo.read()
     return notices.filter(({ title }) => title === 'Kivo attend votre autorisation · boutique').length

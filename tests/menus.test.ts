@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Running } from '../runtime/control.ts'
 import { newFolder } from '../src/main/core/testFolder.ts'
 import { CONTACT_EMAIL, HELP_URL } from '../src/shared/config.ts'
@@ -27,8 +28,12 @@ test('the menus do what they say, in the strip, in the tray and under the right 
   await kivo.press({ role: 'button', name: 'Menu' })
   await kivo.choose('Aide', 'À propos de Kivo Desktop')
   await kivo.find('Centre d’aide')
-  await kivo.press('Copier les informations')
-  await kivo.find('Informations copiées')
+  const isCopied = kivo.find('Informations copiées').then(() => true)
+  // The confirmation shows only briefly. A slow test may miss it, and copies again.
+  await soon('a confirmation', async () => {
+    await kivo.press('Copier les informations')
+    return Promise.race([isCopied, wait(1000, false)])
+  })
   await kivo.key('Escape')
   await kivo.gone('Centre d’aide')
   await kivo.press(FIELD)

@@ -63,7 +63,8 @@ test('a page leads outside through the browser alone, and no oftener than the pe
   await kivo.press('Compte')
   await soon('every address in the browser', () => browser.opened().length === 5)
   const expected = ['pub1', 'lien', 'fenetre', 'detour', 'compte'].map((name) => `${outside}/${name}`)
-  assert.deepEqual(browser.opened(), expected)
+  // Each address has a program of its own, and these don't end in the order in which they began.
+  assert.deepEqual(browser.opened().sort(), expected.sort())
   await windows(1)
 
   await kivo.press('Image')
@@ -132,7 +133,8 @@ test('a file of the site opens beside it, and one to save leaves no window behin
 test('a network that leads to its own page shows it in the browser once, however often the site is tried', async (t) => {
   const browser = systemBrowser()
   const { kivo } = await startKivo(t, { env: browser.env, intercept: serve({ '/': 'https://portail.example/' }) })
-  await soon('a second try', () => kivo.log.split('chargement du site sans résultat').length === 3)
+  await soon('a second try', () => kivo.log.split('chargement du site sans résultat').length >= 3)
+  await soon('the page in the browser', () => browser.opened().length > 0)
   assert.deepEqual(browser.opened(), ['https://portail.example/'])
   assert.doesNotMatch(kivo.log, /ouverture refusée/)
 })

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Running } from '../runtime/control.ts'
@@ -13,8 +13,7 @@ const SHARED = 'Cette session est pilotable depuis un autre appareil'
 const STEERED = 'Cette session est pilotée depuis un autre appareil'
 
 /** Starts an agent in a folder. */
-async function atWork(t: TestContext): Promise<Running> {
-  const home = newFolder('piloting')
+async function atWork(t: TestContext, home = newFolder('piloting')): Promise<Running> {
   const dir = join(home, 'boutique')
   mkdirSync(dir)
   const env = { KIVO_DATA_DIR: join(home, 'agent'), KIVO_DEV_WITH: 'quick', KIVOAI_DESKTOP_TRAY: '1' }
@@ -78,12 +77,19 @@ test('a session is steered from elsewhere with a yes for each page, seen everywh
 })
 
 test('a closed window tells of its shared session and of who wants to steer it, and a reload ends that', async (t) => {
-  const kivo = await atWork(t)
+  const home = newFolder('piloting')
+  const kivo = await atWork(t, home)
   await share(kivo)
-  await agentSays(kivo, 'pilotage-plus-tard')
+  // The other device asks only when the window is closed.
+  await kivo.press(MESSAGE)
+  await kivo.type('lance until [ -e ../closed ]; do sleep 0.1; done\n')
+  await kivo.press(button('Autoriser'))
+  await agentSays(kivo, 'pilotage')
+  await kivo.find('Votre message partira dès que Kivo aura fini.')
   await kivo.frame('close')
   const told = async (title: string) => (await kivo.read()).notices.some((notice) => notice.title === title)
   await soon('that it goes on', () => told('Le pilotage à distance continue'))
+  writeFileSync(join(home, 'closed'), '')
   await kivo.notice('Une page veut piloter une session')
   await kivo.press(button('Laisser piloter'))
   await kivo.find(STEERED)

@@ -198,10 +198,8 @@ interface Picked {
 
 /** Starts picking an element. An immediate press is ignored, because it may have been meant for something else. */
 async function choose(kivo: Running): Promise<void> {
-  const begun = () => kivo.log.split('désigner un élément').length
-  const before = begun()
   await kivo.press(button('Désigner'))
-  await soon('the choice begins', () => begun() > before)
+  await soon('the choice begins', async () => (await kivo.call('isPicking')) === true)
   await still()
 }
 

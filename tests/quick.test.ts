@@ -62,7 +62,8 @@ test('the quick window comes from everywhere, keeps what was written, and goes o
   await unseen(kivo)
   assert.equal(await kivo.system.launch('--kivoai-task=quick'), 0)
   await kivo.find('Une question rapide ?')
-  assert.equal((await kivo.find(FIELD)).value, 'Bonjour')
+  // While the quick window's page is busy, the field of the main window is found.
+  await soon('the whole word', async () => (await kivo.find(FIELD)).value === 'Bonjour')
 
   await kivo.type('\n')
   await kivo.press('Continuer dans la fenêtre principale')
@@ -155,8 +156,9 @@ test('files come from every side, and what cannot come is told', async (t) => {
   await kivo.find('Les dossiers ne peuvent pas être joints.')
   await kivo.find('Les programmes ne peuvent pas être joints.')
 
-  // When several files are dropped on the icon together, they arrive one by one.
-  for (let number = 1; number <= 12; number++) await kivo.system.openFile(file(`${number}.txt`))
+  // When several files are dropped on the icon together, they arrive one by one, but without a pause between them.
+  const dropped = Array.from({ length: 12 }, (_, at) => file(`${at + 1}.txt`))
+  await Promise.all(dropped.map((path) => kivo.system.openFile(path)))
   await kivo.find('Dix fichiers au plus à la fois.')
   await kivo.find({ role: 'button', name: '10.txt' })
   await kivo.gone({ role: 'button', name: '11.txt' })
@@ -200,7 +202,7 @@ test('signed out, the quick window keeps what it is given until the person has s
   await soon('the quick window', async () => (await quickWindow(kivo))?.focused === true)
   // A reload would begin now.
   await wait(500)
-  assert.equal((await kivo.find(signIn)).value, 'moi@')
+  await soon('the address so far', async () => (await kivo.find(signIn)).value === 'moi@')
   await kivo.type('exemple.fr\n')
   await kivo.find({ role: 'button', name: 'devis.pdf' })
   await kivo.find({ role: 'button', name: 'conditions.pdf' })

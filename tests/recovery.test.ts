@@ -172,7 +172,8 @@ test('the window comes back by itself, whatever kept the site away', async (t) =
 
   await t.test('a crash of the page while the server is silent', async () => {
     const waiting: ServerResponse[] = []
-    answerAll(site, (_, response) => waiting.push(response))
+    // The old page may still ask for something else.
+    answerAll(site, ({ url }, response) => url === '/' && waiting.push(response))
     await crash()
     await soon('the page is asked for again', () => waiting.length > 0)
     await kivo.call('pass', PATIENCE_MS)

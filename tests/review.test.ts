@@ -99,7 +99,7 @@ test('the review holds while the person writes and Kivo goes on', async (t) => {
   await kivo.key('Shift+End')
   await kivo.press(button('Demander à KivoCtrl+L'))
   await kivo.find('Ajouté à votre message pour Kivo.')
-  assert.match((await kivo.find(MESSAGE)).value ?? '', /^@a\.txt#3-3/)
+  await soon('the line in the message', async () => (await kivo.find(MESSAGE)).value.startsWith('@a.txt#3-3'))
   await kivo.press(MESSAGE)
   await kivo.key('Ctrl+A')
   await kivo.key('Delete')
@@ -192,7 +192,7 @@ test('what the person saves elsewhere while Kivo waits for an answer, and what K
 test('what Kivo changes is listed, however many files come and go beside it', async (t) => {
   const top = project({ 'app/a.txt': lines(), 'app/b.txt': lines(), '.gitignore': 'node_modules\n' })
   const install =
-    'for i in $(seq 3000); do mkdir -p node_modules/p$i; for j in 1 2 3; do echo > node_modules/p$i/$j; done; done'
+    'mkdir -p $(seq -f node_modules/p%g 3000); for i in $(seq 3000); do for j in 1 2 3; do echo > node_modules/p$i/$j; done; done'
   writeFileSync(join(top, '..', 'install.sh'), `${install}\n`)
   const kivo = await openProject(t, join(top, 'app'))
   await kivo.press(button('Fichiers'))

@@ -49,6 +49,8 @@ test('words are found as they are typed, and replaced where the person says so',
   await kivo.press(button('Remplacer'))
   await kivo.press({ role: 'textbox', name: 'Remplacer par' })
   await kivo.type('tarif')
+  // Each letter starts a new search, which forgets the choice.
+  await kivo.find('tarif')
   await kivo.find(button('Remplacer (3)'))
   // The person excludes one match, and another program changes a file in the meantime.
   await kivo.press({ role: 'checkbox', name: 'Remplacer celle-ci' })
@@ -77,9 +79,12 @@ test('a pattern that runs wild ends with the next search, and nothing else notic
   await kivo.press(button('Expression régulière'))
   await kivo.press(QUERY)
   await kivo.type('(a+)+$')
-  await soon('a search that runs wild', () => workers(dir).length === 1)
-  await wait(1000)
-  assert.equal(workers(dir).length, 1)
+  // The searches for the first letters end by themselves.
+  await soon('a search that runs wild', async () => {
+    const before = workers(dir)
+    await wait(1000)
+    return before.length === 1 && workers(dir).join() === before.join()
+  })
   // The system kills a process that uses too much memory.
   for (const pid of workers(dir)) process.kill(pid, 'SIGKILL')
   await kivo.find('La recherche s’est arrêtée.')
@@ -101,7 +106,8 @@ test('after a replacement that ended half way the list shows what is left', asyn
   await kivo.press({ role: 'textbox', name: 'Remplacer par' })
   await kivo.type('fait')
   await kivo.press(QUERY)
-  await kivo.type('(a+)+$')
+  // No part of this pattern finds anything, so the results can't be those of a search that is replaced later.
+  await kivo.type('((a+)+$)')
   await kivo.find(button('Remplacer (3)'))
   await kivo.point(button('c.txt'))
   await kivo.press(button('Écarter ce fichier'))
@@ -111,8 +117,11 @@ test('after a replacement that ended half way the list shows what is left', asyn
   writeFileSync(join(dir, 'a.txt'), `${'a'.repeat(40)}!\n`)
   await kivo.press(button('Remplacer'))
   await soon('the first file', () => readFileSync(join(dir, 'b.txt'), 'utf8') === 'fait\n')
+  // A stopped process can't read the second file in its new form, however late it comes to it.
+  const replacing = workers(dir)
+  for (const pid of replacing) process.kill(pid, 'SIGSTOP')
   writeFileSync(join(dir, 'a.txt'), 'aaa\n')
-  for (const pid of workers(dir)) process.kill(pid, 'SIGKILL')
+  for (const pid of replacing) process.kill(pid, 'SIGKILL')
   await kivo.find('La recherche s’est arrêtée.')
   // The file that the person left out is found again, but stays out.
   await kivo.find('2 résultats dans 2 fichiers')

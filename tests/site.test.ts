@@ -1,6 +1,6 @@
 /** Tests the development site, because people judge the application by what they see in it. */
 import assert from 'node:assert/strict'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Running } from '../runtime/control.ts'
@@ -12,8 +12,11 @@ const MESSAGE = { role: 'textbox', name: 'Écrire à Kivo' }
 const button = (name: string) => ({ role: 'button', name })
 const link = (name: string) => ({ role: 'link', name })
 
-async function startInFolder(t: Parameters<typeof startKivo>[0], agentWith: string): Promise<Running> {
-  const home = newFolder('site')
+async function startInFolder(
+  t: Parameters<typeof startKivo>[0],
+  agentWith: string,
+  home = newFolder('site'),
+): Promise<Running> {
   const folder = join(home, 'boutique')
   mkdirSync(folder)
   const env = { KIVO_DATA_DIR: join(home, 'agent'), KIVO_DEV_WITH: agentWith }
@@ -76,21 +79,24 @@ test('in the smallest window the sidebar makes room again, and an address signs 
 })
 
 test('a long answer keeps its pace, and leaves a person who reads further up where they are', async (t) => {
-  const kivo = await startInFolder(t, 'quick no-list')
+  const home = newFolder('site')
+  const kivo = await startInFolder(t, 'quick no-list', home)
   await kivo.press(MESSAGE)
   await kivo.type('/essai longue-reponse\n')
   await kivo.find('Essai terminé.')
   assert.ok((await kivo.find('Essai terminé.')).free, 'the newest is in sight')
   assert.match((await kivo.find({ role: 'combobox', name: 'Sessions' })).text, /longue-reponse/)
 
-  await kivo.type('/essai plus-tard\n')
-  await kivo.find(button('Arrêter'))
+  // The agent works until the person has scrolled up.
+  await kivo.type('lance until [ -e ../up ]; do sleep 0.1; done\n')
+  await kivo.press(button('Autoriser'))
+  await kivo.press(MESSAGE)
   await kivo.type('/essai inconnu\n')
   await kivo.find('Votre message partira dès que Kivo aura fini.')
-  await kivo.scroll('Ligne 900 sur')
-  await kivo.press(button('Refuser'))
+  await kivo.scroll('Ligne 960 sur')
+  writeFileSync(join(home, 'up'), '')
   await kivo.find('Essais possibles')
-  assert.ok((await kivo.find('Ligne 900 sur')).free, 'what the person reads stays in sight')
+  assert.ok((await kivo.find('Ligne 960 sur')).free, 'what the person reads stays in sight')
 })
 
 test('a message that is too long stays with the person', async (t) => {

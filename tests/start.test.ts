@@ -40,13 +40,17 @@ test('without a display any browser shows the application, until Ctrl+C', {
   await assert.rejects(fetch(address() ?? ''))
 })
 
-/** A replacement for npm that only detects another one at work, and cleans up when it is stopped. */
+/**
+ * A replacement for npm that only detects another one at work, and cleans up when it is stopped. While the file `stay`
+ * exists, it doesn't end.
+ */
 const NPM = `#!/bin/sh
 echo "$*" >> calls
-mkdir busy || { echo together >> calls; exit 1; }
 trap 'rmdir busy; exit 1' INT
+mkdir busy || { echo together >> calls; exit 1; }
 rm -rf node_modules
 sleep 1.5
+while [ -e stay ]; do sleep 0.1; done
 mkdir -p node_modules/esbuild
 rmdir busy
 `
@@ -72,8 +76,11 @@ test('one start installs at a time, whatever became of the one before', {
   const both = [begin(), begin()]
   assert.deepEqual(await Promise.all(both.map(codeOf)), [0, 0])
   assert.equal(calls().length, 1)
+  const stay = join(project, 'stay')
+  /** Resolves while npm is at work. */
   const install = async () => {
     rmSync(join(project, 'node_modules'), { recursive: true })
+    writeFileSync(stay, '')
     const child = begin()
     await soon('an installation', () => existsSync(join(project, 'busy')))
     return child
@@ -81,11 +88,13 @@ test('one start installs at a time, whatever became of the one before', {
   for (const signal of ['SIGINT', 'SIGKILL'] as const) {
     const stopped = await install()
     stopped.kill(signal)
+    rmSync(stay)
     assert.equal(await codeOf(begin()), 0, signal)
   }
   // As on a full disk, the start can no longer say that it installs.
   const silenced = await install()
   rmSync(join(project, '.cache'), { recursive: true })
+  rmSync(stay)
   assert.equal(await codeOf(silenced), 0)
   assert.equal(calls().length, 6)
   for (const call of calls()) assert.match(call, /^ci .*--include=dev/)

@@ -39,10 +39,13 @@ function shellOf(dir: string, shell = 'bash') {
   return { SHELL: `/bin/${shell}`, HOME: home }
 }
 
-const running = (mark: string) =>
+/** Returns a command that runs for hours. Another run of these tests on this computer has other ones. */
+const long = (seconds: number) => `sleep ${seconds}.${process.pid}`
+
+const running = (command: string) =>
   execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' })
     .split('\n')
-    .filter((line) => line.includes(mark))
+    .filter((line) => line === command)
 
 test('shells beside the conversation: typed in, drawn, kept while nobody looks, and ended with the application', async (t) => {
   const dir = project()
@@ -72,14 +75,14 @@ test('shells beside the conversation: typed in, drawn, kept while nobody looks, 
   await kivo.type('yes oui\n')
   await wait(500)
   await kivo.key('Ctrl+C')
-  await kivo.type('sleep 7655 & clear; echo arr""êté\n')
+  await kivo.type(`${long(7655)} & clear; echo arr""êté\n`)
   await kivo.find('arrêté')
 
   await addTerminal(kivo)
   await kivo.find(tab('bash 2'))
   // A program sends a query to the terminal. When the output is drawn again later, the query must not be answered into
   // the shell.
-  await kivo.type("sleep 7654 & printf '\\033[6n'; read -rsdR; echo deuxième\n")
+  await kivo.type(`${long(7654)} & printf '\\033[6n'; read -rsdR; echo deux""ième\n`)
   await kivo.find('deuxième')
   await kivo.press(button('Terminal'))
   await kivo.gone(tab('bash 2'))
@@ -98,12 +101,12 @@ test('shells beside the conversation: typed in, drawn, kept while nobody looks, 
   await soon('the word in the message', async () => {
     return (await kivo.find({ role: 'textbox', name: 'Écrire à Kivo' })).value === 'arrêté '
   })
-  assert.equal(running('sleep 7655').length, 1)
+  assert.equal(running(long(7655)).length, 1)
   await kivo.press(button('Fermer le terminal'))
   await kivo.gone(tab('bash 1'))
-  await soon('what ran in it has ended', () => running('sleep 7655').length === 0)
+  await soon('what ran in it has ended', () => running(long(7655)).length === 0)
 
-  assert.equal(running('sleep 7654').length, 1)
+  assert.equal(running(long(7654)).length, 1)
   await kivo.press({ role: 'textbox', name: 'Écrire à Kivo' })
   await kivo.key('Ctrl+Q')
   await soon('the question', async () => (await kivo.read()).questions.length > 0)
@@ -111,7 +114,7 @@ test('shells beside the conversation: typed in, drawn, kept while nobody looks, 
   assert.deepEqual([questions.length, questions[0]?.message], [1, 'Un terminal tourne encore dans l’outil de code'])
   await kivo.answer('Quitter quand même')
   assert.equal(await kivo.ended, 0)
-  assert.deepEqual(running('sleep 7654'), [])
+  assert.deepEqual(running(long(7654)), [])
 })
 
 test('nothing runs in a shell that the person did not type or confirm', async (t) => {
@@ -235,6 +238,7 @@ test('a folder without trust has no terminal', async (t) => {
   await kivo.key('Tab')
   await kivo.key('Enter')
   await kivo.find(tab('bash 1'))
+  await kivo.find('prêt>')
   await kivo.type('touch fait\n')
   await soon('the shell works', () => existsSync(join(dir, 'fait')))
 })
@@ -256,8 +260,8 @@ test('what the person runs, and what is left to review, outlive crashes of the a
   const kivo = await openProject(t, dir, { env })
   await openTerminal(kivo)
   await kivo.find('prêt>')
-  await kivo.type('echo serveur; sleep 7811 &\n')
-  await soon('it runs', () => running('sleep 7811').length === 1)
+  await kivo.type(`echo serveur; ${long(7811)} &\n`)
+  await soon('it runs', () => running(long(7811)).length === 1)
   await write(kivo, 'écris README.md Autre chose')
   await kivo.press(button('Autoriser une fois'))
   await kivo.find('À relire')
@@ -267,7 +271,7 @@ test('what the person runs, and what is left to review, outlive crashes of the a
   // A change right after a turn may still count as the agent's. This one must count as the person's.
   await wait(1000)
   writeFileSync(join(dir, 'src/prix.ts'), 'export const prix = 4\n')
-  assert.equal(running('sleep 7811').length, 1)
+  assert.equal(running(long(7811)).length, 1)
   await kivo.press({ role: 'link', name: 'Code' })
   await kivo.press(button('Retirer : boutique'))
   await kivo.find('Un terminal tourne encore dans ce dossier.')
@@ -282,12 +286,12 @@ test('what the person runs, and what is left to review, outlive crashes of the a
   await kivo.press(button('Ouvrir'))
   await kivo.find('serveur')
   await kivo.find('À relire')
-  assert.equal(running('sleep 7811').length, 1)
+  assert.equal(running(long(7811)).length, 1)
 
   await write(kivo, '/essai mourir')
   await kivo.find(button('Rouvrir ce dossier'))
   await kivo.key('Ctrl+Q')
   await kivo.answer('Quitter quand même')
   assert.equal(await kivo.ended, 0)
-  assert.deepEqual(running('sleep 7811'), [])
+  assert.deepEqual(running(long(7811)), [])
 })

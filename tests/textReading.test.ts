@@ -90,8 +90,9 @@ test('the text alone goes where it is wanted, and a reader that crashes holds no
 
   await kivo.press({ role: 'button', name: 'Capture' })
   await kivo.find({ role: 'radiogroup' })
+  const crashed = kivo.call('crash')
   await kivo.key('Enter')
-  await soon('the reader', async () => (await kivo.call('crash')) === true)
+  await crashed
   await kivo.find('The text could not be read on this computer.')
   await kivo.press('Attach')
 })

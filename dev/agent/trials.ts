@@ -1,4 +1,6 @@
 import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Remote } from './remote.ts'
 import { store } from './store.ts'
@@ -48,9 +50,13 @@ const TRIALS: Record<string, (turn: Turn, context: TrialContext) => unknown> = {
     process.exit(0)
   },
   silence: (turn) => new Promise((_, reject) => turn.signal.addEventListener('abort', reject)),
-  /** Asks after two seconds, so that the person can look at another window first. */
+  /**
+   * Asks after two seconds, so that the person can look at another window first. A test that can't rely on two seconds
+   * puts the file `attendre` into the folder, and the question comes after its removal.
+   */
   'plus-tard': async (turn) => {
     await wait(2000, undefined, { signal: turn.signal })
+    while (existsSync(join(turn.session.cwd, 'attendre'))) await wait(20, undefined, { signal: turn.signal })
     await turn.step({ kind: 'execute', title: 'npm test', rawInput: { command: 'npm test' } }, () => {})
   },
   /** Sends two requests that the application refuses, because an agent must read files and run commands itself. */

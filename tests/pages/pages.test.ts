@@ -322,9 +322,22 @@ test('the start shows the symbol where the site has its own, and speaks up only 
   const place =
     '(({ x, y, width, height }) => [x, y, width, height])(document.querySelector("#splash").getBoundingClientRect())'
   assert.deepEqual(await run(place), [410, 308, 80, 80])
-  // Makes 20 seconds pass in 200 milliseconds.
-  await run('{ const real = setTimeout; window.setTimeout = (task, ms) => real(task, ms / 100) }')
-  const later = () => run('new Promise((done) => setTimeout(done, 25_000))')
+  // In the page, time passes only in `later`: 25 seconds at once.
+  await run(`{
+    const timers = new Map()
+    let last = 0
+    window.setTimeout = (task, ms) => {
+      if (ms < 25_000) timers.set(++last, task)
+      return last
+    }
+    window.clearTimeout = (id) => timers.delete(id)
+    window.later = () => {
+      const due = [...timers.values()]
+      timers.clear()
+      for (const task of due) task()
+    }
+  }`)
+  const later = () => run('later()')
   await tell('push', overlayState('splash'))
   assert.deepEqual(await words(), [''], 'nothing to read in the first seconds')
   await later()

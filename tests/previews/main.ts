@@ -18,6 +18,12 @@ export function takePicked(): unknown {
   return site?.executeJavaScript(TAKE)
 }
 
+/** Whether the newest preview has the frame that shows the person which element they point at. */
+export function isPicking(): unknown {
+  const page = webContents.getAllWebContents().findLast((contents) => contents.getURL().startsWith('kivoai-preview:'))
+  return page?.executeJavaScript(`document.querySelector('html > div') !== null`)
+}
+
 /** Asks for access to local addresses, as the person's browser does. The browser of the tests never asks for it. */
 export async function localPermissions(): Promise<unknown> {
   const page = webContents.getAllWebContents().find((contents) => contents.getURL().startsWith('kivoai-preview:'))

@@ -1,4 +1,5 @@
 /** Runs the application. The story can call the text recognition directly, and send requests from its hidden page. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { nativeImage, webContents } from 'electron'
 import type { Application } from '../../src/main/application.ts'
 import { launch } from '../../src/main/launch.ts'
@@ -27,4 +28,8 @@ const page = () => webContents.getAllWebContents().find((contents) => contents.g
 export const request = (address: string) =>
   page()?.executeJavaScript(`fetch(${JSON.stringify(address)}).then(({ status }) => status, () => 'refused')`)
 
-export const crash = () => page()?.forcefullyCrashRenderer() === undefined && page() !== undefined
+/** Crashes the hidden page as soon as there is one. */
+export async function crash(): Promise<void> {
+  while (!page()) await wait(20)
+  page()?.forcefullyCrashRenderer()
+}
