@@ -545,6 +545,8 @@ test('what the person writes while Kivo’s changes are abandoned stays', async 
     finish()
     await kivo.find(told)
     await kivo.find(`de ${name}`)
+    // The site then draws its list of changes again. A press at that moment would be lost, or reach another file.
+    await kivo.gone(button(`${name}${lines}`))
   }
   await kivo.press(button('Recréer le fichier'))
   await soon('there again', () => existsSync(join(dir, 'd.txt')) && text('d.txt').includes('de d.txt'))
