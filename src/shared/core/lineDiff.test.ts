@@ -149,7 +149,8 @@ test('two texts of 1 MiB never hold the process', () => {
     ['short lines that repeat', 'a\nb\n'.repeat(size / 4), 'b\nc\na\n'.repeat(size / 6)],
   ] as const) {
     diffText(a, b)
-    // Measures the processor time of this thread, because the clock also counts the machine's other work.
+    // Measures the processor time of this thread, because the clock also counts the machine's other work. Even that time
+    // can reach 600 ms there, because programs share the memory. An unlimited search takes three times as long.
     const start = process.threadCpuUsage()
     diffText(a, b)
     const took = process.threadCpuUsage(start).user / 1000
